@@ -1,0 +1,17 @@
+find_package(fmt REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+find_package(Threads REQUIRED)
+
+# The system's BoringSSL lies beside OpenSSL's libraries of the same name: full paths and an rpath
+# keep the two apart.
+find_path(BORINGSSL_INCLUDE openssl/base.h PATHS /usr/include/android REQUIRED NO_DEFAULT_PATH)
+find_library(BORINGSSL_CRYPTO NAMES libcrypto.so.0 libcrypto.so
+             PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/android REQUIRED NO_DEFAULT_PATH)
+find_library(BORINGSSL_SSL NAMES libssl.so.0 libssl.so
+             PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/android REQUIRED NO_DEFAULT_PATH)
+get_filename_component(BORINGSSL_FOLDER ${BORINGSSL_SSL} DIRECTORY)
+add_library(boringssl INTERFACE)
+target_include_directories(boringssl SYSTEM INTERFACE ${BORINGSSL_INCLUDE})
+target_link_libraries(boringssl INTERFACE ${BORINGSSL_SSL} ${BORINGSSL_CRYPTO})
+target_link_options(boringssl INTERFACE -Wl,-rpath,${BORINGSSL_FOLDER})

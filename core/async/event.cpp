@@ -1,0 +1,72 @@
+#include "async/event.h"
+
+#include <utility>
+
+namespace torvale {
+
+void Event::set() {
+    // Posts under the lock: while a waiter is on the list, its loop can't go away.
+    std::lock_guard lock(mutex_);
+    if (set_) return;
+    set_ = true;
+    for (auto& waiting : waiting_)
+        waiting->loop->post([waiting] {
+            if (waiting->gate) waiting->gate->open();
+        });
+    waiting_.clear();
+}
+
+struct Event::Leave {
+    Event& event;
+    Waiting& waiting;
+
+    ~Leave() {
+        waiting.gate = nullptr;
+        std::lock_guard lock(event.mutex_);
+        if (!event.set_) event.waiting_.erase(waiting.place);
+    }
+};
+
+Task<> Event::wait() {
+    Gate gate;
+    auto waiting = std::make_shared<Waiting>(&Loop::here(), &gate);
+    {
+        std::lock_guard lock(mutex_);
+        if (set_) co_return;
+        waiting->place = waiting_.insert(waiting_.end(), waiting);
+    }
+    Leave leave{*this, *waiting};
+    co_await gate;
+}
+
+void Token::cancel(State& state) {
+    state.cancelled.set();
+    std::vector<std::weak_ptr<State>> children;
+    {
+        std::lock_guard lock(state.mutex);
+        children.swap(state.children);
+    }
+    for (auto& weak : children)
+        if (auto child = weak.lock()) cancel(*child);
+}
+
+Task<> Token::wait(std::shared_ptr<State> state) {
+    co_await state->cancelled.wait();
+}
+
+Token Token::child() const {
+    Token child;
+    {
+        std::lock_guard lock(state_->mutex);
+        auto& children = state_->children;
+        if (children.size() >= state_->prune_at) {
+            std::erase_if(children, [](const auto& weak) { return weak.expired(); });
+            state_->prune_at = 64 + 2 * children.size();
+        }
+        children.push_back(child.state_);
+    }
+    if (is_cancelled()) child.cancel();
+    return child;
+}
+
+}  // namespace torvale

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <atomic>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "async/loop.h"
+#include "async/task.h"
+
+namespace torvale {
+
+// Happens once, and wakes whoever waits for it on whichever loop. Usable from any thread.
+class Event {
+  public:
+    bool is_set() const { return set_.load(std::memory_order_acquire); }
+    void set();
+    Task<> wait();
+
+  private:
+    struct Waiting {
+        Loop* loop;
+        Gate* gate;  // null once the waiter has gone; touched on its loop only
+        std::list<std::shared_ptr<Waiting>>::iterator place;
+    };
+    struct Leave;
+
+    std::mutex mutex_;
+    std::atomic<bool> set_ = false;
+    std::list<std::shared_ptr<Waiting>> waiting_;
+};
+
+// Tells tasks to stop. Copies are the same token; a child is cancelled with its parent, and can be
+// cancelled alone. Usable from any thread.
+class Token {
+  public:
+    Token() : state_(std::make_shared<State>()) {}
+
+    void cancel() const { cancel(*state_); }
+    bool is_cancelled() const { return state_->cancelled.is_set(); }
+    Task<> wait() const { return wait(state_); }
+    Token child() const;
+
+  private:
+    struct State {
+        Event cancelled;
+        std::mutex mutex;  // guards the children
+        std::vector<std::weak_ptr<State>> children;
+        size_t prune_at = 64;
+    };
+
+    static void cancel(State& state);
+    static Task<> wait(std::shared_ptr<State> state);  // the token itself may go meanwhile
+
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace torvale

@@ -1,0 +1,54 @@
+#include "async/fd.h"
+
+#include <sys/epoll.h>
+#include <unistd.h>
+
+#include <cassert>
+#include <system_error>
+
+namespace torvale {
+
+Fd::Readiness::Readiness(Readiness*& slot) : slot_(slot) {
+    assert(!slot && "a second reader or writer waits on one descriptor");
+}
+
+Fd::Fd(int descriptor) : descriptor_(descriptor) {
+    try {
+        join_loop();
+    } catch (...) {
+        close(descriptor_);
+        throw;
+    }
+}
+
+Fd::~Fd() {
+    assert(!reader_ && !writer_);
+    if (loop_) {
+        assert(loop_->is_here() || loop_->has_ended());
+        // Closing would not do it: a duplicate, as a child process has before its exec, keeps the
+        // registration alive.
+        epoll_ctl(loop_->epoll_, EPOLL_CTL_DEL, descriptor_, nullptr);
+        --loop_->descriptors_;
+    }
+    close(descriptor_);
+}
+
+void Fd::join_loop() {
+    assert(!loop_);
+    Loop& here = Loop::here();
+    drained_ = full_ = false;
+    epoll_event event{EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLPRI | EPOLLET, {.ptr = this}};
+    if (epoll_ctl(here.epoll_, EPOLL_CTL_ADD, descriptor_, &event) != 0)
+        throw std::system_error(errno, std::generic_category(), "epoll_ctl");
+    loop_ = &here;
+    ++here.descriptors_;
+}
+
+void Fd::leave_loop() {
+    assert(loop_ && loop_->is_here() && !reader_ && !writer_);
+    epoll_ctl(loop_->epoll_, EPOLL_CTL_DEL, descriptor_, nullptr);
+    --loop_->descriptors_;
+    loop_ = nullptr;
+}
+
+}  // namespace torvale

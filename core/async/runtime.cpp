@@ -1,0 +1,89 @@
+#include "async/runtime.h"
+
+#include <sched.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+
+namespace torvale {
+
+BlockingPool::~BlockingPool() {
+    std::unique_lock lock(mutex_);
+    stopping_ = true;
+    waiting_.clear();
+    changed_.notify_all();
+    changed_.wait(lock, [&] { return threads_ == 0; });
+}
+
+void BlockingPool::post(Loop::Function function) {
+    std::lock_guard lock(mutex_);
+    if (stopping_) return;
+    waiting_.push_back(std::move(function));
+    if (idle_ >= waiting_.size() || threads_ == kMostThreads) {
+        changed_.notify_one();
+        return;
+    }
+    std::thread([this] { work(); }).detach();
+    ++threads_;
+}
+
+void BlockingPool::work() {
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        if (waiting_.empty()) {
+            ++idle_;
+            changed_.wait_for(lock, std::chrono::seconds(10),
+                              [&] { return stopping_ || !waiting_.empty(); });
+            --idle_;
+            if (waiting_.empty()) break;
+        }
+        auto function = std::move(waiting_.front());
+        waiting_.pop_front();
+        lock.unlock();
+        function();
+        function = nullptr;
+        lock.lock();
+    }
+    --threads_;
+    changed_.notify_all();
+}
+
+Runtime::Runtime(size_t workers, Loop::Time time) : main_(time) {
+    main_.runtime_ = this;
+    for (size_t i = 0; i < workers; ++i) {
+        Loop& loop = *workers_.emplace_back(std::make_unique<Loop>());
+        loop.runtime_ = this;
+        threads_.emplace_back([&loop] { loop.run(); });
+    }
+}
+
+Runtime::~Runtime() {
+    stop_workers();
+}
+
+void Runtime::stop_workers() {
+    for (auto& loop : workers_)
+        loop->stop();
+    for (auto& thread : threads_)
+        thread.join();
+    threads_.clear();
+}
+
+Loop& Runtime::next_worker() {
+    if (workers_.empty()) return main_;
+    return *workers_[next_++ % workers_.size()];
+}
+
+size_t Runtime::default_workers() {
+    if (const char* set = std::getenv("TORVALE_WORKERS")) {
+        char* end = nullptr;
+        const unsigned long count = std::strtoul(set, &end, 10);
+        if (end != set && *end == 0) return std::min(count, 1024ul);
+    }
+    cpu_set_t set;
+    if (sched_getaffinity(0, sizeof set, &set) == 0 && CPU_COUNT(&set) > 0) return CPU_COUNT(&set);
+    return std::max(1u, std::thread::hardware_concurrency());
+}
+
+}  // namespace torvale
