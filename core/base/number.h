@@ -1,0 +1,20 @@
+#pragma once
+
+#include <charconv>
+#include <concepts>
+#include <optional>
+#include <string_view>
+
+namespace torvale {
+
+// The value of a text of nothing but digits; absent for any other text and beyond the type's range.
+template <std::unsigned_integral T>
+std::optional<T> parse_number(std::string_view digits, int base = 10) {
+    T value{};
+    const char* end = digits.data() + digits.size();
+    auto [stop, error] = std::from_chars(digits.data(), end, value, base);
+    if (error != std::errc{} || stop != end) return {};
+    return value;
+}
+
+}  // namespace torvale
