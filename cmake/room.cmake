@@ -18,7 +18,7 @@ function(room folder)
     list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
     list(FILTER benches INCLUDE REGEX "_bench\\.cpp$")
     list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cpp$")
-    list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz)\\.cpp$")
+    list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz)\\.cpp$|/main\\.cpp$")
 
     if(sources)
         add_library(${name} STATIC ${sources})

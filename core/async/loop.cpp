@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cassert>
-#include <climits>
 #include <system_error>
 #include <utility>
 
@@ -123,20 +122,22 @@ void Loop::fire_timers() {
 }
 
 void Loop::wait_for_events() {
-    int timeout = -1;
+    Clock::duration longest = std::chrono::hours(1);
     if (is_busy()) {
-        timeout = 0;
+        longest = {};
     } else if (virtual_ && outside_work_ == 0 && !timers_.empty()) {
-        timeout = descriptors_ ? 1 : 0;  // what was just sent over loopback needs a moment
+        // What was just sent over loopback needs a moment.
+        longest = std::chrono::milliseconds(descriptors_ ? 1 : 0);
     } else if (!virtual_ && !timers_.empty()) {
         const auto left = timers_.begin()->first - Clock::now();
-        timeout = int(std::clamp<int64_t>(
-            std::chrono::ceil<std::chrono::milliseconds>(left).count(), 0, 3'600'000));
+        longest = std::clamp(left, Clock::duration::zero(), longest);
     }
+    const auto seconds = std::chrono::floor<std::chrono::seconds>(longest);
+    const timespec timeout{seconds.count(), (longest - seconds).count()};
 
     // Only marks and queues: nothing is destroyed in here, so every pointer stays good.
     epoll_event events[256];
-    const int count = epoll_wait(epoll_, events, 256, timeout);
+    const int count = epoll_pwait2(epoll_, events, 256, &timeout, nullptr);
     for (int i = 0; i < count; ++i) {
         auto* fd = static_cast<Fd*>(events[i].data.ptr);
         const uint32_t what = events[i].events;

@@ -52,16 +52,16 @@ struct Branch {
 };
 
 template <class T>
-Branch branch(Task<T> task, Outcome<T>& outcome) {
+Branch branch(Task<T> task, Outcome<T>* outcome) {
     try {
         if constexpr (std::is_void_v<T>) {
             co_await std::move(task);
-            outcome.value.emplace();
+            outcome->value.emplace();
         } else {
-            outcome.value.emplace(co_await std::move(task));
+            outcome->value.emplace(co_await std::move(task));
         }
     } catch (...) {
-        outcome.exception = std::current_exception();
+        outcome->exception = std::current_exception();
     }
 }
 
@@ -87,10 +87,10 @@ Task<std::variant<typename Task<A>::Value, typename Task<B>::Value>> race(Task<A
     using Result = std::variant<typename Task<A>::Value, typename Task<B>::Value>;
     detail::Outcome<A> a;
     detail::Outcome<B> b;
-    detail::Branch branch_a = detail::branch(std::move(first), a);
+    detail::Branch branch_a = detail::branch(std::move(first), &a);
     branch_a.start();
     if (a.is_there()) co_return Result(std::in_place_index<0>, a.take());
-    detail::Branch branch_b = detail::branch(std::move(second), b);
+    detail::Branch branch_b = detail::branch(std::move(second), &b);
     branch_b.start();
     if (!b.is_there()) co_await detail::NextOf{branch_a, branch_b};
     if (a.is_there()) co_return Result(std::in_place_index<0>, a.take());

@@ -57,7 +57,7 @@ class Runtime {
     template <class T>
     T run(Task<T> task) {
         detail::Outcome<T> outcome;
-        main_.post(run_root(std::move(task), outcome, main_));
+        main_.post(run_root(std::move(task), &outcome, &main_));
         main_.run();
         stop_workers();
         return outcome.result();
@@ -68,14 +68,14 @@ class Runtime {
 
   private:
     template <class T>
-    static RootTask run_root(Task<T> task, detail::Outcome<T>& outcome, Loop& loop) {
+    static RootTask run_root(Task<T> task, detail::Outcome<T>* outcome, Loop* loop) {
         detail::Branch branch = detail::branch(std::move(task), outcome);
         struct Stop {
-            Loop& loop;
-            ~Stop() { loop.stop(); }
+            Loop* loop;
+            ~Stop() { loop->stop(); }
         } stop{loop};
         branch.start();
-        if (!outcome.is_there()) co_await detail::NextOf{branch, branch};
+        if (!outcome->is_there()) co_await detail::NextOf{branch, branch};
     }
 
     void stop_workers();

@@ -1,0 +1,61 @@
+#include <fmt/core.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <exception>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "async/runtime.h"
+#include "main/command_line.h"
+#include "main/standalone.h"
+#include "platform/signals.h"
+
+namespace torvale {
+namespace {
+
+struct Start {
+    int operator()(const PrintAndExit& text) const {
+        fmt::print("{}", text.out);
+        fmt::print(stderr, "{}", text.error);
+        return text.status;
+    }
+    int operator()(const CheckRequest&) const { return refuse("profile check"); }
+    int operator()(const StandaloneArgs& arguments) const {
+        return Runtime(Runtime::default_workers()).run(run_standalone(arguments));
+    }
+    int operator()(const HostedArgs&) const {
+        const auto token = read_session_token(STDIN_FILENO);
+        if (auto* error = std::get_if<const char*>(&token)) {
+            fmt::print(stderr, "[ERROR] session token: {}\n", *error);
+            return 1;
+        }
+        return refuse("hosted mode");
+    }
+
+    static int refuse(const char* mode) {
+        fmt::print(stderr, "[ERROR] {} is not built yet\n", mode);
+        return 1;
+    }
+};
+
+}  // namespace
+}  // namespace torvale
+
+int main(int count, char** values) {
+    using namespace torvale;
+    std::signal(SIGPIPE, SIG_IGN);
+    Signals::block({SIGINT, SIGTERM});
+    const std::vector<std::string> arguments(values + (count > 0), values + count);
+    const char* home = std::getenv("HOME");
+    const Command command =
+        read_command_line(arguments, home ? std::optional<std::string>(home) : std::nullopt);
+    try {
+        return std::visit(Start{}, command);
+    } catch (const std::exception& e) {
+        fmt::print(stderr, "[ERROR] runtime: {}\n", e.what());
+        return 1;
+    }
+}

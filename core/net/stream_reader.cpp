@@ -1,0 +1,38 @@
+#include "net/stream_reader.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace torvale {
+
+Task<Result<Bytes>> StreamReader::need(size_t count) {
+    return [this, count]() -> Task<Result<Bytes>> {
+        if (buffer_.size() >= count) return buffer_.data();
+        return read_until(count);
+    };
+}
+
+Task<Result<Bytes>> StreamReader::read_until(size_t count) {
+    while (buffer_.size() < count) {
+        Buffer next = CO_TRY(co_await stream_.read());
+        if (next.empty()) co_return fail(ErrorKind::UnexpectedEof);
+        if (buffer_.empty()) {
+            buffer_ = std::move(next);
+            continue;
+        }
+        auto room = buffer_.append(next.size());
+        if (room.empty()) {
+            // Twice the size each time, so that many small reads stay cheap.
+            const size_t wanted = std::max(count, buffer_.size() + next.size());
+            Buffer larger = Buffer::take(std::max(wanted, 2 * buffer_.size()));
+            std::memcpy(larger.append(buffer_.size()).data(), buffer_.data().data(),
+                        buffer_.size());
+            buffer_ = std::move(larger);
+            room = buffer_.append(next.size());
+        }
+        std::memcpy(room.data(), next.data().data(), next.size());
+    }
+    co_return buffer_.data();
+}
+
+}  // namespace torvale

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "async/task.h"
+#include "base/error.h"
+#include "net/buffer.h"
+#include "net/stream.h"
+
+namespace torvale {
+
+// Reads items of known or growing length from a stream: look first, consume when the whole item is
+// there. Dropping a call at any point loses nothing. What is left over can be taken out, so that
+// the bytes behind a handshake reach whoever comes next.
+class StreamReader {
+  public:
+    explicit StreamReader(Stream& stream) : stream_(stream) {}
+
+    Bytes buffered() const { return buffer_.data(); }
+
+    // At least `count` bytes, and whatever else has arrived. The view holds until the next call.
+    Task<Result<Bytes>> need(size_t count);
+
+    // More bytes than before; `UnexpectedEof` at the end of the stream.
+    Task<Result<Bytes>> more() { return need(buffer_.size() + 1); }
+
+    void consume(size_t count) { buffer_.consume(count); }
+    Buffer take_rest() { return std::move(buffer_); }
+
+  private:
+    Task<Result<Bytes>> read_until(size_t count);
+
+    Stream& stream_;
+    Buffer buffer_;
+};
+
+}  // namespace torvale

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <memory>
+
+#include "async/fd.h"
+#include "async/task.h"
+#include "base/address.h"
+#include "base/error.h"
+#include "net/tcp_stream.h"
+
+namespace torvale {
+
+// A listening TCP socket.
+class TcpListener {
+  public:
+    static Result<std::unique_ptr<TcpListener>> open(SocketAddress address);
+
+    explicit TcpListener(int descriptor) : fd_(descriptor) {}  // owns it; it listens already
+
+    SocketAddress address() const;  // with the port that the system chose
+
+    // Errors of one connection are passed over; those of the listener or the process are returned.
+    Task<Result<std::unique_ptr<TcpStream>>> accept();
+
+  private:
+    Fd fd_;
+};
+
+}  // namespace torvale

@@ -1,0 +1,109 @@
+#include "net/tcp_stream.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <cerrno>
+
+#include "net/socket_address.h"
+
+namespace torvale {
+
+TcpStream::TcpStream(int descriptor) : fd_(descriptor) {
+    const int on = 1;
+    is_tcp_ = setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) == 0;
+    if (!is_tcp_) fd_.distrust_short_reads();
+}
+
+std::optional<Result<Buffer>> TcpStream::try_read() {
+    if (fd_.is_drained()) return {};
+    Buffer buffer = Buffer::take(Buffer::kStreamRead);
+    const auto room = buffer.free_space();
+    const ssize_t count = recv(fd_.get(), room.data(), room.size(), 0);
+    if (count >= 0) {
+        if (size_t(count) < room.size()) fd_.mark_drained_after_short_read();
+        buffer.fill(size_t(count));
+        return buffer;
+    }
+    if (errno != EAGAIN) return fail_errno(errno);
+    fd_.mark_drained();
+    return {};
+}
+
+std::optional<Result<>> TcpStream::try_write(Bytes& data) {
+    while (!data.empty()) {
+        if (fd_.is_full()) return {};
+        const ssize_t count = send(fd_.get(), data.data(), data.size(), MSG_NOSIGNAL);
+        if (count >= 0)
+            data = data.subspan(size_t(count));
+        else if (errno == EAGAIN)
+            fd_.mark_full();
+        else
+            return fail_errno(errno);
+    }
+    return Result<>{};
+}
+
+Task<Result<Buffer>> TcpStream::read_when_ready() {
+    for (;;) {
+        if (auto done = try_read()) co_return std::move(*done);
+        co_await fd_.readable();
+    }
+}
+
+Task<Result<>> TcpStream::write_when_ready(Bytes data) {
+    for (;;) {
+        if (auto done = try_write(data)) co_return std::move(*done);
+        co_await fd_.writable();
+    }
+}
+
+Task<Result<Buffer>> TcpStream::read() {
+    return [this]() -> Task<Result<Buffer>> {
+        if (auto done = try_read()) return std::move(*done);
+        return read_when_ready();
+    };
+}
+
+Task<Result<>> TcpStream::write(Bytes data) {
+    return [this, data]() mutable -> Task<Result<>> {
+        if (auto done = try_write(data)) return std::move(*done);
+        return write_when_ready(data);
+    };
+}
+
+Task<Result<>> TcpStream::shutdown() {
+    return [this]() -> Task<Result<>> {
+        if (::shutdown(fd_.get(), SHUT_WR) != 0 && errno != ENOTCONN) return fail_errno(errno);
+        return Result<>{};
+    };
+}
+
+Task<Result<>> TcpStream::connected() {
+    co_await fd_.writable();
+    int error = 0;
+    socklen_t size = sizeof error;
+    if (getsockopt(fd_.get(), SOL_SOCKET, SO_ERROR, &error, &size) != 0) error = errno;
+    if (error) co_return fail_errno(error);
+    co_return Result<>{};
+}
+
+std::optional<SocketAddress> TcpStream::peer_address() const {
+    return peer_address_of(fd_.get());
+}
+
+std::optional<SocketAddress> TcpStream::local_address() const {
+    return local_address_of(fd_.get());
+}
+
+bool TcpStream::leave_loop() {
+    fd_.leave_loop();
+    return true;
+}
+
+void TcpStream::join_loop() {
+    fd_.join_loop();
+}
+
+}  // namespace torvale

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+
+#include "async/fd.h"
+#include "net/stream.h"
+
+namespace torvale {
+
+// A connected TCP or Unix stream socket.
+class TcpStream final : public Stream {
+  public:
+    explicit TcpStream(int descriptor);  // owns it
+
+    Task<Result<Buffer>> read() override;
+    Task<Result<>> write(Bytes data) override;
+    Task<Result<>> shutdown() override;
+
+    Fd* tcp_socket() override { return is_tcp_ ? &fd_ : nullptr; }
+    std::optional<SocketAddress> peer_address() const override;
+    std::optional<SocketAddress> local_address() const;
+
+    bool leave_loop() override;
+    void join_loop() override;
+
+    // Waits until a non-blocking connect has come to its end.
+    Task<Result<>> connected();
+
+  private:
+    // Nothing when it would block.
+    std::optional<Result<Buffer>> try_read();
+    std::optional<Result<>> try_write(Bytes& data);
+    Task<Result<Buffer>> read_when_ready();
+    Task<Result<>> write_when_ready(Bytes data);
+
+    Fd fd_;
+    bool is_tcp_;
+};
+
+}  // namespace torvale
