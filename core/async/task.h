@@ -110,7 +110,7 @@ class [[nodiscard]] Task {
     }
 
     bool await_ready() {
-        if (state_ == State::Deferred) {
+        while (state_ == State::Deferred) {
             Deferred start = deferred_;
             ::new (static_cast<void*>(this)) Task(start.call(start.captures));
         }

@@ -64,7 +64,8 @@ Command read_standalone(std::span<const std::string> arguments, std::optional<st
     std::optional<std::string> directory;
     for (size_t i = 0; i < arguments.size(); ++i) {
         const std::string& option = arguments[i];
-        if (option == "-h" || option == "--help") return PrintAndExit{std::string(kStandaloneUsage)};
+        if (option == "-h" || option == "--help")
+            return PrintAndExit{std::string(kStandaloneUsage)};
         if (option == "--memory-watchdog") {
             result.memory_watchdog = true;
             continue;
@@ -88,13 +89,11 @@ Command read_standalone(std::span<const std::string> arguments, std::optional<st
         } else {
             const bool has_plus = value.starts_with('+');
             const auto bytes = parse_number<uint64_t>(std::string_view(value).substr(has_plus));
-            if (!bytes)
-                return refuse(option + ": invalid byte count " + value, kStandaloneUsage);
+            if (!bytes) return refuse(option + ": invalid byte count " + value, kStandaloneUsage);
             (is_limit ? result.memory_limit : result.memory_safety_margin) = bytes;
         }
     }
-    if (!directory && !home)
-        return refuse("no home directory is known; pass -d", kStandaloneUsage);
+    if (!directory && !home) return refuse("no home directory is known; pass -d", kStandaloneUsage);
     result.directory = directory ? *directory : *home + "/.config/torvale";
     return result;
 }
@@ -120,7 +119,8 @@ std::variant<std::string, const char*> read_session_token(int descriptor) {
         line.push_back(c);
     }
     if (line.empty()) return "missing";
-    while (line.ends_with('\n') || line.ends_with('\r')) line.pop_back();
+    while (line.ends_with('\n') || line.ends_with('\r'))
+        line.pop_back();
     const auto is_hex = [](char x) { return (x >= '0' && x <= '9') || (x >= 'a' && x <= 'f'); };
     if (line.size() != kTokenLength || !std::ranges::all_of(line, is_hex)) return "malformed";
     return line;

@@ -43,8 +43,7 @@ Result<uint16_t> read_mixed_port(const std::string& path) {
             const auto text = [&](int index) -> std::string_view {
                 const yaml_node_t* node = yaml_document_get_node(&document, index);
                 if (node->type != YAML_SCALAR_NODE) return {};
-                return {reinterpret_cast<char*>(node->data.scalar.value),
-                        node->data.scalar.length};
+                return {reinterpret_cast<char*>(node->data.scalar.value), node->data.scalar.length};
             };
             if (text(pair->key) == "mixed-port") port = parse_number<uint16_t>(text(pair->value));
         }

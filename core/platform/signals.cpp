@@ -12,7 +12,8 @@ namespace {
 sigset_t set_of(std::initializer_list<int> signals) {
     sigset_t set;
     sigemptyset(&set);
-    for (int signal : signals) sigaddset(&set, signal);
+    for (int signal : signals)
+        sigaddset(&set, signal);
     return set;
 }
 
@@ -32,7 +33,8 @@ Signals::Signals(std::initializer_list<int> signals) : fd_(open_signals(signals)
 
 Task<int> Signals::next() {
     signalfd_siginfo info;
-    while (read(fd_.get(), &info, sizeof info) != sizeof info) co_await fd_.readable();
+    while (read(fd_.get(), &info, sizeof info) != sizeof info)
+        co_await fd_.readable();
     co_return int(info.ssi_signo);
 }
 

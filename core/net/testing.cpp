@@ -1,0 +1,59 @@
+#include "net/testing.h"
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <system_error>
+
+namespace torvale::testing {
+namespace {
+
+int checked(int result) {
+    if (result < 0) throw std::system_error(errno, std::generic_category());
+    return result;
+}
+
+}  // namespace
+
+StreamPair socket_pair() {
+    int ends[2];
+    checked(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
+    return {std::make_unique<TcpStream>(ends[0]), std::make_unique<TcpStream>(ends[1])};
+}
+
+StreamPair tcp_pair() {
+    const int listener = checked(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int client = checked(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof address;
+    auto* generic = reinterpret_cast<sockaddr*>(&address);
+    checked(bind(listener, generic, size));
+    checked(listen(listener, 1));
+    checked(getsockname(listener, generic, &size));
+    checked(connect(client, generic, size));
+    const int server = checked(accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
+    close(listener);
+    checked(fcntl(client, F_SETFL, O_NONBLOCK));
+    return {std::make_unique<TcpStream>(client), std::make_unique<TcpStream>(server)};
+}
+
+Task<std::string> read_all(Stream* stream, size_t limit) {
+    std::string text;
+    while (text.size() < limit) {
+        const Buffer data = must(co_await stream->read());
+        if (data.empty()) break;
+        text += as_text(data.data());
+    }
+    co_return text;
+}
+
+Task<> say_and_shut(Stream* stream, std::string text) {
+    must(co_await stream->write(as_bytes(text)));
+    must(co_await stream->shutdown());
+}
+
+}  // namespace torvale::testing

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "async/runtime.h"
+#include "net/stream.h"
+#include "net/tcp_stream.h"
+
+// What tests of streams need; not part of the program.
+namespace torvale::testing {
+
+using StreamPair = std::pair<std::unique_ptr<TcpStream>, std::unique_ptr<TcpStream>>;
+
+// Two ends of one connection: over a Unix socket, or over TCP on loopback.
+StreamPair socket_pair();
+StreamPair tcp_pair();
+
+// Everything until the end of the stream, or `limit` bytes. Throws on an error.
+Task<std::string> read_all(Stream* stream, size_t limit = SIZE_MAX);
+
+// Writes the text and closes the write direction. Throws on an error.
+Task<> say_and_shut(Stream* stream, std::string text);
+
+// The value, or the error as an exception, which fails the test with its text.
+template <class T>
+T must(Result<T> result) {
+    if (!result) throw std::runtime_error(result.error().text());
+    return std::move(result).value();
+}
+
+}  // namespace torvale::testing

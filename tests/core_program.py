@@ -1,0 +1,89 @@
+"""What end-to-end tests share: the built core as a child process, and small servers beside it."""
+import contextlib
+import os
+import pathlib
+import socket
+import subprocess
+import tempfile
+import threading
+import time
+
+PROGRAM = os.environ["QUILLMONT_CORE"]
+
+
+def free_port():
+    with socket.socket() as s:
+        s.bind(("127.0.0.1", 0))
+        return s.getsockname()[1]
+
+
+def curl(*arguments, seconds=20):
+    """The body of the answer; fails when curl does."""
+    command = ["curl", "--silent", "--show-error", "--max-time", str(seconds), *arguments]
+    return subprocess.run(command, check=True, capture_output=True).stdout
+
+
+class Core:
+    """`QuillmontCore run` with a profile, in a home of its own. Use it in a `with` statement."""
+
+    def __init__(self, profile):
+        self.profile = profile
+        self.log = ""
+
+    def __enter__(self):
+        self._folder = tempfile.TemporaryDirectory()
+        self.home = pathlib.Path(self._folder.name)
+        (self.home / "profile.yaml").write_text(self.profile)
+        command = [PROGRAM, "run", "-d", str(self.home), "-c", str(self.home / "profile.yaml")]
+        self.process = subprocess.Popen(command, stderr=subprocess.PIPE, text=True)
+        self._reader = threading.Thread(target=self._read_log, daemon=True)
+        self._reader.start()
+        self.wait_for_log("[INFO] started")
+        return self
+
+    def _read_log(self):
+        for line in self.process.stderr:
+            self.log += line
+
+    def wait_for_log(self, text, seconds=20):
+        end = time.monotonic() + seconds
+        while text not in self.log:
+            if time.monotonic() > end or self.process.poll() is not None:
+                raise AssertionError(f"no {text!r} in the log:\n{self.log}")
+            time.sleep(0.01)
+
+    def stop(self):
+        """Asks it to stop and gives its exit status."""
+        self.process.terminate()
+        return self.process.wait(timeout=20)
+
+    def __exit__(self, *_):
+        if self.process.poll() is None:
+            self.process.kill()
+            self.process.wait()
+        self._reader.join()
+        self.process.stderr.close()
+        self._folder.cleanup()
+
+
+@contextlib.contextmanager
+def tcp_server(serve):
+    """A server on loopback that calls `serve(connection)` in a thread for each; gives its port."""
+    listener = socket.create_server(("127.0.0.1", 0))
+
+    def accept():
+        with contextlib.suppress(OSError):
+            while True:
+                connection, _ = listener.accept()
+                threading.Thread(target=handle, args=(connection,), daemon=True).start()
+
+    def handle(connection):
+        with connection, contextlib.suppress(OSError):
+            serve(connection)
+
+    threading.Thread(target=accept, daemon=True).start()
+    try:
+        yield listener.getsockname()[1]
+    finally:
+        listener.shutdown(socket.SHUT_RDWR)
+        listener.close()
