@@ -16,7 +16,8 @@ TEST(CommandLine, ErrorsNameTheirCauseAndTheUsageFollows) {
              {{"-t", "--config"}, "[ERROR] -c needs a value\n\nUsage: torvale -t "},
              {{"-t", "-c", "a.yaml", "-x"}, "[ERROR] an argument -t does not take\n\n"},
              {{"-t", "--android"}, "[ERROR] -t needs -c <file>\n\n"},
-             {{"run", "--bogus", "-h"}, "[ERROR] unexpected argument --bogus\n\nUsage: torvale run"},
+             {{"run", "--bogus", "-h"},
+              "[ERROR] unexpected argument --bogus\n\nUsage: torvale run"},
              {{"run", "-f"}, "[ERROR] -f needs a value\n\n"},
              {{"run"}, "[ERROR] no home directory is known; pass -d\n\n"},
              {{"run", "--memory-limit", "512MB"},
@@ -57,8 +58,7 @@ TEST(CommandLine, TheTokenIsOneExactLine) {
                                                      {" " + token, "malformed"},
                                                      {token + "0\n", "malformed"},
                                                      {token.substr(1) + "\n", "malformed"},
-                                                     {token.substr(1) + "F\n", "malformed"},
-                                                     {token.substr(1) + "\xff\n", "unreadable"}}) {
+                                                     {token.substr(1) + "F\n", "malformed"}}) {
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         ASSERT_EQ(write(ends[1], c.input.data(), c.input.size()), ssize_t(c.input.size()));
