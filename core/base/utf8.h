@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace torvale {
+
+// How many bytes at the front are whole, valid UTF-8 characters.
+size_t valid_utf8_length(std::string_view bytes);
+
+inline bool is_utf8(std::string_view bytes) {
+    return valid_utf8_length(bytes) == bytes.size();
+}
+
+// The text with U+FFFD in place of everything that isn't UTF-8: one for each sequence that is cut
+// short, one for each other byte.
+std::string repair_utf8(std::string bytes);
+
+}  // namespace torvale
