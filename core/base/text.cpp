@@ -25,6 +25,13 @@ std::string to_lower(std::string_view text) {
     return lower;
 }
 
+std::string to_upper(std::string_view text) {
+    std::string upper(text);
+    for (char& c : upper)
+        if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
+    return upper;
+}
+
 bool equal_ignoring_case(std::string_view a, std::string_view b) {
     return std::ranges::equal(
         a, b, {}, [](char c) { return to_lower(c); }, [](char c) { return to_lower(c); });

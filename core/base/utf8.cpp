@@ -1,8 +1,14 @@
 #include "base/utf8.h"
 
+#include <unicode/locid.h>
+#include <unicode/unistr.h>
+
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <utility>
+
+#include "base/text.h"
 
 namespace torvale {
 namespace {
@@ -62,6 +68,14 @@ std::string repair_utf8(std::string bytes) {
         rest.remove_prefix(read_sequence(rest).length);
         valid = valid_utf8_length(rest);
     }
+}
+
+std::string to_lower_utf8(std::string_view text) {
+    if (std::ranges::none_of(text, [](char c) { return c & 0x80; })) return to_lower(text);
+    icu::StringPiece bytes(text.data(), static_cast<int32_t>(text.size()));
+    std::string lower;
+    icu::UnicodeString::fromUTF8(bytes).toLower(icu::Locale::getRoot()).toUTF8String(lower);
+    return lower;
 }
 
 }  // namespace torvale

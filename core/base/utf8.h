@@ -16,4 +16,7 @@ inline bool is_utf8(std::string_view bytes) {
 // short, one for each other byte.
 std::string repair_utf8(std::string bytes);
 
+// Lower case in the sense of Unicode, for texts that may be written in any script.
+std::string to_lower_utf8(std::string_view text);
+
 }  // namespace torvale
