@@ -69,6 +69,18 @@ TEST(IpNetwork, ContainsTheAddressesOfItsPrefix) {
         EXPECT_FALSE(IpNetwork::parse(wrong)) << wrong;
 }
 
+TEST(IpAddress, TellsLocalNetworksFromTheInternet) {
+    for (const char* local : {"0.0.0.0", "10.0.0.1", "127.1.2.3", "169.254.0.9", "172.16.0.1",
+                              "172.31.255.255", "192.168.9.9", "224.0.0.1", "239.255.255.250",
+                              "::", "::1", "fc00::1", "fdff::", "fe80::1", "febf::", "ff02::fb"})
+        EXPECT_TRUE(IpAddress::parse(local)->is_local_network()) << local;
+    for (const char* outside :
+         {"0.0.0.1", "9.255.255.255", "11.0.0.0", "100.64.0.1", "172.15.0.1", "172.32.0.1",
+          "192.167.0.1", "223.255.255.255", "240.0.0.1", "255.255.255.255", "::2", "100::1",
+          "fbff::", "fec0::", "2001:db8::1"})
+        EXPECT_FALSE(IpAddress::parse(outside)->is_local_network()) << outside;
+}
+
 TEST(Address, KnowsLiteralsFromNames) {
     EXPECT_EQ(Address::from_host_port("[::1]", 80),
               Address(SocketAddress{*IpAddress::parse("::1"), 80}));

@@ -17,4 +17,11 @@ std::optional<T> parse_number(std::string_view digits, int base = 10) {
     return value;
 }
 
+// The same, but one "+" may lead the digits: so are most numbers read that people write.
+template <std::unsigned_integral T>
+std::optional<T> parse_written_number(std::string_view text) {
+    if (text.starts_with('+')) text.remove_prefix(1);
+    return parse_number<T>(text);
+}
+
 }  // namespace torvale
