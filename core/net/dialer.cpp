@@ -24,8 +24,7 @@ Task<Result<std::unique_ptr<Stream>>> dial_addresses(DialContext context, Socket
             joined->errors.push_back(stream.error());
         }
     if (joined->errors.empty())
-        co_return fail({ErrorKind::Other, std::make_shared<DialRefusal>(
-                                              DialRefusal::Reason::IpNotFound, to.host_text())});
+        co_return fail(refuse_dial(DialRefusal::Reason::IpNotFound, to.host_text()));
     const ErrorKind kind = joined->errors.front().kind;
     co_return fail({kind, std::move(joined)});
 }
