@@ -8,6 +8,7 @@
 
 #include "base/sockaddr.h"
 #include "net/tcp_stream.h"
+#include "net/udp_socket.h"
 
 namespace torvale {
 namespace {
@@ -33,8 +34,8 @@ Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress t
     co_return stream;
 }
 
-Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress, SocketOptions) {
-    return fail(ErrorKind::Unsupported);
+Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward, SocketOptions) {
+    return UdpSocket::open({IpAddress{.family = toward.family}, 0});
 }
 
 Result<> SystemSockets::hold(int fd, std::optional<IpAddress>, const SocketOptions& options) {
