@@ -11,8 +11,10 @@
 
 #include "async/runtime.h"
 #include "async/task_scope.h"
+#include "base/fault.h"
 #include "base/number.h"
 #include "inbound/mixed_listener.h"
+#include "log/log.h"
 #include "net/dial_context.h"
 #include "net/system_resolver.h"
 #include "net/system_sockets.h"
@@ -87,9 +89,16 @@ std::shared_ptr<const RuntimeSnapshot> direct_snapshot() {
     return snapshot;
 }
 
+void print_log_line(LogLevel level, std::string_view text) {
+    constexpr std::string_view kNames[] = {"DEBUG", "INFO", "WARNING", "ERROR"};
+    fmt::print(stderr, "[{}] {}\n", kNames[size_t(level)], text);
+}
+
 }  // namespace
 
 Task<int> run_standalone(StandaloneArgs arguments) {
+    Log::write_to(print_log_line, LogLevel::Info);
+    handle_faults_with([](std::string_view fault) { log_error("{}", fault); });
     Signals signals{SIGINT, SIGTERM};
     const std::string path = arguments.profile.value_or(arguments.directory + "/config.yaml");
     const Result<uint16_t> port = read_mixed_port(path);
