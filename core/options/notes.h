@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "options/warning.h"
+
+namespace torvale {
+
+// What a reader remarks on a key that it doesn't use as it is written.
+struct OptionNote {
+    std::string code;
+    std::string path;  // of the key
+    std::string message;
+};
+
+inline constexpr std::string_view kNotApplied = "not_applied";
+inline constexpr std::string_view kOutOfRange = "out_of_range";
+inline constexpr std::string_view kUnknownKey = "unknown_key";
+inline constexpr std::string_view kProxyOption = "proxy_option";
+inline constexpr std::string_view kListenerOption = "listener_option";  // as a note: a grave one
+
+// A warning about one node or listener, whose name leads the message.
+ProfileWarning warn_about(WarningSubject subject, ProfileWarning warning);
+
+// The notes of a section as warnings; `prefix` leads the path of each.
+void add_section_notes(std::vector<ProfileWarning>& warnings, std::string_view prefix,
+                       const std::vector<OptionNote>& notes);
+
+// The notes of one node or listener, which all point to the entry.
+void add_entry_notes(std::vector<ProfileWarning>& warnings, std::string_view entry_path,
+                     const WarningSubject& subject, const std::vector<OptionNote>& notes);
+
+}  // namespace torvale
