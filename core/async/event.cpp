@@ -11,32 +11,25 @@ void Event::set() {
     set_ = true;
     for (auto& waiting : waiting_)
         waiting->loop->post([waiting] {
-            if (waiting->gate) waiting->gate->open();
+            if (waiting->wait) Loop::here().wake(*waiting->wait);
         });
     waiting_.clear();
 }
 
-struct Event::Leave {
-    Event& event;
-    Waiting& waiting;
+bool Event::Wait::await_suspend(std::coroutine_handle<> waiting) {
+    coroutine = waiting;
+    waiting_ = std::make_shared<Waiting>(&Loop::here(), this);
+    std::lock_guard lock(event_.mutex_);
+    if (event_.set_) return false;
+    waiting_->place = event_.waiting_.insert(event_.waiting_.end(), waiting_);
+    return true;
+}
 
-    ~Leave() {
-        waiting.gate = nullptr;
-        std::lock_guard lock(event.mutex_);
-        if (!event.set_) event.waiting_.erase(waiting.place);
-    }
-};
-
-Task<> Event::wait() {
-    Gate gate;
-    auto waiting = std::make_shared<Waiting>(&Loop::here(), &gate);
-    {
-        std::lock_guard lock(mutex_);
-        if (set_) co_return;
-        waiting->place = waiting_.insert(waiting_.end(), waiting);
-    }
-    Leave leave{*this, *waiting};
-    co_await gate;
+Event::Wait::~Wait() {
+    if (!waiting_) return;
+    waiting_->wait = nullptr;
+    std::lock_guard lock(event_.mutex_);
+    if (!event_.set_) event_.waiting_.erase(waiting_->place);
 }
 
 void Token::cancel(State& state) {

@@ -11,25 +11,44 @@
 
 namespace torvale {
 
-// Happens once, and wakes whoever waits for it on whichever loop. Usable from any thread.
+// Happens once, and wakes whoever waits for it on whichever loop. Usable from any thread; it must
+// outlive those who wait.
 class Event {
   public:
+    class Wait;
+
     bool is_set() const { return set_.load(std::memory_order_acquire); }
     void set();
-    Task<> wait();
+    Wait wait();
 
   private:
     struct Waiting {
         Loop* loop;
-        Gate* gate;  // null once the waiter has gone; touched on its loop only
+        Wait* wait;  // null once the waiter has gone; touched on its loop only
         std::list<std::shared_ptr<Waiting>>::iterator place;
     };
-    struct Leave;
 
     std::mutex mutex_;
     std::atomic<bool> set_ = false;
     std::list<std::shared_ptr<Waiting>> waiting_;
 };
+
+class Event::Wait : public Waiter {
+  public:
+    explicit Wait(Event& event) : event_(event) {}
+    ~Wait();
+    bool await_ready() { return event_.is_set(); }
+    bool await_suspend(std::coroutine_handle<> waiting);
+    void await_resume() {}
+
+  private:
+    Event& event_;
+    std::shared_ptr<Waiting> waiting_;
+};
+
+inline Event::Wait Event::wait() {
+    return Wait(*this);
+}
 
 // Tells tasks to stop. Copies are the same token; a child is cancelled with its parent, and can be
 // cancelled alone. Usable from any thread.

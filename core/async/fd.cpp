@@ -36,7 +36,8 @@ Fd::~Fd() {
 void Fd::join_loop() {
     assert(!loop_);
     Loop& here = Loop::here();
-    drained_ = full_ = false;
+    drained_ = true;  // the loop tells at once when there is something
+    full_ = false;
     epoll_event event{EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLPRI | EPOLLET, {.ptr = this}};
     if (epoll_ctl(here.epoll_, EPOLL_CTL_ADD, descriptor_, &event) != 0)
         throw std::system_error(errno, std::generic_category(), "epoll_ctl");

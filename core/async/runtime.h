@@ -89,23 +89,26 @@ class Runtime {
 
 namespace detail {
 
-// An answer on its way from another thread to the loop that waits for it. Whoever works on it holds
-// an `Answer`; dropping that without a value tells the caller that the work was dropped.
+// A question to another thread, shared by both sides.
 template <class T>
 struct Call {
     Loop& home;
     Gate* gate;  // null once the caller has gone; touched on its loop only
     Outcome<T> outcome;
-    Token abandoned;
+    std::atomic<bool> abandoned = false;
+    std::coroutine_handle<> answering;  // touched on the loop that was asked only
 };
 
+// Held by whoever works on the answer. Dropping it without one tells the caller so.
 template <class T>
 class Answer {
   public:
     explicit Answer(std::shared_ptr<Call<T>> call) : call_(std::move(call)) {}
     Answer(Answer&&) = default;
     ~Answer() {
-        if (!call_ || call_->abandoned.is_cancelled()) return;
+        if (!call_) return;
+        if (call_->answering) call_->answering = {};
+        if (call_->abandoned) return;
         if (!outcome.is_there())
             outcome.exception =
                 std::make_exception_ptr(std::runtime_error("the loop that was asked has ended"));
@@ -117,20 +120,8 @@ class Answer {
         });
     }
 
-    const Token& abandoned() const { return call_->abandoned; }
-
-    void give(auto& function) {
-        try {
-            if constexpr (std::is_void_v<T>) {
-                function();
-                outcome.value.emplace();
-            } else {
-                outcome.value.emplace(function());
-            }
-        } catch (...) {
-            outcome.exception = std::current_exception();
-        }
-    }
+    bool is_abandoned() const { return call_->abandoned; }
+    void is_given_by(std::coroutine_handle<> coroutine) { call_->answering = coroutine; }
 
     Outcome<T> outcome;
 
@@ -138,30 +129,68 @@ class Answer {
     std::shared_ptr<Call<T>> call_;
 };
 
-// Lets `start` pass the answer's holder to another thread, and waits for it.
+// Lets `start` pass the answer's holder to another thread, and waits for it. A caller that is
+// dropped meanwhile drops the coroutine that answers on `there`.
 template <class T, class Start>
-Task<T> ask(Start start) {
-    Gate gate;
-    auto call = std::make_shared<Call<T>>(Loop::here(), &gate);
-    start(Answer<T>(call));
+Task<T> ask(Start start, Loop* there) {
     struct Leave {
-        Call<T>& call;
+        std::shared_ptr<Call<T>> call;
+        Loop* there;
         OutsideWork work;
         ~Leave() {
-            call.gate = nullptr;
-            call.abandoned.cancel();
+            const bool answered = std::exchange(call->gate, nullptr)->is_open;
+            if (answered) return;
+            call->abandoned = true;
+            if (there)
+                there->post([call = call] {
+                    if (call->answering) call->answering.destroy();
+                });
         }
-    } leave{*call};
+    };
+    Gate gate;
+    Leave leave{std::make_shared<Call<T>>(Loop::here(), &gate), there};
+    start(Answer<T>(leave.call));
     co_await gate;
-    co_return call->outcome.result();
+    co_return leave.call->outcome.result();
 }
+
+struct OwnHandle {
+    std::coroutine_handle<> handle;
+
+    bool await_ready() { return false; }
+    bool await_suspend(std::coroutine_handle<> own) {
+        handle = own;
+        return false;
+    }
+    std::coroutine_handle<> await_resume() { return handle; }
+};
 
 template <class T>
 RootTask answer(Answer<T> answer, Task<T> task) {
-    if (answer.abandoned().is_cancelled()) co_return;
+    if (answer.is_abandoned()) co_return;
+    answer.is_given_by(co_await OwnHandle{});
     try {
-        auto ended = co_await race(std::move(task), answer.abandoned().wait());
-        if (ended.index() == 0) answer.outcome.value.emplace(std::get<0>(std::move(ended)));
+        if constexpr (std::is_void_v<T>) {
+            co_await std::move(task);
+            answer.outcome.value.emplace();
+        } else {
+            answer.outcome.value.emplace(co_await std::move(task));
+        }
+    } catch (...) {
+        answer.outcome.exception = std::current_exception();
+    }
+}
+
+template <class T>
+void answer(Answer<T>& answer, auto& function) {
+    if (answer.is_abandoned()) return;
+    try {
+        if constexpr (std::is_void_v<T>) {
+            function();
+            answer.outcome.value.emplace();
+        } else {
+            answer.outcome.value.emplace(function());
+        }
     } catch (...) {
         answer.outcome.exception = std::current_exception();
     }
@@ -174,21 +203,23 @@ RootTask answer(Answer<T> answer, Task<T> task) {
 // wrong order.
 template <class T>
 Task<T> on(Loop& loop, Task<T> task) {
-    return detail::ask<T>([&loop, task = std::move(task)](detail::Answer<T> answer) mutable {
+    auto start = [&loop, task = std::move(task)](detail::Answer<T> answer) mutable {
         loop.post(detail::answer(std::move(answer), std::move(task)));
-    });
+    };
+    return detail::ask<T>(std::move(start), &loop);
 }
 
 // Runs a function on the blocking pool. It owns what it works on: when the call is dropped, a
 // function that has begun runs to its end unheard.
 template <class F, class T = std::invoke_result_t<F&>>
 Task<T> run_blocking(F function) {
-    return detail::ask<T>([function = std::move(function)](detail::Answer<T> answer) mutable {
+    auto start = [function = std::move(function)](detail::Answer<T> answer) mutable {
         Loop::here().runtime().blocking_pool().post(
             [answer = std::move(answer), function = std::move(function)]() mutable {
-                if (!answer.abandoned().is_cancelled()) answer.give(function);
+                detail::answer(answer, function);
             });
-    });
+    };
+    return detail::ask<T>(std::move(start), nullptr);
 }
 
 }  // namespace torvale

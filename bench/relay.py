@@ -1,0 +1,147 @@
+#!/usr/bin/env python3
+"""CPU time per GB and memory per idle connection: the core's relay beside nginx and haproxy.
+
+    QUILLMONT_CORE=build/bin/QuillmontCore bench/relay.py [GB]
+"""
+import contextlib
+import os
+import pathlib
+import resource
+import socket
+import subprocess
+import sys
+import tempfile
+import threading
+import time
+
+GB = float(sys.argv[1]) if len(sys.argv) > 1 else 4
+FILES = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
+IDLE = min(10_000, FILES // 2 - 2500)  # haproxy wants some to spare
+STREAMS = 4
+
+
+def free_port():
+    with socket.socket() as s:
+        s.bind(("127.0.0.1", 0))
+        return s.getsockname()[1]
+
+
+def serve(listener):
+    """Sends zeros to whoever sends an 's', and keeps the others."""
+    block = bytes(1 << 20)
+
+    def send(connection):
+        with connection, contextlib.suppress(OSError):
+            if connection.recv(1) == b"s":
+                for _ in range(int(GB / STREAMS * 1000)):
+                    connection.sendall(block)
+
+    while True:
+        connection, _ = listener.accept()
+        threading.Thread(target=send, args=(connection,), daemon=True).start()
+
+
+def processes(root):
+    children = subprocess.run(["pgrep", "-P", str(root)], capture_output=True, text=True).stdout
+    return [root, *map(int, children.split())]
+
+
+def cpu_seconds(root):
+    ticks = 0
+    for pid in processes(root):
+        fields = pathlib.Path(f"/proc/{pid}/stat").read_text().rsplit(")", 1)[1].split()
+        ticks += int(fields[11]) + int(fields[12])
+    return ticks / os.sysconf("SC_CLK_TCK")
+
+
+def memory(root):
+    total = 0
+    for pid in processes(root):
+        for line in pathlib.Path(f"/proc/{pid}/smaps_rollup").read_text().splitlines():
+            if line.startswith("Pss:"):
+                total += int(line.split()[1]) * 1024
+    return total
+
+
+def download(connect):
+    buffer = bytearray(1 << 20)
+    with connect() as connection:
+        connection.sendall(b"s")
+        while connection.recv_into(buffer):
+            pass
+
+
+def measure(name, process, connect):
+    before, start = cpu_seconds(process.pid), time.monotonic()
+    threads = [threading.Thread(target=download, args=(connect,)) for _ in range(STREAMS)]
+    for thread in threads:
+        thread.start()
+    for thread in threads:
+        thread.join()
+    seconds, cpu = time.monotonic() - start, cpu_seconds(process.pid) - before
+    empty = memory(process.pid)
+    idle = [connect() for _ in range(IDLE)]
+    time.sleep(1)
+    per_connection = (memory(process.pid) - empty) / IDLE
+    for connection in idle:
+        connection.close()
+    print(f"{name:8} {cpu / GB:6.3f} s CPU/GB  {GB / seconds:5.2f} GB/s  "
+          f"{per_connection / 1024:5.1f} KiB per idle connection", flush=True)
+
+
+def main():
+    resource.setrlimit(resource.RLIMIT_NOFILE, (FILES, FILES))
+    listener = socket.create_server(("127.0.0.1", 0), backlog=1024)
+    target = listener.getsockname()[1]
+    threading.Thread(target=serve, args=(listener,), daemon=True).start()
+
+    with tempfile.TemporaryDirectory() as folder:
+        folder = pathlib.Path(folder)
+        ports = {name: free_port() for name in ("core", "nginx", "haproxy")}
+        (folder / "core.yaml").write_text(f"mixed-port: {ports['core']}\n")
+        (folder / "nginx.conf").write_text(f"""
+            load_module /usr/lib/nginx/modules/ngx_stream_module.so;
+            daemon off; worker_processes {STREAMS}; worker_rlimit_nofile 200000;
+            pid {folder}/nginx.pid; error_log {folder}/nginx.log;
+            events {{ worker_connections {FILES}; }}
+            stream {{ access_log off; server {{ listen 127.0.0.1:{ports['nginx']};
+                      proxy_pass 127.0.0.1:{target}; proxy_buffer_size 32k; }} }}""")
+        (folder / "haproxy.cfg").write_text(f"""
+global
+    nbthread {STREAMS}
+    maxconn {IDLE + 100}
+defaults
+    mode tcp
+    option splice-auto
+    timeout connect 5s
+    timeout client 1h
+    timeout server 1h
+listen relay
+    bind 127.0.0.1:{ports['haproxy']}
+    server target 127.0.0.1:{target}
+""")
+        commands = {
+            "core": [os.environ["QUILLMONT_CORE"], "run", "-d", folder, "-c", folder / "core.yaml"],
+            "nginx": ["nginx", "-c", folder / "nginx.conf", "-p", folder],
+            "haproxy": ["haproxy", "-f", folder / "haproxy.cfg"],
+        }
+        for name, command in commands.items():
+            process = subprocess.Popen(command, stderr=subprocess.DEVNULL,
+                                       env={**os.environ, "TORVALE_WORKERS": str(STREAMS)})
+
+            def connect(port=ports[name], through_core=name == "core"):
+                connection = socket.create_connection(("127.0.0.1", port))
+                if through_core:
+                    connection.sendall(f"CONNECT 127.0.0.1:{target} HTTP/1.1\r\n\r\n".encode())
+                    connection.recv(4096)
+                return connection
+
+            time.sleep(1)
+            try:
+                measure(name, process, connect)
+            finally:
+                process.terminate()
+                process.wait()
+
+
+main()
