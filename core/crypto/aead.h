@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "base/bytes.h"
+
+struct evp_aead_ctx_st;
+
+namespace torvale {
+
+// Encrypts and authenticates messages under one key. Make one for each key, not for each message.
+// A nonce must never serve twice under the same key.
+class Aead {
+  public:
+    enum class Kind : uint8_t {
+        Aes128Gcm,
+        Aes192Gcm,
+        Aes256Gcm,
+        ChaCha20Poly1305,
+        XChaCha20Poly1305,
+    };
+    static constexpr size_t kTagSize = 16;
+
+    static size_t key_size(Kind kind);
+    static size_t nonce_size(Kind kind);
+
+    Aead(Kind kind, Bytes key);  // of just that size, as are the nonces
+
+    // Both work in place and may run in several threads at once. `associated` is authenticated too,
+    // but not part of the message.
+    void seal(Bytes nonce, Bytes associated, std::span<uint8_t> text,
+              std::span<uint8_t, kTagSize> tag) const;
+
+    // False for anything but what was sealed with the same values; the text is zeroed then.
+    [[nodiscard]] bool open(Bytes nonce, Bytes associated, std::span<uint8_t> text,
+                            std::span<const uint8_t, kTagSize> tag) const;
+
+    // The same for the usual case that the tag stands behind the text: in the last 16 bytes.
+    void seal(Bytes nonce, Bytes associated, std::span<uint8_t> text_and_tag) const;
+    [[nodiscard]] bool open(Bytes nonce, Bytes associated, std::span<uint8_t> text_and_tag) const;
+
+  private:
+    std::unique_ptr<evp_aead_ctx_st, void (*)(evp_aead_ctx_st*)> context_;
+};
+
+}  // namespace torvale
