@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace torvale {
 
@@ -14,6 +15,7 @@ Task<Result<Bytes>> StreamReader::need(size_t count) {
 
 Task<Result<Bytes>> StreamReader::read_until(size_t count) {
     while (buffer_.size() < count) {
+        if (buffer_.empty()) buffer_ = {};  // holds no storage while it waits
         Buffer next = CO_TRY(co_await stream_.read());
         if (next.empty()) co_return fail(ErrorKind::UnexpectedEof);
         if (buffer_.empty()) {
@@ -33,6 +35,26 @@ Task<Result<Bytes>> StreamReader::read_until(size_t count) {
         std::memcpy(room.data(), next.data().data(), next.size());
     }
     co_return buffer_.data();
+}
+
+Task<Result<Buffer>> StreamReader::read(size_t most) {
+    return [this, most]() -> Task<Result<Buffer>> {
+        if (buffer_.empty()) return read_next(most);
+        return take(most);
+    };
+}
+
+Task<Result<Buffer>> StreamReader::read_next(size_t most) {
+    buffer_ = {};
+    buffer_ = CO_TRY(co_await stream_.read());
+    co_return take(most);
+}
+
+Buffer StreamReader::take(size_t most) {
+    if (buffer_.size() <= most) return std::exchange(buffer_, {});
+    Buffer front = Buffer::copy_of(buffer_.data().first(most));
+    buffer_.consume(most);
+    return front;
 }
 
 }  // namespace torvale

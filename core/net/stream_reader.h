@@ -22,11 +22,17 @@ class StreamReader {
     // More bytes than before; `UnexpectedEof` at the end of the stream.
     Task<Result<Bytes>> more() { return need(buffer_.size() + 1); }
 
+    // Up to `most` bytes: of those that are there, else of those that come next. An empty buffer is
+    // the end of the stream.
+    Task<Result<Buffer>> read(size_t most);
+
     void consume(size_t count) { buffer_.consume(count); }
     Buffer take_rest() { return std::move(buffer_); }
 
   private:
     Task<Result<Bytes>> read_until(size_t count);
+    Task<Result<Buffer>> read_next(size_t most);
+    Buffer take(size_t most);
 
     Stream& stream_;
     Buffer buffer_;

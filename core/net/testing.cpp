@@ -41,6 +41,17 @@ StreamPair tcp_pair() {
     return {std::make_unique<TcpStream>(client), std::make_unique<TcpStream>(server)};
 }
 
+Task<Result<Buffer>> ScriptedStream::read() {
+    const std::string_view next = left.substr(0, piece_);
+    left.remove_prefix(next.size());
+    co_return Buffer::copy_of(as_bytes(next));
+}
+
+Task<Result<>> ScriptedStream::write(Bytes data) {
+    written += as_text(data);
+    co_return Result<>{};
+}
+
 Task<std::string> read_all(Stream* stream, size_t limit) {
     std::string text;
     while (text.size() < limit) {

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "async/task.h"
+#include "base/error.h"
+#include "http/headers.h"
+#include "net/stream_reader.h"
+
+namespace torvale::http {
+
+struct RequestHead {
+    std::string method;
+    std::string target;         // as it was sent: a path, a URL or an authority
+    uint8_t minor_version = 1;  // of HTTP/1
+    Headers headers;
+};
+
+struct ResponseHead {
+    uint16_t status = 0;
+    std::string reason;  // may be empty
+    uint8_t minor_version = 1;
+    Headers headers;
+};
+
+// Reads the head of the next message and leaves what follows it in the reader. A first line that no
+// such message has fails at once, a head that is longer than `limit` as soon as that has arrived.
+// When the stream ends before a head begins, the error is `UnexpectedEof` and the reader is empty.
+Task<Result<RequestHead>> read_request_head(StreamReader* reader, size_t limit);
+Task<Result<ResponseHead>> read_response_head(StreamReader* reader, size_t limit);
+
+}  // namespace torvale::http
