@@ -2,6 +2,7 @@
 
 #include <unicode/locid.h>
 #include <unicode/unistr.h>
+#include <unicode/utf8.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -68,6 +69,13 @@ std::string repair_utf8(std::string bytes) {
         rest.remove_prefix(read_sequence(rest).length);
         valid = valid_utf8_length(rest);
     }
+}
+
+void append_utf8(std::string& text, char32_t character) {
+    char bytes[U8_MAX_LENGTH];
+    size_t length = 0;
+    U8_APPEND_UNSAFE(bytes, length, character);
+    text.append(bytes, length);
 }
 
 std::string to_lower_utf8(std::string_view text) {

@@ -16,6 +16,8 @@ inline bool is_utf8(std::string_view bytes) {
 // short, one for each other byte.
 std::string repair_utf8(std::string bytes);
 
+void append_utf8(std::string& text, char32_t character);
+
 // Lower case in the sense of Unicode, for texts that may be written in any script.
 std::string to_lower_utf8(std::string_view text);
 
