@@ -1,0 +1,34 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "base/error.h"
+#include "regex/pattern.h"
+
+namespace torvale {
+
+// One of the libraries that search for a compiled pattern.
+class RegexEngine {
+  public:
+    virtual ~RegexEngine() = default;
+
+    // Looks for the first match from `start` on. `groups` then has the whole match and as many
+    // groups as it has room for; one that took no part has no data.
+    virtual Result<bool> search(std::string_view text, size_t start,
+                                std::span<std::string_view> groups) const = 0;
+
+    virtual size_t group_count() const = 0;
+    virtual int find_group(const std::string& name) const = 0;  // 0 when there is none
+};
+
+// Takes time in proportion to the text, but lacks look-around and back references, and knows \w and
+// its like only for ASCII.
+Result<std::shared_ptr<const RegexEngine>> compile_linear(std::string_view pattern,
+                                                          Letters letters);
+
+// Knows everything, tries everything, and is stopped when that takes too long.
+Result<std::shared_ptr<const RegexEngine>> compile_backtracking(std::string_view pattern,
+                                                                Letters letters);
+
+}  // namespace torvale

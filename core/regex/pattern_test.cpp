@@ -1,0 +1,114 @@
+#include "regex/pattern.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+#include "base/byte_budget.h"
+
+namespace torvale {
+namespace {
+
+TEST(Pattern, SpeaksTheDialectOfSettings) {
+    struct Case {
+        const char* pattern;
+        const char* found;
+        const char* not_found;
+        Letters letters = Letters::Exact;
+    };
+    const Case cases[] = {
+        {"HK|SG", "a HK 1", "hk"},
+        {"^ads?\\d+\\.", "AD12.example.com", "bad1.example.com", Letters::AnyCase},
+        {"^(?!.*IPLC).*HK", "HK 01", "HK IPLC"},
+        {"(?<=x)a", "XA", "ba", Letters::AnyCase},
+        {"(a|b)\\1", "bb", "ab"},
+        {"b$", "ab", "b\n"},
+        {"\\cJ", "\n", "J"},
+
+        // Classes without some of their members.
+        {"^[a-z-[aeiou]]+$", "xyz", "xaz"},
+        {"^[a-z--[aeiou]]+$", "xyz", "xaz"},
+        {"^[^a-z-[0-9]]$", "A", "5"},
+        {"^[a-z-[b-y-[m]]]+$", "amz", "n"},
+        {"^[[:alpha:]-[a]]$", "b", "a"},
+        {"^[a-z-[aeiou]]$", "X", "E", Letters::AnyCase},
+        {"^[-[]$", "[", "a"},         // no difference: the dash comes first
+        {"^[+\\-[]$", "-", "Z"},      // nor this: it is escaped
+        {"^[!-[]$", "A", "]"},        // a range up to the bracket
+        {"^\\[a-[b]$", "[a-b", "c"},  // outside a class
+
+        // Letters, digits and words of every script.
+        {"^\\w+$", "\u9999\u6e2f", "\u9999 \u6e2f"},
+        {"\\bHK", "\u9999 HK", "\u9999HK"},
+        {"^\\S+$", "a", "a\u3000b"},
+        {"^.$", "\u9999", "\u9999\u6e2f"},
+    };
+    for (const Case& c : cases) {
+        const auto pattern = Pattern::compile(c.pattern, c.letters);
+        ASSERT_TRUE(pattern) << c.pattern << ": " << pattern.error().text();
+        EXPECT_TRUE(pattern->matches(c.found)) << c.pattern;
+        EXPECT_FALSE(pattern->matches(c.not_found)) << c.pattern;
+    }
+    EXPECT_TRUE(Pattern::compile("")->matches({}));
+    EXPECT_TRUE(Pattern::compile("(?!a)")->matches({}));
+    EXPECT_TRUE(
+        Pattern::compile("(?!x)b")->matches("\xff\xfe"
+                                            "b"));  // not UTF-8
+}
+
+TEST(Pattern, SaysWhatIsWrong) {
+    EXPECT_EQ(Pattern::compile("(").error().text(), "missing closing parenthesis");
+    EXPECT_EQ(compile_profile_pattern("(").error().text(),
+              "error parsing regexp: missing closing parenthesis");
+    for (const char* wrong : {"[a", "[a-[b", "*", "a\\", "\xff", "(?<n>a)\\k<m>"})
+        EXPECT_FALSE(Pattern::compile(wrong)) << wrong;
+}
+
+TEST(Pattern, ReplacesMatches) {
+    struct Case {
+        const char* pattern;
+        const char* text;
+        const char* replacement;
+        const char* result;
+    };
+    const Case cases[] = {
+        {"^(\\w+)-(\\d+)$", "HK-01", "${2}-$1", "01-HK"},
+        {"(?<a>b)(c)?", "abd", "[$&|$`|$'|$_|${a}|$2|$+|$$]", "a[b|a|d|abd|b|||$]d"},
+        {"b", "abc", "$1 ${x} $10 $ ${", "a$1 ${x} $10 $ ${c"},
+        {"(b)", "abc", "$10", "ab0c"},
+        {"x*", "baxc", "-", "-b-a-c-"},
+        {".*", "abc", "x", "x"},
+        {"(?=.)", "\u9999\u6e2f", "|", "|\u9999|\u6e2f"},
+        {"\\bb", "ab b", "x", "ab x"},
+        {"^a", "aaa", "", "aa"},
+        {"y", "abc", "x", "abc"},
+    };
+    for (const Case& c : cases)
+        EXPECT_EQ(Pattern::compile(c.pattern)->replace(c.text, c.replacement, 1000), c.result)
+            << c.pattern;
+
+    const Pattern a = *Pattern::compile("a");
+    EXPECT_EQ(a.replace("aa", "b", 10, Pattern::Which::First), "ba");
+    EXPECT_EQ(a.replace("aaaa", "$_", 16), std::string(16, 'a'));
+    EXPECT_TRUE(a.replace("aaaa", "$_", 15).error().find<BudgetExceeded>());
+}
+
+TEST(Pattern, StopsWhatWouldNeverEnd) {
+    const std::string letters(150, 'a');
+    const auto start = std::chrono::steady_clock::now();
+    for (const char* hostile :
+         {"(?!x)(a+)+$b", "(?=(.*)(.*)(.*)(.*)\\d)x?", "(?!x)(.*)(.*)(.*)\\d\\1"}) {
+        const auto pattern = Pattern::compile(hostile);
+        ASSERT_TRUE(pattern) << hostile;
+        EXPECT_FALSE(pattern->matches(letters));
+    }
+    EXPECT_FALSE(Pattern::compile("(?!x)((a{1000}){1000}){1000}"));
+    std::string nested;
+    for (int i = 0; i < 20000; ++i)
+        nested += "[a-";
+    EXPECT_FALSE(Pattern::compile(nested));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}
+
+}  // namespace
+}  // namespace torvale
