@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/number.h"
+#include "base/utf8.h"
 
 namespace torvale {
 namespace {
@@ -119,6 +120,7 @@ std::variant<std::string, const char*> read_session_token(int descriptor) {
         line.push_back(c);
     }
     if (line.empty()) return "missing";
+    if (!is_utf8(line)) return "unreadable";
     while (line.ends_with('\n') || line.ends_with('\r'))
         line.pop_back();
     const auto is_hex = [](char x) { return (x >= '0' && x <= '9') || (x >= 'a' && x <= 'f'); };

@@ -58,7 +58,8 @@ TEST(CommandLine, TheTokenIsOneExactLine) {
                                                      {" " + token, "malformed"},
                                                      {token + "0\n", "malformed"},
                                                      {token.substr(1) + "\n", "malformed"},
-                                                     {token.substr(1) + "F\n", "malformed"}}) {
+                                                     {token.substr(1) + "F\n", "malformed"},
+                                                     {token.substr(1) + "\xff\n", "unreadable"}}) {
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         ASSERT_EQ(write(ends[1], c.input.data(), c.input.size()), ssize_t(c.input.size()));

@@ -99,6 +99,10 @@ void print_log_line(LogLevel level, std::string_view text) {
 Task<int> run_standalone(StandaloneArgs arguments) {
     Log::write_to(print_log_line, LogLevel::Info);
     handle_faults_with([](std::string_view fault) { log_error("{}", fault); });
+    Loop::here().report_stalls(std::chrono::milliseconds(10), [](auto held, uintptr_t code) {
+        log_warning("the main loop was held for {} ms by the code at {:#x}",
+                    std::chrono::duration_cast<std::chrono::milliseconds>(held).count(), code);
+    });
     Signals signals{SIGINT, SIGTERM};
     const std::string path = arguments.profile.value_or(arguments.directory + "/config.yaml");
     const Result<uint16_t> port = read_mixed_port(path);
