@@ -59,4 +59,14 @@ bool is_connection_refused(const Error& error) {
     return error.kind == ErrorKind::ConnectionRefused;
 }
 
+bool is_resource_exhaustion(const Error& error) {
+    if (error.kind == ErrorKind::OutOfResources) return true;
+    const ErrorCause* cause = error.cause.get();
+    if (auto* refusal = dynamic_cast<const DialRefusal*>(cause))
+        return refusal->reason == DialRefusal::Reason::FdPressure;
+    if (auto* joined = dynamic_cast<const JoinedDialError*>(cause))
+        return std::ranges::any_of(joined->errors, is_resource_exhaustion);
+    return cause && cause->source() && is_resource_exhaustion(*cause->source());
+}
+
 }  // namespace torvale

@@ -45,4 +45,8 @@ struct JoinedDialError : ErrorCause {
 // refusals don't count; of several addresses, one that refused is enough.
 bool is_connection_refused(const Error& error);
 
+// Whether the process or the system lacks descriptors, memory or buffers, so that the next dial
+// would fail too.
+bool is_resource_exhaustion(const Error& error);
+
 }  // namespace torvale

@@ -1,48 +1,142 @@
 #include "net/system_sockets.h"
 
+#include <fmt/core.h>
+#include <net/if.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
 
 #include "base/sockaddr.h"
+#include "log/log.h"
+#include "net/dial_refusal.h"
 #include "net/tcp_stream.h"
 #include "net/udp_socket.h"
 
 namespace torvale {
 namespace {
 
-Result<> set_option(int fd, int level, int name, int value) {
-    if (setsockopt(fd, level, name, &value, sizeof value) != 0) return fail_errno(errno);
-    return {};
+constexpr int kLargeUdpBuffer = 7 * 1024 * 1024;
+
+// Addresses whose packets never leave the machine or the link.
+bool is_never_routed(const IpAddress& ip) {
+    static const std::array networks = {
+        *IpNetwork::parse("0.0.0.0/32"),     *IpNetwork::parse("127.0.0.0/8"),
+        *IpNetwork::parse("169.254.0.0/16"), *IpNetwork::parse("224.0.0.0/4"),
+        *IpNetwork::parse("::/127"),         *IpNetwork::parse("255.255.255.255/32"),
+        *IpNetwork::parse("ff00::/8"),       *IpNetwork::parse("fe80::/10"),
+    };
+    return std::ranges::any_of(networks, [&](const IpNetwork& n) { return n.contains(ip); });
+}
+
+Result<> set_option(int fd, int level, int name, int value, const char* what) {
+    if (setsockopt(fd, level, name, &value, sizeof value) == 0) return {};
+    return fail(Error::from_errno(errno).while_doing(fmt::format("{} {}", what, value)));
+}
+
+int family_of(const IpAddress& ip) {
+    return ip.is_v4() ? AF_INET : AF_INET6;
+}
+
+Result<int> open_socket(const IpAddress& toward, int type, int protocol) {
+    const int fd = socket(family_of(toward), type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol);
+    if (fd >= 0) return fd;
+    if (errno == EMFILE || errno == ENFILE)
+        return fail(refuse_dial(DialRefusal::Reason::FdPressure));
+    const Error error = Error::from_errno(errno);
+    return fail(protocol == IPPROTO_MPTCP ? error.while_doing("multipath TCP") : error);
+}
+
+Result<> bind_to_interface(int fd, const std::string& name) {
+    // The system would cut a longer name and take the interface that is called like the rest.
+    const bool may_exist = name.size() < IFNAMSIZ;
+    if (may_exist &&
+        setsockopt(fd, SOL_SOCKET, SO_BINDTODEVICE, name.data(), socklen_t(name.size())) == 0)
+        return {};
+    if (!may_exist || errno == ENODEV)
+        return fail(ErrorKind::Other, "interface " + name + " not found");
+    return fail(Error::from_errno(errno).while_doing("bind to interface " + name));
+}
+
+Result<> keep_alive(int fd, const SocketOptions& options) {
+    if (!options.keep_alive) return {};
+    const auto seconds = [](std::chrono::seconds set) {
+        return set.count() ? int(set.count()) : 15;
+    };
+    TRY(set_option(fd, SOL_SOCKET, SO_KEEPALIVE, 1, "keep-alive"));
+    const auto times = [&]() -> Result<> {
+        TRY(set_option(fd, IPPROTO_TCP, TCP_KEEPIDLE, seconds(options.keep_alive_idle),
+                       "keep-alive idle time"));
+        return set_option(fd, IPPROTO_TCP, TCP_KEEPINTVL, seconds(options.keep_alive_interval),
+                          "keep-alive interval");
+    }();
+    // Multipath sockets have learned these two only lately; before, the system's times hold.
+    if (!times && options.multipath && times.error().os_code == EOPNOTSUPP) return {};
+    return times;
+}
+
+void enlarge_buffers(int fd) {
+    for (const auto [forced, plain] :
+         {std::pair(SO_RCVBUFFORCE, SO_RCVBUF), std::pair(SO_SNDBUFFORCE, SO_SNDBUF)}) {
+        if (setsockopt(fd, SOL_SOCKET, forced, &kLargeUdpBuffer, sizeof kLargeUdpBuffer) != 0)
+            setsockopt(fd, SOL_SOCKET, plain, &kLargeUdpBuffer, sizeof kLargeUdpBuffer);
+    }
 }
 
 }  // namespace
 
 Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress to,
                                                                  SocketOptions options) {
-    sockaddr_storage peer{};
-    const socklen_t size = to_sockaddr(to, peer);
-    const int fd = socket(peer.ss_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-    if (fd < 0) co_return fail_errno(errno);
+    to = map_address(to);
+    const int fd =
+        CO_TRY(open_socket(to.ip, SOCK_STREAM, options.multipath ? IPPROTO_MPTCP : IPPROTO_TCP));
     auto stream = std::make_unique<TcpStream>(fd);
     CO_TRY(hold(fd, to.ip, options));
+    CO_TRY(keep_alive(fd, options));
+    if (options.fast_open) {
+        CO_TRY(set_option(fd, IPPROTO_TCP, TCP_FASTOPEN_CONNECT, 1, "fast open"));
+        stream->begin_with_bytes();
+    }
+    sockaddr_storage peer{};
+    const socklen_t size = to_sockaddr(to, peer);
     if (connect(fd, reinterpret_cast<sockaddr*>(&peer), size) != 0 && errno != EINPROGRESS)
         co_return fail_errno(errno);
     CO_TRY(co_await stream->connected());
     co_return stream;
 }
 
-Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward, SocketOptions) {
-    return UdpSocket::open({IpAddress{.family = toward.family}, 0});
+Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
+                                                               SocketOptions options) {
+    const int fd = TRY(open_socket(toward, SOCK_DGRAM, 0));
+    auto session = std::make_unique<UdpSocket>(fd);
+    TRY(hold(fd, toward, options));
+    if (!toward.is_v4()) TRY(set_option(fd, IPPROTO_IPV6, IPV6_V6ONLY, 1, "IPv6 only"));
+    if (options.large_udp_buffers) enlarge_buffers(fd);
+    TRY(session->bind({IpAddress{.family = toward.family}, 0}));
+    return session;
 }
 
-Result<> SystemSockets::hold(int fd, std::optional<IpAddress>, const SocketOptions& options) {
-    if (!options.keep_alive) return {};
-    TRY(set_option(fd, SOL_SOCKET, SO_KEEPALIVE, 1));
-    TRY(set_option(fd, IPPROTO_TCP, TCP_KEEPIDLE, int(options.keep_alive_idle.count())));
-    return set_option(fd, IPPROTO_TCP, TCP_KEEPINTVL, int(options.keep_alive_interval.count()));
+Result<> SystemSockets::hold(int fd, std::optional<IpAddress> toward,
+                             const SocketOptions& options) {
+    if (options.routing_mark)
+        TRY(set_option(fd, SOL_SOCKET, SO_MARK, int(*options.routing_mark), "routing mark"));
+    if (toward && is_never_routed(*toward)) return {};
+    if (!options.interface_name.empty()) return bind_to_interface(fd, options.interface_name);
+    return {};
+}
+
+SocketAddress SystemSockets::map_address(SocketAddress address) const {
+    const auto& b = address.ip.bytes;
+    const bool is_wrapped = unwraps_ip4p_ && !address.ip.is_v4() && b[0] == 0x20 && b[1] == 0x01 &&
+                            b[2] == 0 && b[3] == 0;
+    if (!is_wrapped) return address;
+    const SocketAddress inside{IpAddress::from_bytes(Bytes(b).last(4)),
+                               uint16_t(b[10] << 8 | b[11])};
+    log_debug("Convert IP4P address {} to {}", address.text(), inside.text());
+    return inside;
 }
 
 }  // namespace torvale

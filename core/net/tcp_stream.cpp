@@ -5,10 +5,18 @@
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <chrono>
 
+#include "async/race.h"
 #include "net/socket_address.h"
 
 namespace torvale {
+namespace {
+
+// How long a fast-open connection waits for its first bytes once somebody reads from it.
+constexpr auto kPatience = std::chrono::milliseconds(20);
+
+}  // namespace
 
 TcpStream::TcpStream(int descriptor) : fd_(descriptor) {
     const int on = 1;
@@ -35,9 +43,10 @@ std::optional<Result<>> TcpStream::try_write(Bytes& data) {
     while (!data.empty()) {
         if (fd_.is_full()) return {};
         const ssize_t count = send(fd_.get(), data.data(), data.size(), MSG_NOSIGNAL);
+        begins_with_bytes_ = false;
         if (count >= 0)
             data = data.subspan(size_t(count));
-        else if (errno == EAGAIN)
+        else if (errno == EAGAIN || errno == EINPROGRESS)  // the latter from fast open
             fd_.mark_full();
         else
             return fail_errno(errno);
@@ -45,7 +54,19 @@ std::optional<Result<>> TcpStream::try_write(Bytes& data) {
     return Result<>{};
 }
 
+Task<> TcpStream::until_readable() {
+    co_await fd_.readable();
+}
+
+void TcpStream::begin_without_bytes() {
+    if (std::exchange(begins_with_bytes_, false)) send(fd_.get(), nullptr, 0, MSG_NOSIGNAL);
+}
+
 Task<Result<Buffer>> TcpStream::read_when_ready() {
+    if (begins_with_bytes_) {
+        (void)co_await timeout(kPatience, until_readable());  // an answer ends it early
+        begin_without_bytes();
+    }
     for (;;) {
         if (auto done = try_read()) co_return std::move(*done);
         co_await fd_.readable();
@@ -74,10 +95,12 @@ Task<Result<>> TcpStream::write(Bytes data) {
 }
 
 Task<Result<>> TcpStream::shutdown() {
-    return [this]() -> Task<Result<>> {
-        if (::shutdown(fd_.get(), SHUT_WR) != 0 && errno != ENOTCONN) return fail_errno(errno);
-        return Result<>{};
-    };
+    if (begins_with_bytes_) {
+        begin_without_bytes();
+        CO_TRY(co_await connected());
+    }
+    if (::shutdown(fd_.get(), SHUT_WR) != 0 && errno != ENOTCONN) co_return fail_errno(errno);
+    co_return Result<>{};
 }
 
 Task<Result<>> TcpStream::connected() {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <memory>
 #include <optional>
+#include <utility>
 
 #include "async/fd.h"
 #include "net/stream.h"
@@ -26,15 +28,26 @@ class TcpStream final : public Stream {
     // Waits until a non-blocking connect has come to its end.
     Task<Result<>> connected();
 
+    // Fast open: the connection is to begin with the first bytes written. Should the peer be the
+    // one to speak first, it begins without any.
+    void begin_with_bytes() { begins_with_bytes_ = true; }
+
+    // Keeps the object until just before the socket closes.
+    void keep(std::shared_ptr<void> companion) { companion_ = std::move(companion); }
+
   private:
     // Nothing when it would block.
     std::optional<Result<Buffer>> try_read();
     std::optional<Result<>> try_write(Bytes& data);
     Task<Result<Buffer>> read_when_ready();
     Task<Result<>> write_when_ready(Bytes data);
+    Task<> until_readable();
+    void begin_without_bytes();
 
     Fd fd_;
     bool is_tcp_;
+    bool begins_with_bytes_ = false;
+    std::shared_ptr<void> companion_;
 };
 
 }  // namespace torvale

@@ -1,0 +1,59 @@
+#include "net/own_sockets.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "net/dial_refusal.h"
+
+namespace torvale {
+namespace {
+
+// Runs a function when the last copy goes.
+template <class F>
+std::shared_ptr<void> at_the_end(F function) {
+    return {nullptr, [function = std::move(function)](void*) mutable { function(); }};
+}
+
+}  // namespace
+
+std::shared_ptr<void> OwnSockets::hold_tcp(SocketAddress own, std::optional<SocketAddress> peer) {
+    own.scope_id = 0;
+    if (peer) peer->scope_id = 0;
+    std::lock_guard lock(mutex_);
+    tcp_.emplace(own, peer);
+    return at_the_end([self = shared_from_this(), own, peer] {
+        std::lock_guard lock(self->mutex_);
+        const auto [first, last] = self->tcp_.equal_range(own);
+        self->tcp_.erase(
+            std::find_if(first, last, [&](const auto& entry) { return entry.second == peer; }));
+    });
+}
+
+std::shared_ptr<void> OwnSockets::hold_udp(uint16_t port) {
+    std::lock_guard lock(mutex_);
+    udp_ports_.insert(port);
+    return at_the_end([self = shared_from_this(), port] {
+        std::lock_guard lock(self->mutex_);
+        self->udp_ports_.erase(self->udp_ports_.find(port));
+    });
+}
+
+Result<> OwnSockets::refuse_own(SocketAddress source,
+                                std::optional<SocketAddress> destination) const {
+    source.scope_id = 0;
+    if (destination) destination->scope_id = 0;
+    std::lock_guard lock(mutex_);
+    const auto [first, last] = tcp_.equal_range(source);
+    const bool is_own = std::any_of(first, last, [&](const auto& entry) {
+        return !destination || !entry.second || entry.second == destination;
+    });
+    if (!is_own) return {};
+    return fail(refuse_dial(DialRefusal::Reason::Loopback, source.text()));
+}
+
+bool OwnSockets::has_udp_port(uint16_t port) const {
+    std::lock_guard lock(mutex_);
+    return udp_ports_.contains(port);
+}
+
+}  // namespace torvale
