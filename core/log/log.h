@@ -3,27 +3,28 @@
 #include <fmt/core.h>
 
 #include <atomic>
-#include <string_view>
 
 #include "base/setting_words.h"
 
 namespace torvale {
 
 // The core's log, one for the whole process and usable from any thread. A line is one text; what it
-// is about stands behind the message as `name=value`.
+// is about stands behind the message as `name=value`. Lines go to whoever has a LogWatch; one that
+// nobody wants isn't even formatted.
 class Log {
   public:
-    using Writer = void (*)(LogLevel level, std::string_view text);
-
-    // Lines below `lowest` are not even formatted. Until somebody calls this, all are dropped.
-    static void write_to(Writer writer, LogLevel lowest);
+    // The level that the settings ask for; Info until somebody sets it.
+    static void set_level(LogLevel level);
 
     static bool wants(LogLevel level) { return level >= lowest_.load(std::memory_order_relaxed); }
     static void write(LogLevel level, fmt::string_view format, fmt::format_args values);
 
   private:
+    friend class LogWatch;
+
+    static void update_lowest();
+
     static inline std::atomic<LogLevel> lowest_ = LogLevel::Silent;
-    static inline std::atomic<Writer> writer_ = nullptr;
 };
 
 template <class... Values>

@@ -11,10 +11,10 @@
 
 #include "async/runtime.h"
 #include "async/task_scope.h"
-#include "base/fault.h"
 #include "base/number.h"
 #include "inbound/mixed_listener.h"
 #include "log/log.h"
+#include "log/log_watch.h"
 #include "net/dial_context.h"
 #include "net/system_resolver.h"
 #include "net/system_sockets.h"
@@ -89,16 +89,12 @@ std::shared_ptr<const RuntimeSnapshot> direct_snapshot() {
     return snapshot;
 }
 
-void print_log_line(LogLevel level, std::string_view text) {
-    constexpr std::string_view kNames[] = {"DEBUG", "INFO", "WARNING", "ERROR"};
-    fmt::print(stderr, "[{}] {}\n", kNames[size_t(level)], text);
-}
-
 }  // namespace
 
 Task<int> run_standalone(StandaloneArgs arguments) {
-    Log::write_to(print_log_line, LogLevel::Info);
-    handle_faults_with([](std::string_view fault) { log_error("{}", fault); });
+    // Lasts as long as the loop, so that the last lines are shown too.
+    const TaskScope log(Loop::here(), std::make_shared<TaskTracker>(), Token());
+    log.spawn(print_log(LogWatch(LogLevel::Debug)));
     Loop::here().report_stalls(std::chrono::milliseconds(10), [](auto held, uintptr_t code) {
         log_warning("the main loop was held for {} ms by the code at {:#x}",
                     std::chrono::duration_cast<std::chrono::milliseconds>(held).count(), code);
