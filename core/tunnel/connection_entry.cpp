@@ -1,0 +1,90 @@
+#include "tunnel/connection_entry.h"
+
+#include <utility>
+
+#include "base/clock.h"
+#include "base/random.h"
+#include "net/dial_refusal.h"
+
+namespace torvale {
+namespace {
+
+uint64_t next_number() {
+    static std::atomic<uint64_t> last = 0;
+    return ++last;
+}
+
+std::array<uint8_t, 16> random_uuid() {
+    std::array<uint8_t, 16> id;
+    fill_random(id);
+    id[6] = uint8_t((id[6] & 0x0f) | 0x40);
+    id[8] = uint8_t((id[8] & 0x3f) | 0x80);
+    return id;
+}
+
+FailureKind kind_of(DialRefusal::Reason reason) {
+    switch (reason) {
+        case DialRefusal::Reason::Loopback:
+        case DialRefusal::Reason::TargetRefused:
+            return FailureKind::Refused;
+        case DialRefusal::Reason::IpNotFound:
+            return FailureKind::Dns;
+        case DialRefusal::Reason::Ipv6Disabled:
+            return FailureKind::Unreachable;
+        default:
+            return FailureKind::Other;
+    }
+}
+
+FailureKind kind_of(ErrorKind kind) {
+    switch (kind) {
+        case ErrorKind::TimedOut:
+            return FailureKind::Timeout;
+        case ErrorKind::ConnectionRefused:
+            return FailureKind::Refused;
+        case ErrorKind::Unreachable:
+        case ErrorKind::AddressNotAvailable:
+            return FailureKind::Unreachable;
+        case ErrorKind::PermissionDenied:
+        case ErrorKind::ConnectionReset:
+        case ErrorKind::NotConnected:
+        case ErrorKind::BrokenPipe:
+        case ErrorKind::InvalidData:
+        case ErrorKind::UnexpectedEof:
+            return FailureKind::Handshake;
+        default:
+            return FailureKind::Other;
+    }
+}
+
+}  // namespace
+
+ConnectionFailure describe_failure(const Error& error) {
+    const auto* refusal = error.find<DialRefusal>();
+    return {refusal ? kind_of(refusal->reason) : kind_of(error.kind), error.text()};
+}
+
+ConnectionEntry::ConnectionEntry(Metadata m, RouteDecision d, std::string dialed)
+    : number(next_number()),
+      id(random_uuid()),
+      metadata(std::move(m)),
+      decision(std::move(d)),
+      remote(std::move(dialed)),
+      is_direct(decision.route.outbound &&
+                is_direct_kind(decision.route.outbound->node_info().kind)) {}
+
+void ConnectionEntry::add_upload(uint64_t bytes) {
+    upload_.fetch_add(bytes, std::memory_order_relaxed);
+    meter_->add_upload(bytes, is_direct);
+}
+
+void ConnectionEntry::add_download(uint64_t bytes) {
+    download_.fetch_add(bytes, std::memory_order_relaxed);
+    meter_->add_download(bytes, is_direct);
+}
+
+void ConnectionEntry::finish(ConnectionEnd::Reason reason, std::string message) {
+    if (!end) end = {reason, Clock::wall(), std::move(message)};
+}
+
+}  // namespace torvale

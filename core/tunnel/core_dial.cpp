@@ -1,0 +1,90 @@
+#include "tunnel/core_dial.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "async/race.h"
+#include "net/dial_plan.h"
+#include "tunnel/destination.h"
+#include "tunnel/dial_target.h"
+#include "tunnel/router.h"
+#include "tunnel/tracked.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kOpenLimit = 5s;
+
+Result<Metadata> describe(const TunnelDial& asked, Network network, DnsEngine& dns) {
+    InboundInfo inbound{.kind = InboundKind::Inner, .special_proxy = asked.through};
+    Metadata metadata({.inbound = std::make_shared<const InboundInfo>(std::move(inbound)),
+                       .network = network,
+                       .destination = asked.to});
+    TRY(recover_destination(metadata, dns));
+    return metadata;
+}
+
+// The rules are to see an address, so that they need no look-up of their own: whoever asks may be
+// the DNS itself.
+Task<Result<Address>> resolve(const TunnelDial* asked, bool ipv6) {
+    const std::string& host = asked->to.domain()->name;
+    const Asker asker{ResolvePurpose::Other, asked->deadline, asked->chain};
+    const ResolvedAddresses found =
+        CO_TRY(co_await asked->resolver->resolve_host(host, IpStrategy::Dual, asker));
+    const DialPlan plan = CO_TRY(plan_dial(found, host, IpStrategy::Dual, ipv6));
+    co_return SocketAddress{plan.first, asked->to.port()};
+}
+
+Task<Result<std::unique_ptr<PacketSession>>> open_route(const RuntimeSnapshot* snapshot,
+                                                        const Metadata* metadata,
+                                                        RouteDecision* decision, DialChain chain,
+                                                        Clock::time_point deadline) {
+    DialTarget target = CO_TRY(
+        co_await plan_target(snapshot, metadata, decision, udp_destination(*metadata, *decision)));
+    const std::shared_ptr<Outbound> outbound = decision->route.outbound;
+    DialContext context =
+        CO_TRY(start_dial(*snapshot, *metadata, *outbound, std::move(target.resolved)));
+    context.deadline = deadline;
+    context.chain = std::move(chain);
+    co_return co_await outbound->open_udp(std::move(context), std::move(target.address));
+}
+
+}  // namespace
+
+Task<Result<TunnelStream>> dial_for_core(ConnectionStart start, TunnelDial asked) {
+    if (asked.through.empty() && asked.resolver && asked.to.domain())
+        asked.to = CO_TRY(co_await resolve(&asked, start.snapshot->dial_services->ipv6));
+    Metadata metadata = CO_TRY(describe(asked, Network::Tcp, *start.snapshot->dns));
+    Upstream upstream = CO_TRY(co_await connect(std::move(start), std::move(metadata), &asked));
+    std::vector<std::string> chain = upstream.listed.entry()->decision.route.chain;
+    co_return TunnelStream{track(std::move(upstream)), std::move(chain)};
+}
+
+Task<Result<std::unique_ptr<PacketSession>>> open_udp_for_core(ConnectionStart start,
+                                                               TunnelDial asked) {
+    const RuntimeSnapshot& snapshot = *start.snapshot;
+    Metadata metadata = CO_TRY(describe(asked, Network::Udp, *snapshot.dns));
+    RouteDecision decision = CO_TRY(co_await choose_route(&snapshot, &metadata));
+    metadata.trace->mark(ConnectionPhase::Routed);
+    metadata.trace->mark(ConnectionPhase::DialStart);
+
+    auto deadline = Clock::now() + kOpenLimit;
+    if (asked.deadline) deadline = std::min(deadline, *asked.deadline);
+    auto open = open_route(&snapshot, &metadata, &decision, asked.chain, deadline);
+    auto session = CO_TRY(co_await timeout(deadline - Clock::now(), std::move(open)));
+    metadata.trace->mark(ConnectionPhase::DialEnd);
+
+    std::string server = decision.route.outbound->node_info().server;
+    auto listed =
+        start.connections->add(std::make_shared<ConnectionEntry>(
+                                   std::move(metadata), std::move(decision), std::move(server)),
+                               start.all_closed);
+    if (!listed) co_return fail(all_were_closed());
+    listed->publish();
+    co_return track(std::move(session), std::move(*listed));
+}
+
+}  // namespace torvale
