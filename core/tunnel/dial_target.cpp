@@ -67,7 +67,7 @@ Result<DialContext> start_dial(const RuntimeSnapshot& snapshot, const Metadata& 
     if (metadata.request.mesh_own) {
         if (outbound.node_info().kind == OutboundKind::Mesh)
             return fail(refuse_dial(DialRefusal::Reason::DialerLoop, *outbound.node_info().name));
-        context.barred_node = std::string(kMeshOutbound);
+        context.barred_node = kMeshOutbound;
         DialServices services = *snapshot.dial_services;
         services.resolver = resolver_for(snapshot, metadata);
         services.mesh = nullptr;

@@ -255,7 +255,7 @@ std::shared_ptr<HostResolver> resolver_for(const RuntimeSnapshot& snapshot,
 
 Result<RouteDecision> route_to_mesh(const RuntimeSnapshot& snapshot, const Metadata& metadata,
                                     std::string peer) {
-    auto decision = route_to(snapshot, metadata, std::string(kMeshOutbound));
+    auto decision = route_to(snapshot, metadata, kMeshOutbound);
     if (decision) decision->rule = MatchedRule{false, 0, "Tailscale", std::move(peer)};
     return decision;
 }

@@ -2,7 +2,6 @@
 
 #include <memory>
 #include <string>
-#include <string_view>
 
 #include "async/task.h"
 #include "base/error.h"
@@ -15,8 +14,6 @@ namespace torvale {
 // Decides where a connection goes: to the target that its inbound fixed, into the mesh, or by mode
 // and rules. Completes the metadata with what it had to find out for that.
 Task<Result<RouteDecision>> choose_route(const RuntimeSnapshot* snapshot, Metadata* metadata);
-
-constexpr std::string_view kMeshOutbound = "TAILSCALE";
 
 // The mesh as this connection may use it: null for the mesh's own traffic, and for connections
 // whose target is fixed.
