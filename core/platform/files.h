@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/error.h"
+#include "platform/owned_fd.h"
+
+// Work on open files and folders. All of it blocks.
+namespace torvale {
+
+struct FolderEntry {
+    std::string name;
+    bool is_folder = false;
+};
+
+// Opens what lies below the folder, and nothing else: a way that leaves it or crosses a link is
+// refused, also when somebody changes the way meanwhile. An empty path is the folder itself.
+Result<OwnedFd> open_beneath(const OwnedFd& folder, const std::string& path, int flags,
+                             mode_t mode = 0);
+
+// From the current position to the end. Fails with `BudgetExceeded` beyond the limit, before
+// reading anything when the file's size tells it.
+Result<std::string> read_all(const OwnedFd& file, uint64_t limit);
+
+Result<> write_all(const OwnedFd& file, Bytes content);
+Result<> copy_all(const OwnedFd& to, const OwnedFd& from);  // from its start on
+
+Result<std::vector<FolderEntry>> list_folder(const OwnedFd& folder);
+
+// Removes links themselves, not what they lead to. Fine if nothing of that name is there.
+Result<> remove_tree(const OwnedFd& folder, const std::string& name);
+
+}  // namespace torvale

@@ -1,0 +1,317 @@
+#include "platform/home.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/auxv.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <sys/vfs.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+#include <span>
+
+#include "base/clock.h"
+#include "base/number.h"
+#include "base/text.h"
+#include "log/log.h"
+
+namespace torvale {
+namespace {
+
+using Parts = std::vector<std::string_view>;
+
+std::unexpected<Error> refuse(std::string why) {
+    return fail(ErrorKind::PermissionDenied, std::move(why));
+}
+
+// The names on an absolute path, with "." and ".." worked off. Absent when it climbs above "/".
+std::optional<Parts> parts_of(std::string_view path) {
+    Parts parts;
+    for (const std::string_view part : Split(path, '/')) {
+        if (part.empty() || part == ".") continue;
+        if (part != "..") {
+            parts.push_back(part);
+        } else {
+            if (parts.empty()) return {};
+            parts.pop_back();
+        }
+    }
+    return parts;
+}
+
+// The core's own secrets and records, and what a database keeps beside itself.
+bool is_protected(const std::string& path) {
+    const std::string lower = to_lower(path);
+    const std::string_view first = std::string_view(lower).substr(0, lower.find('/'));
+    return first == "mitm" || first == "database.sqlite" || first.starts_with("database.sqlite-") ||
+           first == "shared_preferences.json" || first == "account.dat" ||
+           lower == "routing/profiles.json";
+}
+
+// FAT file systems have no owners and no rights.
+void warn_without_permissions(std::filesystem::path path) {
+    struct statfs facts;
+    while (statfs(path.c_str(), &facts) != 0) {
+        if (errno != ENOENT || path == path.parent_path()) return;
+        path = path.parent_path();
+    }
+    constexpr decltype(facts.f_type) kFat = 0x4d44, kExFat = 0x2011bab0;
+    if (facts.f_type == kFat || facts.f_type == kExFat)
+        log_warning(
+            "[Home] the volume of the home directory keeps no file permissions: private files "
+            "there are open to every account that can read it");
+}
+
+// Makes the calling thread touch files with another user's rights only.
+class AsUser {
+  public:
+    AsUser() = default;
+    AsUser(uid_t user, gid_t group)
+        : group_(gid_t(setfsgid(group))), user_(uid_t(setfsuid(user))) {}
+    AsUser(AsUser&& other) noexcept
+        : group_(std::exchange(other.group_, {})), user_(std::exchange(other.user_, {})) {}
+    ~AsUser() {
+        if (user_) setfsuid(*user_);
+        if (group_) setfsgid(*group_);
+    }
+
+    static bool is(uid_t user) { return uid_t(setfsuid(uid_t(-1))) == user; }
+
+  private:
+    std::optional<gid_t> group_;  // to go back to
+    std::optional<uid_t> user_;
+};
+
+std::pair<std::string, std::string> split_last(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    if (slash == path.npos) return {"", path};
+    return {path.substr(0, slash), path.substr(slash + 1)};
+}
+
+// Opens the folder and makes what is missing on the way to it.
+Result<OwnedFd> make_folders(const OwnedFd& home, const std::string& path) {
+    auto folder = open_beneath(home, path, O_PATH | O_DIRECTORY);
+    if (folder || folder.error().kind != ErrorKind::NotFound) return folder;
+    const auto [outer, name] = split_last(path);
+    const OwnedFd parent = TRY(make_folders(home, outer));
+    if (mkdirat(parent.get(), name.c_str(), 0700) != 0 && errno != EEXIST) return fail_errno(errno);
+    return open_beneath(parent, name, O_PATH | O_DIRECTORY);
+}
+
+Result<> make_home(const std::filesystem::path& path) {
+    std::error_code error;
+    std::filesystem::create_directories(path.parent_path(), error);
+    if (error) return fail_errno(error.value());
+    if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return fail_errno(errno);
+    return {};
+}
+
+}  // namespace
+
+Result<std::optional<uid_t>> home_owner_from_environment() {
+    if (getauxval(AT_SECURE)) return getuid();
+    const char* set = std::getenv("TORVALE_HOME_OWNER_SID");
+    if (!set) return std::nullopt;
+    const auto owner = parse_number<uid_t>(set);
+    if (!owner || *owner == uid_t(-1)) return refuse("invalid TORVALE_HOME_OWNER_SID");
+    return owner;
+}
+
+struct Home::Directory {
+    AsUser rights;
+    OwnedFd fd;
+};
+
+Result<std::shared_ptr<Home>> Home::open(const std::string& path, std::optional<uid_t> owner) {
+    std::error_code error;
+    const auto absolute = std::filesystem::absolute(path, error);
+    const auto parts = parts_of(absolute.native());
+    if (error || path.empty() || !parts) return refuse("invalid home directory");
+    std::shared_ptr<Home> home(new Home(fmt::format("/{}", fmt::join(*parts, "/"))));
+    warn_without_permissions(home->path_);
+    if (!owner) return home;
+
+    const OwnedFd directory(
+        ::open(home->path_.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat facts;
+    if (!directory || fstat(directory.get(), &facts) != 0) return fail_errno(errno);
+    if (facts.st_uid != *owner) return refuse("home directory is not owned by the invoking user");
+    home->identity_ = {*owner, facts.st_gid, facts.st_dev, facts.st_ino};
+    return home;
+}
+
+Result<Home::Directory> Home::enter() const {
+    if (!identity_) {
+        OwnedFd fd(::open(path_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        if (!fd) return fail_errno(errno);
+        return Directory{{}, std::move(fd)};
+    }
+    Directory home{AsUser(identity_->user, identity_->group)};
+    if (!AsUser::is(identity_->user)) return fail_errno(EPERM);
+    home.fd = OwnedFd(::open(path_.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    struct stat facts;
+    if (!home.fd || fstat(home.fd.get(), &facts) != 0) return fail_errno(errno);
+    if (facts.st_dev != identity_->device || facts.st_ino != identity_->inode)
+        return refuse("home directory identity changed");
+    return home;
+}
+
+Result<HomePath> Home::resolve(std::string_view path) const {
+    if (path.contains('\0')) return fail(ErrorKind::InvalidInput);
+    const std::string whole =
+        path.starts_with('/') ? std::string(path) : fmt::format("{}/{}", path_, path);
+    const auto parts = parts_of(whole);
+    if (!parts) return refuse("path escapes the home directory");
+
+    // Also under the name that the home has without links on the way to it.
+    std::error_code error;
+    const std::string canonical = std::filesystem::canonical(path_, error).native();
+    for (const std::string& home : {path_, canonical}) {
+        const Parts above = *parts_of(home);
+        if (home.empty() || parts->size() < above.size() ||
+            !std::equal(above.begin(), above.end(), parts->begin()))
+            continue;
+        const std::span inside = std::span(*parts).subspan(above.size());
+        const std::string relative = fmt::format("{}", fmt::join(inside, "/"));
+        if (const auto directory = enter()) {
+            const auto there = open_beneath(directory->fd, relative, O_PATH);
+            if (!there && there.error().kind != ErrorKind::NotFound) return fail(there.error());
+        } else if (directory.error().kind != ErrorKind::NotFound) {
+            return fail(directory.error());
+        }
+        return HomePath(relative, false);
+    }
+    return refuse("path is outside the home directory");
+}
+
+Result<HomePath> Home::resolve_for_profile(std::string_view path) const {
+    HomePath resolved = TRY(resolve(path));
+    if (is_protected(resolved.text())) return refuse("profile cannot access protected host state");
+    resolved.is_foreign_ = true;
+    return resolved;
+}
+
+// Another name of the same file may belong to one that must not be reached.
+Result<OwnedFd> Home::open_file(const Directory& home, const HomePath& path) const {
+    // Without O_NONBLOCK a pipe that somebody put there would hold this thread.
+    OwnedFd file = TRY(open_beneath(home.fd, path.text_, O_RDONLY | O_NONBLOCK | O_NOCTTY));
+    struct stat facts;
+    if (fstat(file.get(), &facts) != 0) return fail_errno(errno);
+    if (!S_ISREG(facts.st_mode)) return refuse("not a regular file");
+    if (facts.st_nlink != 1 && (identity_ || path.is_foreign_))
+        return refuse("not a regular single-link file");
+    return file;
+}
+
+Result<Home::FileFacts> Home::inspect(const HomePath& path) const {
+    const Directory home = TRY(enter());
+    const OwnedFd file = TRY(open_file(home, path));
+    struct stat facts;
+    if (fstat(file.get(), &facts) != 0) return fail_errno(errno);
+    const auto since_1970 = std::chrono::seconds(facts.st_mtim.tv_sec) +
+                            std::chrono::nanoseconds(facts.st_mtim.tv_nsec);
+    return FileFacts{uint64_t(facts.st_size), std::chrono::system_clock::time_point(since_1970)};
+}
+
+Result<std::string> Home::read(const HomePath& path, uint64_t limit) const {
+    const Directory home = TRY(enter());
+    return read_all(TRY(open_file(home, path)), limit);
+}
+
+Result<Home::Saved> Home::save(const HomePath& path, Bytes content) const {
+    return save(path, [&](const OwnedFd& file) { return write_all(file, content); });
+}
+
+Result<Home::Saved> Home::save(const HomePath& path, const OwnedFd& content) const {
+    return save(path, [&](const OwnedFd& file) { return copy_all(file, content); });
+}
+
+Result<Home::Saved> Home::save(const HomePath& path,
+                               const std::function<Result<>(const OwnedFd&)>& write) const {
+    const auto [folder_path, name] = split_last(path.text_);
+    if (name.empty()) return refuse("path has no file name");
+    if (!identity_) TRY(make_home(path_));
+    const Directory home = TRY(enter());
+    const OwnedFd folder = TRY(make_folders(home.fd, folder_path));
+    auto [file, temporary] = TRY(create_temporary(folder, name));
+
+    const auto replace = [&]() -> Result<> {
+        TRY(write(file));
+        if (fsync(file.get()) != 0 ||
+            renameat(folder.get(), temporary.c_str(), folder.get(), name.c_str()) != 0)
+            return fail_errno(errno);
+        return {};
+    };
+    if (const auto replaced = replace(); !replaced) {
+        unlinkat(folder.get(), temporary.c_str(), 0);
+        return fail(replaced.error());
+    }
+    const auto again = open_beneath(folder, "", O_RDONLY | O_DIRECTORY);
+    if (!again) return Saved{again.error()};
+    if (fsync(again->get()) != 0) return Saved{Error::from_errno(errno)};
+    return Saved{};
+}
+
+Result<Home::Temporary> Home::create_temporary(const OwnedFd& folder,
+                                               const std::string& name) const {
+    for (;;) {
+        const auto now = Clock::wall().time_since_epoch() % std::chrono::seconds(1);
+        std::string temporary =
+            fmt::format(".{}.{}.{}{}.tmp", name, getpid(),
+                        std::chrono::nanoseconds(now).count() / 100 * 100, next_temporary_++);
+        auto file = open_beneath(folder, temporary, O_RDWR | O_CREAT | O_EXCL, 0600);
+        if (file) return Temporary{std::move(*file), std::move(temporary)};
+        if (file.error().kind != ErrorKind::AlreadyExists) return fail(file.error());
+    }
+}
+
+Result<OwnedFd> Home::create_scratch_file() const {
+    const Directory home = TRY(enter());
+    auto [file, name] = TRY(create_temporary(home.fd, "spill"));
+    if (unlinkat(home.fd.get(), name.c_str(), 0) != 0) return fail_errno(errno);
+    return std::move(file);
+}
+
+Result<std::vector<FolderEntry>> Home::list(const HomePath& folder) const {
+    const Directory home = TRY(enter());
+    return list_folder(TRY(open_beneath(home.fd, folder.text_, O_PATH | O_DIRECTORY)));
+}
+
+Result<> Home::touch(const HomePath& path) const {
+    const Directory home = TRY(enter());
+    if (futimens(TRY(open_file(home, path)).get(), nullptr) != 0) return fail_errno(errno);
+    return {};
+}
+
+Result<> Home::remove_file(const HomePath& path) const {
+    const auto [folder_path, name] = split_last(path.text_);
+    const Directory home = TRY(enter());
+    const OwnedFd folder = TRY(open_beneath(home.fd, folder_path, O_PATH | O_DIRECTORY));
+    if (unlinkat(folder.get(), name.c_str(), 0) != 0) return fail_errno(errno);
+    return {};
+}
+
+Result<> Home::remove_tree(const HomePath& path) const {
+    const auto [folder_path, name] = split_last(path.text_);
+    if (name.empty()) return fail(ErrorKind::InvalidInput);
+    const Directory home = TRY(enter());
+    const auto folder = open_beneath(home.fd, folder_path, O_PATH | O_DIRECTORY);
+    if (!folder && folder.error().kind == ErrorKind::NotFound) return {};
+    if (!folder) return fail(folder.error());
+    return torvale::remove_tree(*folder, name);
+}
+
+Result<std::string> read_named_file(const Home* home, const std::string& path, uint64_t limit) {
+    if (home && home->is_guarded()) return home->read(TRY(home->resolve(path)), limit);
+    const auto owner = home_owner_from_environment();
+    if (!home && (!owner || *owner))
+        return refuse("elevated process requires an initialized home directory");
+    const OwnedFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file) return fail_errno(errno);
+    return read_all(file, limit);
+}
+
+}  // namespace torvale
