@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
+#include "regex/pattern.h"
 
 namespace torvale {
 namespace {
@@ -196,6 +197,14 @@ Result<void> read_payload(RuleTerm& term, size_t depth) {
         case RuleType::DomainKeyword:
         case RuleType::DomainWildcard:
             payload = to_lower_utf8(payload);
+            break;
+        case RuleType::DomainRegex:
+        case RuleType::ProcessNameRegex:
+        case RuleType::ProcessPathRegex:
+            TRY(compile_profile_pattern(payload, Letters::AnyCase));
+            break;
+        case RuleType::UrlRegex:
+            TRY(Pattern::compile(payload));
             break;
         case RuleType::IpCidr:
         case RuleType::IpCidr6:

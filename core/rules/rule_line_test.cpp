@@ -141,6 +141,11 @@ TEST(RuleLine, SaysWhatIsWrong) {
         ASSERT_FALSE(rule) << line;
         EXPECT_EQ(rule.error().text(), error) << line;
     }
+    EXPECT_TRUE(parse_rule_line("DOMAIN-REGEX,(,DIRECT")
+                    .error()
+                    .text()
+                    .starts_with("error parsing regexp: "));
+    EXPECT_FALSE(parse_rule_line("URL-REGEX,(,DIRECT"));
 }
 
 TEST(RuleLine, RuleSetsHaveNoTargets) {

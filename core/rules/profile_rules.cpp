@@ -1,0 +1,247 @@
+#include "rules/profile_rules.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/utf8.h"
+#include "rules/evaluation.h"
+#include "rules/rule_statistics.h"
+
+namespace torvale {
+namespace {
+
+bool is_ascii(std::string_view text) {
+    return std::ranges::none_of(text, [](char c) { return c & 0x80; });
+}
+
+// The rules of a profile, as program 0, and its sub-rules.
+struct Programs {
+    std::vector<RuleProgram> programs;
+    std::vector<std::string> names;
+    std::vector<std::string> targets;
+    std::vector<std::string> scripts;
+    std::shared_ptr<const GeoDatabases> geo;
+    std::unique_ptr<RuleStatistics> statistics;  // of program 0; null: nobody counts
+};
+
+class Matcher final : public RuleMatcher {
+  public:
+    explicit Matcher(std::shared_ptr<Programs> set) : set_(std::move(set)), lookups_(set_->geo) {
+        positions_.reserve(set_->programs.size());
+        positions_.emplace_back();
+    }
+
+    RuleVerdict next(const RuleMatchInput& input) override {
+        if (is_ascii(input.host) && is_ascii(input.other_host)) return find(input);
+        // Names come folded as DNS does it, which is only half the work for other scripts.
+        std::string host = to_lower_utf8(input.host);
+        std::string other_host = to_lower_utf8(input.other_host);
+        RuleMatchInput folded = input;
+        folded.host = host;
+        folded.other_host = other_host;
+        return find(folded);
+    }
+
+    void skip_match() override {
+        if (positions_.size() > 1) hit_.reset();
+        positions_.back().rule = matched_ + 1;
+    }
+
+    void leave_sub_rule() override {
+        count_hit();
+        if (positions_.size() == 1) return skip_match();
+        positions_.resize(1);
+    }
+
+    void restart(std::string_view sub_rule) override {
+        count_hit();
+        auto found = std::find(set_->names.begin() + 1, set_->names.end(), sub_rule);
+        bool is_known = found != set_->names.end();
+        positions_.assign(1, {is_known ? static_cast<uint32_t>(found - set_->names.begin()) : 0});
+        unanswered_ = 0;
+    }
+
+    bool is_incomplete() const override { return is_incomplete_; }
+
+    GeoLookups take_lookups() override {
+        count_hit();
+        return lookups_.texts();
+    }
+
+  private:
+    struct Position {
+        uint32_t program = 0;
+        uint32_t entry = 0;
+        uint32_t rule = 0;  // those before it are done with
+    };
+
+    RuleVerdict find(const RuleMatchInput& input) {
+        while (!positions_.empty()) {
+            Position& at = positions_.back();
+            if (at.program >= set_->programs.size() ||
+                at.entry == set_->programs[at.program].entries.size()) {
+                positions_.pop_back();
+                continue;
+            }
+            const RuleProgram& program = set_->programs[at.program];
+            const RuleProgram::Entry& entry = program.entries[at.entry];
+            at.rule = std::max(at.rule, entry.first);
+            if (at.rule == entry.end) {
+                at.entry++;
+                continue;
+            }
+            const bool is_listed = positions_.size() == 1 && at.program == 0;
+            RuleStatistics* statistics = is_listed ? set_->statistics.get() : nullptr;
+            if (statistics && statistics->is_disabled(at.rule)) {
+                at.rule++;
+                continue;
+            }
+
+            Evaluation found = evaluate(program, entry, at.rule, input, lookups_, unanswered_);
+            if (found.answer == Answer::Ask) return ask(found);
+            unanswered_ = 0;
+            const bool matches = found.answer == Answer::Yes;
+            const uint32_t end = matches ? found.rule : entry.end;
+            if (statistics) statistics->count_misses(entry, at.rule, end);
+            at.rule = end;
+            if (!matches) {
+                is_incomplete_ |= found.answer == Answer::Unknown && found.lacks_request;
+            } else if (auto* sub_rule = sub_rule_of(entry)) {
+                at.rule++;
+                if (positions_.size() == 1) entered_ = end;
+                // No list can lead back to itself, so there are never more positions than lists.
+                if (positions_.size() < set_->programs.size())
+                    positions_.push_back({sub_rule->program});
+            } else if (!statistics || !statistics->is_disabled(end)) {
+                return match(program, end);
+            }
+        }
+        return NoMatch();
+    }
+
+    static const test::SubRule* sub_rule_of(const RuleProgram::Entry& entry) {
+        auto* condition = std::get_if<Condition>(&entry.test);
+        return condition ? std::get_if<test::SubRule>(&condition->test) : nullptr;
+    }
+
+    RuleVerdict ask(const Evaluation& found) {
+        switch (found.question) {
+            case Evaluation::Question::Address:
+                unanswered_ = found.unanswered;
+                return NeedResolve();
+            case Evaluation::Question::Process:
+                return NeedProcess();
+            case Evaluation::Question::Script:
+                return NeedScript{found.script, set_->scripts[found.script]};
+        }
+        return NoMatch();
+    }
+
+    RuleVerdict match(const RuleProgram& program, uint32_t rule) {
+        matched_ = rule;
+        const bool in_sub_rule = positions_.size() > 1;
+        const uint32_t listed = in_sub_rule ? entered_ : rule;
+        const uint32_t start = positions_[0].program;
+        if (start == 0) hit_ = listed;
+        if (!in_sub_rule) count_hit();
+        const RuleListing& listing = set_->programs[start].rules;
+        return RuleMatch{{.top_level = start == 0,
+                          .index = listed,
+                          .type = std::string(listing.type(listed)),
+                          .payload = std::string(listing.payload(listed))},
+                         set_->targets[program.targets[rule]],
+                         in_sub_rule};
+    }
+
+    // A match in a sub-rule is a hit for the rule that led there, once it is clear that it counts.
+    void count_hit() {
+        if (hit_ && set_->statistics) set_->statistics->count_hit(*hit_);
+        hit_.reset();
+    }
+
+    std::shared_ptr<Programs> set_;
+    AddressLookups lookups_;
+    std::vector<Position> positions_;  // the last one is where to go on
+    uint32_t matched_ = 0;
+    uint32_t entered_ = 0;  // the rule that led from the first list into a sub-rule
+    std::optional<uint32_t> hit_;
+    uint32_t unanswered_ = 0;
+    bool is_incomplete_ = false;
+};
+
+class ProgramSet final : public RuleProgramSet {
+  public:
+    explicit ProgramSet(Programs programs)
+        : set_(std::make_shared<Programs>(std::move(programs))) {}
+
+    std::unique_ptr<RuleMatcher> start() override { return std::make_unique<Matcher>(set_); }
+
+    std::vector<RuleView> list() const override {
+        const RuleProgram& program = set_->programs[0];
+        std::vector<RuleView> views(program.rules.size());
+        for (uint32_t rule = 0; rule < views.size(); rule++) {
+            views[rule].type = program.rules.type(rule);
+            views[rule].payload = program.rules.payload(rule);
+            views[rule].target = set_->targets[program.targets[rule]];
+        }
+        for (const RuleProgram::Entry& entry : program.entries)
+            if (set_->statistics) set_->statistics->show(entry, views);
+        return views;
+    }
+
+    void count_hits(bool on) override {
+        if (!on) set_->statistics.reset();
+        if (on && !set_->statistics)
+            set_->statistics = std::make_unique<RuleStatistics>(set_->programs[0].rules.size());
+    }
+
+    bool disable(uint32_t rule, bool disabled) override {
+        const std::vector<RuleProgram::Entry>& entries = set_->programs[0].entries;
+        auto entry = std::ranges::upper_bound(entries, rule, {}, &RuleProgram::Entry::end);
+        if (!set_->statistics || entry == entries.end()) return false;
+        return set_->statistics->disable(*entry, rule, disabled);
+    }
+
+  private:
+    std::shared_ptr<Programs> set_;
+};
+
+Result<> add(ProgramBuilder& builder, std::string_view section, std::string_view text,
+             const Result<RuleLine>& line) {
+    const uint32_t index = builder.rule_count();
+    auto added = line ? builder.add(*line) : fail(line.error());
+    if (added) return {};
+    return fail(added.error().while_doing(fmt::format("{}[{}] [{}] error", section, index, text)));
+}
+
+}  // namespace
+
+Result<CompiledRules> compile_profile_rules(const TextList& rules,
+                                            std::span<const SubRuleList> sub_rules,
+                                            const RuleSources& sources) {
+    ProfileRuleScope scope;
+    Programs set{.names = {""}, .geo = sources.geo};
+    for (const SubRuleList& list : sub_rules) {
+        if (list.name.empty()) return fail(ErrorKind::InvalidInput, "sub-rule name is empty");
+        scope.sub_rules.emplace(list.name, static_cast<uint32_t>(set.names.size()));
+        set.names.push_back(list.name);
+    }
+
+    ProgramBuilder top(sources, &scope);
+    for (size_t i = 0; i < rules.size(); i++)
+        TRY(add(top, "rules", rules[i], parse_rule_line(rules[i])));
+    set.programs.push_back(std::move(top).finish());
+    for (const SubRuleList& list : sub_rules) {
+        ProgramBuilder builder(sources, &scope);
+        const std::string section = fmt::format("sub-rules[{}]", list.name);
+        for (const RuleLine& line : list.rules)
+            TRY(add(builder, section, line.text, line));
+        set.programs.push_back(std::move(builder).finish());
+    }
+    set.targets = std::move(scope.targets).take();
+    set.scripts = std::move(scope.scripts).take();
+    return CompiledRules{std::make_shared<ProgramSet>(std::move(set)), scope.misses_asn_database};
+}
+
+}  // namespace torvale

@@ -1,0 +1,253 @@
+#include "rules/program_builder.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/utf8.h"
+#include "rules/rule_text.h"
+
+namespace torvale {
+namespace {
+
+constexpr size_t kLeastRun = 8;  // fewer rules are as quick to try one by one
+
+std::unexpected<Error> refuse(std::string message) {
+    return fail(ErrorKind::InvalidInput, std::move(message));
+}
+
+template <class Test>
+Condition make(Test test) {
+    return Condition{std::move(test)};
+}
+
+std::unique_ptr<Condition> box(Condition condition) {
+    return std::make_unique<Condition>(std::move(condition));
+}
+
+AddressChoice address_of(const RuleTerm& term) {
+    return {.src = term.src, .resolve = !term.no_resolve};
+}
+
+template <class Value>
+const Value& value_of(const RuleTerm& term) {
+    return std::get<Value>(term.value);
+}
+
+uint32_t inbound_kinds(const std::vector<std::string>& names) {
+    // By InboundKind.
+    constexpr std::string_view kNames[] = {
+        "HTTP",      "HTTPS",           "SOCKS4", "SOCKS5", "REDIR",      "TPROXY", "TUN",
+        "INNER",     "SHADOWSOCKS",     "SNELL",  "VMESS",  "VLESS",      "TROJAN", "TUIC",
+        "HYSTERIA2", "HYSTERIA2-REALM", "ANYTLS", "MIERU",  "SHADOWQUIC", "TUNNEL"};
+    uint32_t kinds = 0;
+    for (const std::string& name : names)
+        for (size_t kind = 0; kind < std::size(kNames); kind++)
+            if (name == kNames[kind] || (name == "SOCKS" && kNames[kind].starts_with(name)))
+                kinds |= 1u << kind;
+    return kinds;
+}
+
+}  // namespace
+
+uint32_t NameTable::number_of(const std::string& name) {
+    auto [known, is_new] = numbers_.emplace(name, static_cast<uint32_t>(names_.size()));
+    if (is_new) names_.push_back(name);
+    return known->second;
+}
+
+Result<> ProgramBuilder::add(const RuleLine& line) {
+    Condition condition = TRY(compile(line.term));
+    if (auto* host = std::get_if<test::Host>(&condition.test))
+        host->any_name = line.extended_matching;
+    if (line.term.type == RuleType::SubRule) {
+        // An unknown list has no program: the rule leads nowhere.
+        auto program = scope_->sub_rules.find(line.target);
+        condition =
+            make(test::SubRule{box(std::move(condition)),
+                               program == scope_->sub_rules.end() ? UINT32_MAX : program->second});
+    }
+
+    // Rules that pass a connection on stay apart: listings count them by themselves.
+    Group group = line.target == "PASS" ? Group() : group_of(condition);
+    if (group != group_ || group.kind == Group::Kind::None) close_group();
+    group_ = group;
+    program_.rules.add(line.term.type, line.term.src, listing_payload(line.term));
+    if (scope_) program_.targets.push_back(scope_->targets.number_of(line.target));
+    waiting_.push_back(std::move(condition));
+    return {};
+}
+
+RuleProgram ProgramBuilder::finish() && {
+    close_group();
+    program_.entries.shrink_to_fit();
+    program_.targets.shrink_to_fit();
+    return std::move(program_);
+}
+
+ProgramBuilder::Group ProgramBuilder::group_of(const Condition& condition) {
+    if (auto* host = std::get_if<test::Host>(&condition.test))
+        return {.kind = Group::Kind::Domains, .any_name = host->any_name};
+    if (std::holds_alternative<test::HostPattern>(condition.test))
+        return {.kind = Group::Kind::Domains};
+    if (auto* network = std::get_if<test::InNetwork>(&condition.test))
+        return {.kind = Group::Kind::Networks, .address = network->address};
+    if (std::holds_alternative<test::Url>(condition.test)) return {.kind = Group::Kind::Urls};
+    return {};
+}
+
+void ProgramBuilder::close_group() {
+    const uint32_t end = program_.rules.size();
+    uint32_t first = end - static_cast<uint32_t>(waiting_.size());
+    if (waiting_.size() < kLeastRun) {
+        for (Condition& condition : waiting_) {
+            program_.entries.push_back({first, first + 1, std::move(condition)});
+            first++;
+        }
+    } else if (group_.kind == Group::Kind::Domains) {
+        program_.entries.push_back({first, end,
+                                    std::make_unique<DomainRun>(std::move(waiting_), first,
+                                                                group_.any_name, program_.rules)});
+    } else if (group_.kind == Group::Kind::Networks) {
+        std::vector<IpNetwork> networks;
+        for (const Condition& condition : waiting_)
+            networks.push_back(std::get<test::InNetwork>(condition.test).network);
+        program_.entries.push_back(
+            {first, end, std::make_unique<NetworkRun>(std::move(networks), first, group_.address)});
+    } else {
+        std::vector<Pattern> patterns;
+        for (Condition& condition : waiting_)
+            patterns.push_back(std::move(std::get<test::Url>(condition.test).pattern));
+        program_.entries.push_back(
+            {first, end, std::make_unique<UrlRun>(std::move(patterns), first)});
+    }
+    waiting_.clear();
+}
+
+Result<Condition> ProgramBuilder::compile(const RuleTerm& term) {
+    using enum RuleType;
+    using Ranges = std::vector<NumberRange>;
+    using Names = std::vector<std::string>;
+    const std::string& payload = term.payload;
+    switch (term.type) {
+        case Domain:
+            return make(test::Host{test::Host::Match::Exact, false, payload});
+        case DomainSuffix:
+            return make(test::Host{test::Host::Match::Suffix, false, payload});
+        case DomainKeyword:
+            return make(test::Host{test::Host::Match::Keyword, false, payload});
+        case DomainWildcard:
+            return make(test::Host{test::Host::Match::Wildcard, false, payload});
+        case DomainRegex:
+            return make(test::HostPattern{TRY(compile_profile_pattern(payload, Letters::AnyCase))});
+        case GeoSite:
+            return make(test::DomainList{TRY(sources_.geo->geosite(payload))});
+        case GeoIp:
+        case SrcGeoIp:
+            return compile_country(term);
+        case IpAsn:
+        case SrcIpAsn:
+            return compile_as_number(term);
+        case IpCidr:
+        case IpCidr6:
+        case SrcIpCidr:
+            return make(test::InNetwork{value_of<IpNetwork>(term), address_of(term)});
+        case IpSuffix:
+        case SrcIpSuffix:
+            return make(test::AddressEnd{value_of<IpNetwork>(term), address_of(term)});
+        case SrcPort:
+            return make(test::Port{test::Port::Of::Source, value_of<Ranges>(term)});
+        case DstPort:
+            return make(test::Port{test::Port::Of::Destination, value_of<Ranges>(term)});
+        case InPort:
+            return make(test::Port{test::Port::Of::Inbound, value_of<Ranges>(term)});
+        case Dscp:
+            return make(test::Dscp{value_of<Ranges>(term)});
+        case ProcessName:
+        case ProcessPath:
+            return make(test::Process{test::Process::Match::Exact, term.type == ProcessPath,
+                                      to_lower_utf8(payload)});
+        case ProcessNameWildcard:
+        case ProcessPathWildcard:
+            return make(test::Process{test::Process::Match::Wildcard,
+                                      term.type == ProcessPathWildcard, to_lower_utf8(payload)});
+        case ProcessNameRegex:
+        case ProcessPathRegex:
+            return make(
+                test::ProcessPattern{term.type == ProcessPathRegex,
+                                     TRY(compile_profile_pattern(payload, Letters::AnyCase))});
+        case RuleType::Network:
+            return make(test::Transport{value_of<torvale::Network>(term)});
+        case Uid:
+            return make(test::UserId{value_of<Ranges>(term)});
+        case InType:
+            return make(test::InboundTypes{inbound_kinds(value_of<Names>(term))});
+        case InUser:
+            return make(test::Names{test::Names::Of::InboundUser, value_of<Names>(term)});
+        case InName:
+            return make(test::Names{test::Names::Of::Inbound, value_of<Names>(term)});
+        case RematchName:
+            return make(test::Names{test::Names::Of::Rematch, value_of<Names>(term)});
+        case UrlRegex:
+            return make(test::Url{TRY(Pattern::compile(payload))});
+        case UserAgent:
+            return make(test::UserAgent{payload});
+        case And:
+            return make(test::And{TRY(compile_all(term.terms))});
+        case Or:
+            return make(test::Or{TRY(compile_all(term.terms))});
+        case Not:
+            return make(test::Not{box(TRY(compile(term.terms[0])))});
+        case SubRule:
+            return compile(term.terms[0]);
+        case RuleSet:
+            return compile_rule_set(term);
+        case Script:
+            if (!scope_) return refuse("unsupported rule type on classical rule-set: SCRIPT");
+            return make(test::Script{scope_->scripts.number_of(payload), term.requires_resolve});
+        case Match:
+            return make(test::Always());
+    }
+    return refuse("unsupported rule type");
+}
+
+Result<std::vector<Condition>> ProgramBuilder::compile_all(const std::vector<RuleTerm>& terms) {
+    std::vector<Condition> conditions;
+    for (const RuleTerm& term : terms)
+        conditions.push_back(TRY(compile(term)));
+    return conditions;
+}
+
+Result<Condition> ProgramBuilder::compile_country(const RuleTerm& term) {
+    std::string code = to_lower_utf8(term.payload);
+    bool negated = code.starts_with('!');
+    code.erase(0, negated);
+    if (code != "lan") TRY(sources_.geo->require(GeoKind::Country));
+    return make(test::Country{std::move(code), negated, address_of(term)});
+}
+
+Result<Condition> ProgramBuilder::compile_as_number(const RuleTerm& term) {
+    if (auto opened = sources_.geo->require(GeoKind::Asn); !opened) {
+        auto* fault = opened.error().find<GeoDatabaseFault>();
+        if (!scope_ || !fault || !fault->is_missing) return fail(opened.error());
+        scope_->misses_asn_database = true;
+    }
+    return make(test::AsNumber{term.payload, address_of(term)});
+}
+
+Result<Condition> ProgramBuilder::compile_rule_set(const RuleTerm& term) {
+    auto known = sources_.rule_sets->find(term.payload);
+    if (known == sources_.rule_sets->end())
+        return refuse(fmt::format("rule set [{}] not found", term.payload));
+    auto declared = known->second->declared();
+    if (!scope_ && declared == RuleSetBehavior::Classical)
+        return refuse("classical rule sets cannot reference classical rule sets");
+    if (!scope_ && !declared)
+        return refuse(
+            "a classical rule set can only reference a rule set that declares behavior "
+            "domain or ipcidr");
+    return make(test::RuleSet{known->second, address_of(term)});
+}
+
+}  // namespace torvale

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "base/error.h"
+#include "geo/geo_databases.h"
+#include "rules/program.h"
+#include "rules/rule_line.h"
+#include "rules/rule_set.h"
+
+namespace torvale {
+
+// Where rules find what they name.
+struct RuleSources {
+    std::shared_ptr<GeoDatabases> geo;
+    const RuleSetTable* rule_sets;
+};
+
+// The names that the programs of one profile share, each with a number.
+class NameTable {
+  public:
+    uint32_t number_of(const std::string& name);
+    std::vector<std::string> take() && { return std::move(names_); }
+
+  private:
+    std::vector<std::string> names_;
+    std::unordered_map<std::string, uint32_t> numbers_;
+};
+
+// What the rules of a profile may do and those of a rule set may not: enter sub-rules, run scripts,
+// go without an ASN database for now.
+struct ProfileRuleScope {
+    NameTable targets;
+    NameTable scripts;
+    std::map<std::string, uint32_t, std::less<>> sub_rules;  // programs by name
+    bool misses_asn_database = false;
+};
+
+// Compiles one list of rules. Rules of one kind in a row wait until it is known how many they are.
+class ProgramBuilder {
+  public:
+    // Without a scope these are the rules of a classical rule set.
+    ProgramBuilder(const RuleSources& sources, ProfileRuleScope* scope)
+        : sources_(sources), scope_(scope) {}
+
+    // A rule that fails leaves no trace.
+    Result<> add(const RuleLine& line);
+
+    uint32_t rule_count() const { return program_.rules.size(); }
+    RuleProgram finish() &&;
+
+  private:
+    // Rules of equal groups can share an entry.
+    struct Group {
+        enum class Kind : uint8_t { None, Domains, Networks, Urls };
+        Kind kind = Kind::None;
+        bool any_name = false;
+        AddressChoice address;
+
+        bool operator==(const Group&) const = default;
+    };
+    static Group group_of(const Condition& condition);
+
+    Result<Condition> compile(const RuleTerm& term);
+    Result<std::vector<Condition>> compile_all(const std::vector<RuleTerm>& terms);
+    Result<Condition> compile_country(const RuleTerm& term);
+    Result<Condition> compile_as_number(const RuleTerm& term);
+    Result<Condition> compile_rule_set(const RuleTerm& term);
+    void close_group();
+
+    const RuleSources& sources_;
+    ProfileRuleScope* scope_;
+    RuleProgram program_;
+    std::vector<Condition> waiting_;  // the last rules, all of one group
+    Group group_;
+};
+
+}  // namespace torvale
