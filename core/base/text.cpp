@@ -1,5 +1,7 @@
 #include "base/text.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 namespace torvale {
@@ -48,6 +50,26 @@ std::string_view trim(std::string_view text) {
 std::string_view trim(std::string_view text, std::string_view unwanted) {
     text.remove_prefix(std::min(text.find_first_not_of(unwanted), text.size()));
     return text.substr(0, text.find_last_not_of(unwanted) + 1);
+}
+
+std::string quote(std::string_view text) {
+    std::string quoted = "\"";
+    for (size_t i = 0; i < text.size(); ++i) {
+        auto byte = static_cast<unsigned char>(text[i]);
+        const bool is_c1 =
+            byte == 0xC2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xA0;
+        if (is_c1) byte = static_cast<unsigned char>(text[++i]);
+        if (byte == '"' || byte == '\\') {
+            quoted.append("\\").push_back(text[i]);
+        } else if (byte == '\t' || byte == '\n' || byte == '\r') {
+            quoted += byte == '\t' ? "\\t" : byte == '\n' ? "\\n" : "\\r";
+        } else if (byte < 0x20 || byte == 0x7F || is_c1) {
+            quoted += fmt::format("\\x{:02x}", byte);
+        } else {
+            quoted += text[i];
+        }
+    }
+    return quoted + "\"";
 }
 
 }  // namespace torvale

@@ -21,6 +21,9 @@ std::string_view trim(std::string_view text);
 // Without any of these bytes at both ends.
 std::string_view trim(std::string_view text, std::string_view unwanted);
 
+// In double quotes, with escapes for quotes, backslashes and control characters ("\x1b").
+std::string quote(std::string_view text);
+
 // What stands before and after the first separator; absent when there is none.
 inline std::optional<std::pair<std::string_view, std::string_view>> split_once(
     std::string_view text, std::string_view separator) {

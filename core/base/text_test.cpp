@@ -128,5 +128,10 @@ TEST(Percent, EscapesByThePartOfTheUrl) {
         EXPECT_FALSE(percent_decode_strict(wrong)) << wrong;
 }
 
+TEST(Text, QuotesWhatCantBeSeen) {
+    EXPECT_EQ(quote("a \"b\\\t\x1b\u0085\u00e9"), R"("a \"b\\\t\x1b\x85)"
+                                                  "\u00e9\"");
+}
+
 }  // namespace
 }  // namespace torvale

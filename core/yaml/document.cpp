@@ -3,8 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <limits>
 #include <unordered_map>
 
+#include "base/utf8.h"
 #include "yaml/events.h"
 #include "yaml/scalar.h"
 
@@ -438,6 +440,18 @@ Result<YamlDocument> load_yaml(std::string_view text, YamlUse use) {
     } catch (const TextFault& fault) {
         return fail(Error(ErrorKind::InvalidData, std::make_shared<TextFault>(fault)));
     }
+}
+
+Result<YamlDocument> load_yaml_file(std::string_view bytes, YamlUse use) {
+    auto refuse = [](std::string message) {
+        return fail(Error(ErrorKind::InvalidData,
+                          std::make_shared<TextFault>(std::move(message), std::nullopt)));
+    };
+    if (!is_utf8(bytes)) return refuse("yaml: invalid leading UTF-8 octet");
+    if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
+    if (bytes.size() > std::numeric_limits<uint32_t>::max())
+        return refuse("the profile is larger than 4 GiB");
+    return load_yaml(bytes, use);
 }
 
 }  // namespace torvale

@@ -76,4 +76,7 @@ struct TextFault : ErrorCause {
 // and shorter than 4 GiB. The cause of an error is a `TextFault`.
 Result<YamlDocument> load_yaml(std::string_view text, YamlUse use = YamlUse::Profile);
 
+// The same for what a file holds, which can be anything and may begin with a byte-order mark.
+Result<YamlDocument> load_yaml_file(std::string_view bytes, YamlUse use = YamlUse::Profile);
+
 }  // namespace torvale
