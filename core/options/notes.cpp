@@ -7,13 +7,17 @@ namespace {
 
 using Level = ProfileWarning::Level;
 
-ProfileWarning make_warning(const OptionNote& note, std::string code, std::string path,
+ProfileWarning make_warning(const OptionNote& note, std::string_view code, std::string path,
                             Level level) {
-    return {.level = level,
-            .code = std::move(code),
-            .path = std::move(path),
-            .message = note.path + " is ignored: " + note.message,
-            .key = note.path};
+    ProfileWarning warning{.level = level,
+                           .code = std::string(code),
+                           .path = std::move(path),
+                           .message = note.message};
+    if (!note.is_remark()) {
+        warning.message = note.path + " is ignored: " + note.message;
+        warning.key = note.path;
+    }
+    return warning;
 }
 
 }  // namespace
@@ -28,17 +32,16 @@ void add_section_notes(std::vector<ProfileWarning>& warnings, std::string_view p
                        const std::vector<OptionNote>& notes) {
     for (const OptionNote& note : notes)
         warnings.push_back(make_warning(note, note.code, std::string(prefix) + note.path,
-                                        note.code == kOutOfRange ? Level::Warning : Level::Info));
+                                        note.code == kOutOfRange ? Level::Warning : note.level));
 }
 
 void add_entry_notes(std::vector<ProfileWarning>& warnings, std::string_view entry_path,
                      const WarningSubject& subject, const std::vector<OptionNote>& notes) {
     const bool is_node = subject.kind == WarningSubject::Kind::Node;
     for (const OptionNote& note : notes) {
-        const Level level = note.code == kListenerOption ? Level::Warning : Level::Info;
         const std::string_view code = is_node ? kProxyOption : kListenerOption;
-        warnings.push_back(warn_about(
-            subject, make_warning(note, std::string(code), std::string(entry_path), level)));
+        warnings.push_back(
+            warn_about(subject, make_warning(note, code, std::string(entry_path), note.level)));
     }
 }
 

@@ -8,18 +8,22 @@
 
 namespace torvale {
 
-// What a reader remarks on a key that it doesn't use as it is written.
+// What a reader says of a key that it doesn't use as it is written; without a key, a remark on the
+// whole node or listener.
 struct OptionNote {
     std::string code;
     std::string path;  // of the key
     std::string message;
+    ProfileWarning::Level level = ProfileWarning::Level::Info;
+
+    bool is_remark() const { return path.empty(); }
 };
 
 inline constexpr std::string_view kNotApplied = "not_applied";
 inline constexpr std::string_view kOutOfRange = "out_of_range";
 inline constexpr std::string_view kUnknownKey = "unknown_key";
 inline constexpr std::string_view kProxyOption = "proxy_option";
-inline constexpr std::string_view kListenerOption = "listener_option";  // as a note: a grave one
+inline constexpr std::string_view kListenerOption = "listener_option";
 
 // A warning about one node or listener, whose name leads the message.
 ProfileWarning warn_about(WarningSubject subject, ProfileWarning warning);

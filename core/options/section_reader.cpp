@@ -190,8 +190,9 @@ void SectionReader::not_applied_unless_false(std::string_view key, std::string_v
     if (value && *value != YamlValue(false)) not_applied(key, why);
 }
 
-void SectionReader::note(std::string_view code, std::string_view key, std::string message) {
-    notes_->push_back({std::string(code), path_of(key), std::move(message)});
+void SectionReader::note(std::string_view code, std::string_view key, std::string message,
+                         ProfileWarning::Level level) {
+    notes_->push_back({std::string(code), path_of(key), std::move(message), level});
 }
 
 std::vector<std::string_view> SectionReader::unread_keys() const {

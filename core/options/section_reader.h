@@ -21,8 +21,10 @@ namespace torvale {
 // entry, where its message gets the name of the place.
 struct OptionError : std::exception {
     std::string message;
+    std::optional<uint32_t> line;  // of the profile, where it is known
 
-    explicit OptionError(std::string text) : message(std::move(text)) {}
+    explicit OptionError(std::string text, std::optional<uint32_t> l = {})
+        : message(std::move(text)), line(l) {}
     const char* what() const noexcept override { return message.c_str(); }
 };
 
@@ -111,7 +113,9 @@ class SectionReader {
     // Says that a key has no effect, if it is set to anything; `false` may count as nothing.
     void not_applied(std::string_view key, std::string_view why);
     void not_applied_unless_false(std::string_view key, std::string_view why);
-    void note(std::string_view code, std::string_view key, std::string message);
+    void note(std::string_view code, std::string_view key, std::string message,
+              ProfileWarning::Level level = ProfileWarning::Level::Info);
+    void remark(std::string message) { notes_->push_back({.message = std::move(message)}); }
 
     // Keys that nobody asked for, as they are written, in the order of the profile.
     std::vector<std::string_view> unread_keys() const;

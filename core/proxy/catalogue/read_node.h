@@ -1,0 +1,29 @@
+#pragma once
+
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "options/notes.h"
+#include "outbound/node_config.h"
+#include "yaml/value.h"
+
+namespace torvale {
+
+// A node that this core can't use. The profile loads without it, but its name stays taken.
+struct RefusedNode {
+    std::string name;
+    std::string type;  // as written
+    std::string reason;
+};
+
+struct NodeEntry {
+    std::variant<NodeConfig, RefusedNode> node;
+    std::vector<OptionNote> notes;  // none of a refused one
+};
+
+// Reads one entry of a profile's `proxies` or of a provider. Throws an `OptionError` when the whole
+// profile has to fail.
+NodeEntry read_node(const YamlMapping& entry);
+
+}  // namespace torvale
