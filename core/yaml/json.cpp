@@ -14,7 +14,8 @@ struct ContentWriter {
     void operator()(const std::string& text) { writer.string(text); }
     void operator()(const std::shared_ptr<const YamlSequence>& items) {
         writer.begin_array();
-        for (const YamlValue& item : *items) write_json(writer, item);
+        for (const YamlValue& item : *items)
+            write_json(writer, item);
         writer.end_array();
     }
     void operator()(const std::shared_ptr<const YamlMapping>& entries) {

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string_view>
+
+#include "yaml/value.h"
+
+namespace torvale {
+
+// What a profile says where its user says nothing: a section by its root key, the settings of the
+// root itself by "general". Empty for a section without defaults.
+const YamlMapping& default_section(std::string_view name);
+
+// The user's entries over the defaults. Mappings merge entry by entry; a null clears a list but no
+// other default.
+YamlMapping merge_over_defaults(const YamlMapping& defaults, const YamlMapping& user);
+
+}  // namespace torvale

@@ -1,0 +1,239 @@
+#include "profile/groups.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include <algorithm>
+#include <map>
+#include <unordered_map>
+
+#include "options/section_reader.h"
+#include "profile/mesh_config.h"
+#include "profile/option_result.h"
+
+namespace torvale {
+namespace {
+
+using Names = std::vector<std::string>;
+
+// Fails when groups contain one another in a circle.
+class LoopSearch {
+  public:
+    explicit LoopSearch(const std::vector<GroupEntry>& groups) {
+        for (const GroupEntry& group : groups)
+            groups_.emplace(group.config.name, &group.config);
+    }
+
+    void run(const std::vector<GroupEntry>& groups) {
+        for (const GroupEntry& group : groups) {
+            enter(group.config.name);
+            while (!open_.empty())
+                step();
+        }
+    }
+
+  private:
+    struct Open {
+        const GroupConfig* group;
+        size_t next = 0;
+    };
+
+    void enter(const std::string& name) {
+        auto group = groups_.find(name);
+        if (group == groups_.end()) return;  // a node
+        auto [state, is_new] = is_done_.emplace(name, false);
+        if (is_new) {
+            open_.push_back({group->second});
+        } else if (!state->second) {
+            refuse_loop(name);
+        }
+    }
+
+    void step() {
+        Open& top = open_.back();
+        if (top.next < top.group->proxies.size()) return enter(top.group->proxies[top.next++]);
+        is_done_[top.group->name] = true;
+        open_.pop_back();
+    }
+
+    [[noreturn]] void refuse_loop(const std::string& closing) const {
+        Names names;
+        for (const Open& open : open_)
+            if (!names.empty() || open.group->name == closing) names.push_back(open.group->name);
+        throw OptionError(
+            fmt::format("loop is detected in ProxyGroup, please check following ProxyGroups: [{}]",
+                        fmt::join(names, " ")));
+    }
+
+    std::unordered_map<std::string_view, const GroupConfig*> groups_;
+    std::unordered_map<std::string_view, bool> is_done_;
+    std::vector<Open> open_;
+};
+
+// Settles the members of groups against the names of the whole profile.
+class MemberSettler {
+  public:
+    MemberSettler(Names nodes, const std::vector<ProxyProviderConfig>& providers,
+                  const ProfileNames& names, std::vector<ProfileWarning>& warnings)
+        : nodes_(std::move(nodes)), names_(names), warnings_(warnings) {
+        for (const ProxyProviderConfig& provider : providers)
+            providers_.push_back(provider.name);
+        set_aside_.assign(names.set_aside.begin(), names.set_aside.end());
+        for (Names* list : {&nodes_, &providers_, &set_aside_})
+            std::ranges::sort(*list);
+    }
+
+    // False when no member of the group can be used.
+    bool settle(GroupEntry& entry) {
+        GroupConfig& group = entry.config;
+        auto refuse = [&](std::string_view detail) {
+            throw OptionError(fmt::format("{}: {}", group.name, detail));
+        };
+
+        settle_fallback(group);
+        if (group.include_all_providers) group.use = providers_;
+        Names dropped;
+        if (group.include_all_proxies) {
+            auto passes = [&](const std::string& name) {
+                return entry.filter.empty() ||
+                       std::ranges::any_of(entry.filter,
+                                           [&](const Pattern& p) { return p.matches(name); });
+            };
+            std::ranges::copy_if(nodes_, std::back_inserter(group.proxies), passes);
+            std::ranges::copy_if(set_aside_, std::back_inserter(dropped), passes);
+        }
+        if (group.proxies.empty() && group.use.empty()) {
+            if (!group.include_all_proxies) refuse("`use` or `proxies` missing");
+            group.proxies = {group.empty_fallback};
+        }
+        check_providers(group);
+
+        const bool had_proxies = !group.proxies.empty();
+        settle_proxies(group, dropped);
+        if (had_proxies && std::ranges::binary_search(providers_, group.name))
+            refuse("duplicate provider name");
+        if (!dropped.empty())
+            warn(group, "group_members_dropped",
+                 fmt::format("dropped quarantined members: {}", fmt::join(dropped, ", ")));
+        const bool is_refused = had_proxies && group.proxies.empty() && group.use.empty();
+        if (is_refused)
+            warn(group, "group_refused",
+                 "every member is unsupported, connections through this group are refused");
+        if (names_.set_aside.contains(group.default_selected)) {
+            warn(group, "group_default_ignored",
+                 fmt::format("default-selected '{}' is unsupported and ignored",
+                             group.default_selected));
+            group.default_selected.clear();
+        }
+        constexpr uint32_t kUsualInterval = 300;
+        if (group.kind != GroupConfig::Kind::Select && had_proxies && group.interval == 0)
+            group.interval = kUsualInterval;
+        return !is_refused;
+    }
+
+  private:
+    void settle_fallback(GroupConfig& group) const {
+        if (group.empty_fallback.empty()) group.empty_fallback = "COMPATIBLE";
+        const std::string& name = group.empty_fallback;
+        if (!names_.is_known(name) || names_.groups.contains(name))
+            throw OptionError(
+                fmt::format("{}: empty fallback proxy '{}' not found", group.name, name));
+    }
+
+    void check_providers(const GroupConfig& group) const {
+        for (const std::string& name : group.use) {
+            if (std::ranges::binary_search(providers_, name)) continue;
+            if (name == "default" || names_.groups.contains(name))
+                throw OptionError(fmt::format("proxy group {} can't contains in `use`", name));
+            throw OptionError(fmt::format("{}: '{}' not found", group.name, name));
+        }
+    }
+
+    void settle_proxies(GroupConfig& group, Names& dropped) const {
+        std::erase_if(group.proxies, [&](const std::string& name) {
+            if (names_.is_outbound(name)) return false;
+            if (!names_.set_aside.contains(name))
+                throw OptionError(fmt::format("{}: '{}' not found", group.name, name));
+            dropped.push_back(name);
+            return true;
+        });
+    }
+
+    void warn(const GroupConfig& group, std::string code, std::string message) {
+        warnings_.push_back({.code = std::move(code),
+                             .path = "proxy-groups." + group.name,
+                             .message = std::move(message)});
+    }
+
+    // Each in the order of its bytes.
+    Names nodes_;
+    Names providers_;
+    Names set_aside_;
+
+    const ProfileNames& names_;
+    std::vector<ProfileWarning>& warnings_;
+};
+
+// Runs code about the item `index`, whose faults get its line.
+template <class F>
+auto at_line(const std::vector<uint32_t>& lines, size_t index, F&& read) {
+    try {
+        return read();
+    } catch (OptionError& error) {
+        if (!error.line) error.line = line_at(lines, index);
+        throw;
+    }
+}
+
+}  // namespace
+
+ProfileGroups read_groups(const YamlSequence& entries, const std::vector<uint32_t>& lines,
+                          const std::vector<std::string>& nodes,
+                          const std::vector<ProxyProviderConfig>& providers, ProfileNames& names,
+                          std::vector<ProfileWarning>& warnings) {
+    std::vector<GroupEntry> groups;
+    for (size_t i = 0; i < entries.size(); ++i)
+        at_line(lines, i, [&] {
+            const YamlMapping& entry = *entries[i].mapping();
+            const YamlValue* name = entry.find("name");
+            if (!name || !name->text())
+                throw OptionError(fmt::format("proxy group {}: missing name", i));
+            std::vector<OptionNote> notes;
+            groups.push_back(with_prefix(fmt::format("proxy group[{}]: ", i),
+                                         [&] { return read_group(entry, notes); }));
+            const std::string& group = groups.back().config.name;
+            if (names.is_outbound(group) || !names.groups.insert(group).second)
+                throw OptionError(fmt::format("proxy group {}: the duplicate name", group));
+            add_section_notes(warnings, fmt::format("proxy-groups.{}.", group), notes);
+        });
+    names.outbounds.insert(names.groups.begin(), names.groups.end());
+    LoopSearch(groups).run(groups);
+
+    ProfileGroups result;
+    MemberSettler settler(nodes, providers, names, warnings);
+    for (size_t i = 0; i < groups.size(); ++i)
+        at_line(lines, i, [&] {
+            with_prefix(fmt::format("proxy group[{}]: ", i), [&] {
+                if (!settler.settle(groups[i])) result.refused.push_back(groups[i].config.name);
+            });
+            result.groups.push_back(std::move(groups[i].config));
+        });
+    return result;
+}
+
+GroupConfig make_global_group(const std::vector<std::string>& nodes,
+                              const std::vector<GroupConfig>& groups, bool has_mesh) {
+    GroupConfig global{.name = "GLOBAL",
+                       .proxies = {"DIRECT", "REJECT"},
+                       .empty_fallback = "COMPATIBLE",
+                       .expected_status = "*",
+                       .lazy = true,
+                       .is_synthesized = true};
+    if (has_mesh) global.proxies.emplace_back(kMeshOutbound);
+    global.proxies.insert(global.proxies.end(), nodes.begin(), nodes.end());
+    for (const GroupConfig& group : groups)
+        global.proxies.push_back(group.name);
+    return global;
+}
+
+}  // namespace torvale

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <type_traits>
+#include <vector>
+
+#include "base/error.h"
+#include "options/section_reader.h"
+#include "yaml/document.h"
+
+namespace torvale {
+
+// Runs code that reads a profile and throws what is wrong with it. The cause of the error is a
+// `TextFault`.
+template <class F>
+Result<std::invoke_result_t<F>> catch_option_error(F&& read) {
+    try {
+        return read();
+    } catch (const OptionError& error) {
+        return fail(
+            Error(ErrorKind::InvalidData, std::make_shared<TextFault>(error.message, error.line)));
+    }
+}
+
+// Runs code whose faults must say where they are.
+template <class F>
+std::invoke_result_t<F> with_prefix(std::string_view prefix, F&& read) {
+    try {
+        return read();
+    } catch (OptionError& error) {
+        error.message.insert(0, prefix);
+        throw;
+    }
+}
+
+inline std::optional<uint32_t> line_at(const std::vector<uint32_t>& lines, size_t item) {
+    if (item >= lines.size()) return {};
+    return lines[item];
+}
+
+}  // namespace torvale

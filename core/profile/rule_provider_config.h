@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "options/provider_fetch.h"
+#include "yaml/value.h"
+
+namespace torvale {
+
+// One entry of a profile's `rule-providers`.
+struct RuleProviderConfig {
+    enum class Behavior : uint8_t { Domain, IpCidr, Classical };
+    enum class Format : uint8_t { Yaml, Text, Ors, DomainSet };
+    struct Inline {
+        std::vector<std::string> rules;
+    };
+    struct File {
+        std::string path;
+    };
+
+    std::string name;
+    std::variant<Inline, File, ProviderFetch> source;
+    uint32_t interval = 0;  // seconds; 0: no updates
+    std::optional<Behavior> behavior;
+    std::optional<Format> format;
+    std::vector<std::string> payload;  // rules beside those of a file or download
+    std::string path_in_bundle;
+    YamlMapping raw;  // as written
+};
+
+}  // namespace torvale
