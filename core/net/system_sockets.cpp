@@ -15,6 +15,7 @@
 #include "net/dial_refusal.h"
 #include "net/tcp_stream.h"
 #include "net/udp_socket.h"
+#include "platform/routes.h"
 
 namespace torvale {
 namespace {
@@ -125,7 +126,12 @@ Result<> SystemSockets::hold(int fd, std::optional<IpAddress> toward,
         TRY(set_option(fd, SOL_SOCKET, SO_MARK, int(*options.routing_mark), "routing mark"));
     if (toward && is_never_routed(*toward)) return {};
     if (!options.interface_name.empty()) return bind_to_interface(fd, options.interface_name);
-    return {};
+    if (!routes_) return {};
+    const auto interface =
+        toward ? routes_->interface_toward(*toward) : routes_->default_interface();
+    if (interface) return bind_to_interface(fd, *interface);
+    return fail(ErrorKind::Other,
+                "no interface outside TUN reaches " + (toward ? toward->text() : "anywhere"));
 }
 
 SocketAddress SystemSockets::map_address(SocketAddress address) const {

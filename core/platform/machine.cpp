@@ -1,0 +1,66 @@
+#include "platform/machine.h"
+
+#include <fcntl.h>
+
+#include <cerrno>
+#include <ctime>
+#include <string>
+#include <string_view>
+
+#include "base/number.h"
+#include "base/text.h"
+#include "platform/files.h"
+
+namespace torvale {
+namespace {
+
+std::string read_table(const char* path) {
+    const OwnedFd file(open(path, O_RDONLY | O_CLOEXEC));
+    return file ? read_all(file, UINT64_MAX).value_or("") : "";
+}
+
+// Of a line like "MemAvailable:   16161616 kB".
+std::optional<uint64_t> bytes_of(std::string_view table, std::string_view name) {
+    for (const std::string_view line : Split(table, '\n')) {
+        const auto entry = split_once(line, ":");
+        if (!entry || entry->first != name) continue;
+        const auto value = split_once(trim(entry->second), " ");
+        if (!value) return {};
+        const auto kilobytes = parse_number<uint64_t>(value->first);
+        if (!kilobytes) return {};
+        return *kilobytes * 1024;
+    }
+    return {};
+}
+
+}  // namespace
+
+std::optional<ProcessMemory> process_memory() {
+    const std::string table = read_table("/proc/self/status");
+    const auto anonymous = bytes_of(table, "RssAnon"), files = bytes_of(table, "RssFile"),
+               shared = bytes_of(table, "RssShmem");
+    if (!anonymous || !files || !shared) return {};
+    return ProcessMemory{*anonymous, *files, *shared};
+}
+
+std::optional<uint64_t> available_memory() {
+    return bytes_of(read_table("/proc/meminfo"), "MemAvailable");
+}
+
+std::chrono::seconds local_utc_offset(std::chrono::system_clock::time_point at) {
+    const time_t seconds = std::chrono::system_clock::to_time_t(at);
+    tm local{};
+    localtime_r(&seconds, &local);
+    return std::chrono::seconds(local.tm_gmtoff);
+}
+
+Result<> set_system_time(std::chrono::system_clock::time_point time) {
+    const auto since_1970 = time.time_since_epoch();
+    if (since_1970.count() < 0) return fail(ErrorKind::InvalidInput);
+    const auto seconds = std::chrono::floor<std::chrono::seconds>(since_1970);
+    const timespec set{seconds.count(), std::chrono::nanoseconds(since_1970 - seconds).count()};
+    if (clock_settime(CLOCK_REALTIME, &set) != 0) return fail_errno(errno);
+    return {};
+}
+
+}  // namespace torvale

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+
+#include "base/error.h"
+
+// Small questions to the operating system. Each reads a small table of the kernel at most.
+namespace torvale {
+
+// What of the process lies in memory, in bytes.
+struct ProcessMemory {
+    uint64_t anonymous = 0;  // its own data
+    uint64_t files = 0;      // program and mapped files
+    uint64_t shared = 0;
+
+    uint64_t total() const { return anonymous + files + shared; }
+};
+std::optional<ProcessMemory> process_memory();
+
+// Bytes that programs can still get without swapping.
+std::optional<uint64_t> available_memory();
+
+// How far the local clock is ahead of UTC at that moment.
+std::chrono::seconds local_utc_offset(std::chrono::system_clock::time_point at);
+
+// Needs the right to do so.
+Result<> set_system_time(std::chrono::system_clock::time_point time);
+
+}  // namespace torvale

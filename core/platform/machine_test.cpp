@@ -1,0 +1,34 @@
+#include "platform/machine.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <vector>
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(Machine, AnswersInBytesAndSeconds) {
+    const uint64_t before = process_memory()->anonymous;
+    const std::vector<char> used(50'000'000, 1);
+    asm volatile("" ::"g"(used.data()) : "memory");  // or the compiler leaves it out
+    const uint64_t more = process_memory()->anonymous - before;
+    EXPECT_GT(more, 45'000'000u);
+    EXPECT_LT(more, 60'000'000u);
+    EXPECT_GT(*available_memory(), 1'000'000u);
+
+    setenv("TZ", "TEST-2SUMMER,M3.5.0,M10.5.0", 1);
+    tzset();
+    const std::chrono::system_clock::time_point january_1970{};
+    EXPECT_EQ(local_utc_offset(january_1970 + 24h), 2h);
+    EXPECT_EQ(local_utc_offset(january_1970 + 200 * 24h), 3h);
+    unsetenv("TZ");
+    tzset();
+
+    EXPECT_EQ(set_system_time(january_1970 - 1s).error().kind, ErrorKind::InvalidInput);
+}
+
+}  // namespace
+}  // namespace torvale

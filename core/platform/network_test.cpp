@@ -1,0 +1,128 @@
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <filesystem>
+
+#include "async/runtime.h"
+#include "base/sockaddr.h"
+#include "platform/dns_servers.h"
+#include "platform/owned_fd.h"
+#include "platform/ping.h"
+#include "platform/routes.h"
+#include "platform/system_process_finder.h"
+#include "platform/testing.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace testing;
+
+const IpAddress kLoopback = *IpAddress::parse("127.0.0.1");
+
+TEST(Routes, TheLongestPrefixThenTheLowestMetricWins) {
+    const auto route = [](const char* to, const char* interface, uint32_t metric) {
+        return SystemRoute{*IpNetwork::parse(to), interface, metric};
+    };
+    const std::vector<SystemRoute> routes = {
+        route("0.0.0.0/0", "a", 55), route("0.0.0.0/0", "b", 35),  route("0.0.0.0/0", "c", 35),
+        route("10.0.0.0/8", "d", 0), route("10.1.0.0/16", "e", 9), route("::/0", "f", 90),
+    };
+    const std::pair<const char*, const char*> cases[] = {
+        {"1.1.1.1", "b"}, {"10.2.0.1", "d"}, {"10.1.2.3", "e"}, {"2001::1", "f"}};
+    for (const auto& [to, interface] : cases)
+        EXPECT_EQ(best_route(routes, *IpAddress::parse(to))->interface, interface) << to;
+    EXPECT_EQ(best_default_route(routes)->interface, "b");
+    EXPECT_EQ(best_default_route({}), nullptr);
+}
+
+TEST(DnsServers, AreReadFromResolvConf) {
+    const auto servers = parse_resolv_conf(
+        "# nameserver 9.9.9.9\nsearch lan\nnameserver 1.1.1.1 \n nameserver\t::1\n"
+        "nameserver fe80::1%lo # here\nnameserver 1.1.1.1\nnameserver\nnameserver name.test");
+    ASSERT_EQ(servers.size(), 3u);
+    EXPECT_EQ(servers[0].text(), "1.1.1.1:53");
+    EXPECT_EQ(servers[1].text(), "[::1]:53");
+    EXPECT_EQ(servers[2].scope_id, 1u);
+}
+
+// A socket of this process, connected if there is somebody to connect to.
+std::pair<OwnedFd, SocketAddress> open_socket(int type, const char* own,
+                                              std::optional<SocketAddress> to = {}) {
+    sockaddr_storage address{};
+    socklen_t size = to_sockaddr({*IpAddress::parse(own), 0}, address);
+    OwnedFd fd(socket(address.ss_family, type | SOCK_CLOEXEC, 0));
+    auto* generic = reinterpret_cast<sockaddr*>(&address);
+    EXPECT_EQ(bind(fd.get(), generic, size), 0);
+    if (to) {
+        sockaddr_storage peer{};
+        const socklen_t peer_size = to_sockaddr(*to, peer, address.ss_family);
+        EXPECT_EQ(connect(fd.get(), reinterpret_cast<sockaddr*>(&peer), peer_size), 0);
+    } else if (type == SOCK_STREAM) {
+        EXPECT_EQ(listen(fd.get(), 8), 0);
+    }
+    size = sizeof address;
+    getsockname(fd.get(), generic, &size);
+    return {std::move(fd), *from_sockaddr(address)};
+}
+
+TEST(ProcessFinder, FindsWhoHoldsASocket) {
+    const auto [listener, server] = open_socket(SOCK_STREAM, "127.0.0.1");
+    const auto [tcp, tcp_own] = open_socket(SOCK_STREAM, "127.0.0.1", server);
+    const auto [mapped, mapped_own] = open_socket(SOCK_STREAM, "::", server);
+    const auto [udp, udp_own] = open_socket(SOCK_DGRAM, "127.0.0.1");
+    const auto [any, any_own] = open_socket(SOCK_DGRAM, "0.0.0.0");
+    const auto [any6, any6_own] = open_socket(SOCK_DGRAM, "::");
+    const auto [connected, connected_own] = open_socket(SOCK_DGRAM, "127.0.0.1", udp_own);
+    const SocketAddress from_any{kLoopback, any_own.port}, from_any6{kLoopback, any6_own.port};
+    struct Case {
+        const char* what;
+        Network network;
+        SocketAddress source;
+        std::optional<SocketAddress> counterpart;
+        bool is_found;
+    };
+    const Case cases[] = {
+        {"exact", Network::Tcp, tcp_own, server, true},
+        {"by source", Network::Tcp, tcp_own, {}, true},
+        {"IPv4 from an IPv6 socket", Network::Tcp, mapped_own, server, true},
+        {"the same by source", Network::Tcp, mapped_own, {}, true},
+        {"a listener", Network::Tcp, server, {}, false},
+        {"UDP", Network::Udp, udp_own, {}, true},
+        {"on every address", Network::Udp, from_any, {}, true},
+        {"on every address, exactly", Network::Udp, from_any, udp_own, true},
+        {"on every IPv6 address", Network::Udp, from_any6, {}, true},
+        {"connected UDP", Network::Udp, connected_own, udp_own, true},
+        {"another network", Network::Udp, tcp_own, {}, false},
+    };
+    for (const Case& c : cases) {
+        const auto info =
+            Runtime().run(SystemProcessFinder().find(c.network, c.source, c.counterpart));
+        ASSERT_EQ(info != nullptr, c.is_found) << c.what;
+        if (!info) continue;
+        EXPECT_EQ(info->path, std::filesystem::read_symlink("/proc/self/exe")) << c.what;
+        EXPECT_EQ(info->name, "platform_test");
+        EXPECT_EQ(info->uid, getuid());
+    }
+}
+
+TEST(Ping, MeasuresOrSaysWhyNot) {
+    const bool is_allowed = in_own_network([] {
+        shell("ip link add hole type veth peer name far && ip link set far up");
+        shell("ip addr add 10.0.0.1/24 dev hole && ip link set hole up");
+        shell("ip neigh add 10.0.0.9 lladdr 02:00:00:00:00:09 dev hole");
+        const auto ask = [](const char* from, const char* to) {
+            return Runtime().run(
+                ping(*IpAddress::parse(from), *IpAddress::parse(to), {1, 2}, 50ms));
+        };
+        EXPECT_LT(ask("127.0.0.1", "127.0.0.1").value(), 50ms);
+        EXPECT_EQ(ask("10.0.0.1", "10.0.0.9").error().kind, ErrorKind::TimedOut);
+        EXPECT_EQ(ask("10.0.0.7", "10.0.0.9").error().kind, ErrorKind::AddressNotAvailable);
+        EXPECT_EQ(ask("10.0.0.1", "192.0.2.1").error().kind, ErrorKind::Unreachable);
+    });
+    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
+}
+
+}  // namespace
+}  // namespace torvale

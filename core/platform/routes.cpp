@@ -1,0 +1,132 @@
+#include "platform/routes.h"
+
+#include <linux/rtnetlink.h>
+#include <net/if.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "log/log.h"
+#include "platform/netlink.h"
+
+namespace torvale {
+namespace {
+
+constexpr auto kLifetime = std::chrono::seconds(20);
+
+template <class T>
+T value_of(const rtattr& attribute) {
+    T value{};
+    std::memcpy(&value, RTA_DATA(&attribute),
+                std::min(sizeof value, size_t(RTA_PAYLOAD(&attribute))));
+    return value;
+}
+
+// Absent for routes that carry no traffic to other machines.
+std::optional<SystemRoute> read_route(const nlmsghdr& message) {
+    const auto* head = static_cast<const rtmsg*>(NLMSG_DATA(&message));
+    if (message.nlmsg_type != RTM_NEWROUTE || head->rtm_type != RTN_UNICAST) return {};
+    uint32_t table = head->rtm_table, interface = 0;
+    unsigned flags = head->rtm_flags;
+    SystemRoute route;
+    uint8_t octets[16]{};
+    size_t left = RTM_PAYLOAD(&message);
+    for (const rtattr* attribute = RTM_RTA(head); RTA_OK(attribute, left);
+         attribute = RTA_NEXT(attribute, left)) {
+        switch (attribute->rta_type) {
+            case RTA_TABLE:
+                table = value_of<uint32_t>(*attribute);
+                break;
+            case RTA_DST:
+                std::memcpy(octets, RTA_DATA(attribute),
+                            std::min<size_t>(16, RTA_PAYLOAD(attribute)));
+                break;
+            case RTA_OIF:
+                interface = value_of<uint32_t>(*attribute);
+                break;
+            case RTA_MULTIPATH: {  // the first of several ways stands for all
+                const auto hop = value_of<rtnexthop>(*attribute);
+                interface = uint32_t(hop.rtnh_ifindex);
+                flags |= hop.rtnh_flags;
+                break;
+            }
+            case RTA_PRIORITY:
+                route.metric = value_of<uint32_t>(*attribute);
+                break;
+        }
+    }
+    char name[IF_NAMESIZE];
+    if (table != RT_TABLE_MAIN || (flags & (RTNH_F_DEAD | RTNH_F_LINKDOWN)) ||
+        !if_indextoname(interface, name))
+        return {};
+    const bool is_v4 = head->rtm_family == AF_INET;
+    route.to = {IpAddress::from_bytes({octets, is_v4 ? 4uz : 16uz}), head->rtm_dst_len};
+    route.interface = name;
+    return route;
+}
+
+}  // namespace
+
+Result<std::vector<SystemRoute>> read_routes() {
+    std::vector<SystemRoute> routes;
+    for (const uint8_t family : {AF_INET, AF_INET6}) {
+        rtmsg question{};
+        question.rtm_family = family;
+        TRY(ask_netlink(NETLINK_ROUTE, RTM_GETROUTE, NLM_F_DUMP,
+                        {reinterpret_cast<const uint8_t*>(&question), sizeof question},
+                        [&](const nlmsghdr& message) {
+                            if (auto route = read_route(message))
+                                routes.push_back(std::move(*route));
+                        }));
+    }
+    return routes;
+}
+
+const SystemRoute* best_route(const std::vector<SystemRoute>& routes, const IpAddress& to) {
+    const SystemRoute* best = nullptr;
+    for (const SystemRoute& route : routes)
+        if (route.to.contains(to) &&
+            (!best || route.to.prefix_length > best->to.prefix_length ||
+             (route.to.prefix_length == best->to.prefix_length && route.metric < best->metric)))
+            best = &route;
+    return best;
+}
+
+const SystemRoute* best_default_route(const std::vector<SystemRoute>& routes) {
+    const SystemRoute* best = nullptr;
+    for (const SystemRoute& route : routes)
+        if (route.to.prefix_length == 0 && (!best || route.metric < best->metric)) best = &route;
+    return best;
+}
+
+void OutwardRoutes::set_excluded(std::vector<std::string> interfaces) {
+    excluded_ = std::move(interfaces);
+    invalidate();
+}
+
+const std::vector<SystemRoute>& OutwardRoutes::routes() {
+    if (routes_ && Clock::now() - read_ < kLifetime) return *routes_;
+    auto routes = read_routes();
+    if (!routes) log_warning("read the system's routes: {}", routes.error().text());
+    routes_ = std::move(routes).value_or(std::vector<SystemRoute>());
+    std::erase_if(*routes_, [&](const SystemRoute& route) {
+        return route.interface == "lo" || std::ranges::count(excluded_, route.interface) != 0;
+    });
+    read_ = Clock::now();
+    return *routes_;
+}
+
+std::optional<std::string> OutwardRoutes::interface_toward(const IpAddress& ip) {
+    const SystemRoute* route = best_route(routes(), ip);
+    if (!route) return default_interface();
+    return route->interface;
+}
+
+std::optional<std::string> OutwardRoutes::default_interface() {
+    const SystemRoute* route = best_default_route(routes());
+    if (!route) return {};
+    return route->interface;
+}
+
+}  // namespace torvale
