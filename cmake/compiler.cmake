@@ -14,6 +14,11 @@ if(SANITIZE)
     add_link_options(-fsanitize=${SANITIZE})
 endif()
 
+option(FUZZ "Build the fuzz targets, and all code so that they see which of it runs" OFF)
+if(FUZZ)
+    add_compile_options(-fsanitize=fuzzer-no-link)
+endif()
+
 # One cache for all checkouts: paths inside a checkout count as relative.
 find_program(CCACHE ccache)
 if(CCACHE)

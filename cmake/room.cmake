@@ -1,7 +1,8 @@
 # room(FOLDER [ONLY rooms...] [LINKS libraries...]) makes one library of core/FOLDER, and of its
 # *_test.cpp files one test program. Rooms are declared from the ground up: a room may use every
 # room declared before it, or just those named by ONLY. Files *_bench.cpp and *_fuzz.cpp are
-# programs of their own.
+# programs of their own; a fuzz target starts from the inputs in the folder fuzz/PROGRAM, if any.
+add_custom_target(fuzzers)
 function(room folder)
     cmake_parse_arguments(ARG "" "" "ONLY;LINKS" ${ARGN})
     string(REPLACE "/" "_" name ${folder})
@@ -38,7 +39,15 @@ function(room folder)
         add_executable(${name}_test ${tests})
         target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
         use_precompiled(${name}_test precompiled_test)
-        add_test(NAME ${name} COMMAND ${name}_test)
+        # Rooms with many tests run them as several processes side by side.
+        list(LENGTH tests files)
+        math(EXPR shards "1 + ${files} / 8")
+        foreach(shard RANGE 1 ${shards})
+            math(EXPR index "${shard} - 1")
+            add_test(NAME ${name}.${shard} COMMAND ${name}_test)
+            set_tests_properties(${name}.${shard} PROPERTIES TIMEOUT 180 ENVIRONMENT
+                                 "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${index}")
+        endforeach()
     endif()
     foreach(file ${benches})
         get_filename_component(program ${file} NAME_WE)
@@ -51,6 +60,14 @@ function(room folder)
             add_executable(${program} ${file})
             target_link_libraries(${program} PRIVATE ${name})
             target_link_options(${program} PRIVATE -fsanitize=fuzzer)
+            add_dependencies(fuzzers ${program})
+
+            set(found ${CMAKE_BINARY_DIR}/corpus/${program})
+            file(MAKE_DIRECTORY ${found})
+            file(GLOB seeds ${CMAKE_SOURCE_DIR}/fuzz/${program})
+            add_test(NAME ${program} COMMAND ${program} -max_total_time=5 -timeout=10
+                     ${found} ${seeds})
+            set_tests_properties(${program} PROPERTIES TIMEOUT 180 LABELS fuzz)
         endforeach()
     endif()
 endfunction()

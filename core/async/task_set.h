@@ -32,20 +32,20 @@ class TaskSet {
   private:
     struct Entry {
         Entry(TaskSet& set, size_t n, Task<T> task)
-            : number(n), branch(run(set, *this, std::move(task))) {}
+            : number(n), branch(run(&set, this, std::move(task))) {}
 
         size_t number;
         detail::Outcome<T> outcome;
         detail::Branch branch;
     };
 
-    static detail::Branch run(TaskSet& set, Entry& entry, Task<T> task) {
+    static detail::Branch run(TaskSet* set, Entry* entry, Task<T> task) {
         try {
-            entry.outcome.value.emplace(co_await std::move(task));
+            entry->outcome.value.emplace(co_await std::move(task));
         } catch (...) {
-            entry.outcome.exception = std::current_exception();
+            entry->outcome.exception = std::current_exception();
         }
-        set.finished_.push_back(&entry);
+        set->finished_.push_back(entry);
     }
 
     struct Wait {

@@ -50,6 +50,10 @@ struct Detours final : OutboundDialer {
     }
 };
 
+Task<std::string> error_text(Task<Result<std::unique_ptr<Stream>>> dial) {
+    co_return (co_await std::move(dial)).error().text();
+}
+
 struct Mesh final : MeshRouteView {
     NameClaim claim_state(std::string_view host) const override {
         return host == "peer.mesh" ? NameClaim::Claimed : NameClaim::NotClaimed;
@@ -98,8 +102,8 @@ TEST(Dialer, ReachesAServerByItsNameOrThroughOthers) {
         EXPECT_TRUE(context.trace->phases[size_t(ConnectionPhase::Connected)]);
         EXPECT_FALSE(context.trace->phases[size_t(ConnectionPhase::DnsStart)]);
 
-        const auto error = [&](const Address& to) -> Task<std::string> {
-            co_return (co_await dial_node_server(f.node, context, to)).error().text();
+        const auto error = [&](const Address& to) {
+            return error_text(dial_node_server(f.node, context, to));
         };
         EXPECT_EQ(co_await error(name("peer.mesh")), "node through TAILSCALE to peer.mesh");
         EXPECT_EQ(co_await error(Address::from_host_port("100.64.0.1", 1)),
