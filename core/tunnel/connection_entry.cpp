@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "base/clock.h"
-#include "base/random.h"
 #include "net/dial_refusal.h"
 
 namespace torvale {
@@ -12,14 +11,6 @@ namespace {
 uint64_t next_number() {
     static std::atomic<uint64_t> last = 0;
     return ++last;
-}
-
-std::array<uint8_t, 16> random_uuid() {
-    std::array<uint8_t, 16> id;
-    fill_random(id);
-    id[6] = uint8_t((id[6] & 0x0f) | 0x40);
-    id[8] = uint8_t((id[8] & 0x3f) | 0x80);
-    return id;
 }
 
 FailureKind kind_of(DialRefusal::Reason reason) {
@@ -66,7 +57,6 @@ ConnectionFailure describe_failure(const Error& error) {
 
 ConnectionEntry::ConnectionEntry(Metadata m, RouteDecision d, std::string dialed)
     : number(next_number()),
-      id(random_uuid()),
       metadata(std::move(m)),
       decision(std::move(d)),
       remote(std::move(dialed)),

@@ -6,7 +6,9 @@
 #include "async/race.h"
 #include "log/log.h"
 #include "net/prefixed_stream.h"
+#include "net/stream_reader.h"
 #include "tunnel/destination.h"
+#include "tunnel/sniffer.h"
 
 namespace torvale {
 namespace {
@@ -28,14 +30,19 @@ Task<std::optional<Connected>> set_up(ConnectionStart start,
                     metadata.destination_text());
         co_return std::nullopt;
     }
-    if (auto recovered = recover_destination(metadata, *start.snapshot->dns); !recovered) {
-        log_debug("[Metadata PreHandle] error: {}", recovered.error().text());
+    const auto recovered = recover_destination(metadata, *start.snapshot->dns);
+    if (!recovered) log_debug("[Metadata PreHandle] error: {}", recovered.error().text());
+    StreamReader reader(*client);
+    const bool has_sniffed = start.snapshot->sniffer && co_await start.snapshot->sniffer->sniff_tcp(
+                                                            &reader, &metadata, !recovered);
+    if (!recovered && !has_sniffed) {
         log_debug("[Metadata PreHandle] failed to sniff a domain for connection {} --> {}, give up",
                   metadata.source_text(), metadata.destination_text());
         co_return std::nullopt;
     }
     if (interceptor) {
-        auto outcome = co_await interceptor->intercept(metadata, std::move(client), {});
+        auto outcome =
+            co_await interceptor->intercept(metadata, std::move(client), reader.take_rest());
         if (auto* taken = std::get_if<TakenOver>(&outcome)) {
             start = {};
             co_await std::move(taken->session);
@@ -43,11 +50,53 @@ Task<std::optional<Connected>> set_up(ConnectionStart start,
         }
         auto& passed = std::get<PassedThrough>(outcome);
         client = with_prefix(std::move(passed.early), std::move(passed.client));
+    } else {
+        client = with_prefix(reader.take_rest(), std::move(client));
     }
     auto upstream = co_await connect(std::move(start), std::move(metadata), nullptr);
     if (!upstream) co_return std::nullopt;  // the log and the observer know
     co_return Connected{std::move(client), std::move(*upstream)};
 }
+
+// Whether the bytes that are there already begin a TLS connection. They stay in the stream.
+Task<bool> begins_with_tls(std::unique_ptr<Stream>* client) {
+    auto outcome = co_await race((*client)->read(), Task<>(std::monostate{}));
+    auto* data = std::get_if<Result<Buffer>>(&outcome);
+    if (!data || !*data || (*data)->empty()) co_return false;
+    const bool is_tls = (*data)->data()[0] == 22;
+    *client = with_prefix(std::move(**data), std::move(*client));
+    co_return is_tls;
+}
+
+// Counts, and tells a group that learns from the connection of its first bytes. The relay may run
+// on another loop than the group.
+class FollowedTraffic final : public TrafficSink {
+  public:
+    FollowedTraffic(std::shared_ptr<ConnectionEntry> entry, std::weak_ptr<RouteFollower> follower)
+        : entry_(std::move(entry)), follower_(std::move(follower)) {}
+
+    void add_upload(uint64_t bytes) override {
+        entry_->add_upload(bytes);
+        if (!std::exchange(has_upload_, true)) tell(&RouteFollower::first_upload);
+    }
+    void add_download(uint64_t bytes) override {
+        entry_->add_download(bytes);
+        if (!std::exchange(has_download_, true)) tell(&RouteFollower::first_download);
+    }
+
+  private:
+    void tell(void (RouteFollower::*what)()) {
+        home_.post([follower = follower_, what] {
+            if (const auto listener = follower.lock()) (*listener.*what)();
+        });
+    }
+
+    const std::shared_ptr<ConnectionEntry> entry_;
+    const std::weak_ptr<RouteFollower> follower_;
+    Loop& home_ = Loop::here();
+    bool has_upload_ = false;
+    bool has_download_ = false;
+};
 
 std::pair<End, std::string> end_of(const RelayResult& result) {
     if (result.end == RelayResult::End::Cancelled) return {End::Core, ""};
@@ -77,8 +126,19 @@ Task<> carry_tcp(ConnectionStart start, std::shared_ptr<Interceptor> interceptor
     if (!connected) co_return;
     const ConnectionGuard listed = std::move(connected->upstream.listed);
     const std::shared_ptr<ConnectionEntry>& entry = listed.entry();
-    const RelayResult result = co_await relay_bidirectional(
-        std::move(connected->client), std::move(connected->upstream.stream), entry, entry->closed);
+    client = std::move(connected->client);
+
+    std::shared_ptr<TrafficSink> traffic = entry;
+    std::shared_ptr<RouteFollower> follower;
+    if (const Route& route = entry->decision.route; route.may_retry) {
+        const bool is_tls = co_await begins_with_tls(&client);
+        follower = snapshot->outbounds->follow(route, flow_of(entry->metadata), is_tls);
+        if (follower) traffic = std::make_shared<FollowedTraffic>(entry, follower);
+    }
+    const RelayResult result =
+        co_await relay_bidirectional(std::move(client), std::move(connected->upstream.stream),
+                                     std::move(traffic), entry->closed);
+    if (follower) follower->ended(result);
     auto [reason, message] = end_of(result);
     entry->finish(reason, std::move(message));
 }

@@ -1,0 +1,131 @@
+#include "tunnel/dialer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tunnel/router.h"
+#include "tunnel/testing.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace testing;
+using ::testing::ElementsAre;
+
+Task<> hang_up(std::unique_ptr<Stream>) {
+    co_return;
+}
+
+Task<> say_hello(std::unique_ptr<Stream> connection) {
+    co_await say_and_shut(connection.get(), "hello");
+}
+
+const IpAddress kIp = *IpAddress::parse("192.0.2.1");
+
+// Routes to the target and dials. The result is the chain that led to a connection, or the error.
+Task<std::string> dial_to(TestTunnel* test, Address to, std::string target) {
+    InboundInfo inbound{.kind = InboundKind::Socks5, .special_proxy = std::move(target)};
+    Metadata metadata(
+        {.inbound = std::make_shared<const InboundInfo>(inbound), .destination = std::move(to)});
+    RouteDecision decision = must(co_await choose_route(test->snapshot.get(), &metadata));
+    const auto stream = co_await dial(
+        {test->snapshot.get(), &test->tunnel.connections(), &metadata, &decision, nullptr});
+    co_return stream ? decision.route.chain.front() : stream.error().text();
+}
+
+TEST(Dialer, TriesOtherMembersAndReportsEach) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        TestTunnel test;
+        const Address to = DomainAddress{"a.example", 443};
+        auto& late = test.outbounds->add("late", hang_up);
+        late.delay = 1h;
+        auto& route = std::get<Route>(test.outbounds->targets["late"]);
+        route.may_retry = true;
+        route.patience = 300ms;
+        const auto broken = std::make_shared<FakeOutbound>("broken", hang_up);
+        broken->error = Error(ErrorKind::ConnectionRefused);
+        const auto good = std::make_shared<FakeOutbound>("good", hang_up);
+        test.outbounds->next = {broken, good};
+
+        // What only took longer than usual is reported last, when it is clear that others did well.
+        const auto start = Clock::now();
+        EXPECT_EQ(co_await dial_to(&test, to, "late"), "good");
+        EXPECT_EQ(Clock::now() - start, 300ms);
+        EXPECT_THAT(test.outbounds->reports,
+                    ElementsAre("broken connection refused 0", "late timed out 300 alive",
+                                "good connected"));
+
+        test.outbounds->reports.clear();
+        test.outbounds->next = {broken, broken, broken, broken, good};
+        EXPECT_EQ(co_await dial_to(&test, to, "late"), "connection refused");  // five are enough
+        EXPECT_EQ(test.outbounds->reports.size(), 5u);
+        EXPECT_EQ(test.outbounds->reports.back(), "late timed out 300");
+    }());
+}
+
+TEST(Dialer, GivesUpAfterFiveSeconds) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        TestTunnel test;
+        test.outbounds->add("A", hang_up).delay = 1h;
+        const auto start = Clock::now();
+        EXPECT_EQ(co_await dial_to(&test, DomainAddress{"a.example", 443}, "A"), "timed out");
+        EXPECT_EQ(Clock::now() - start, 5s);
+        EXPECT_THAT(test.outbounds->reports, ElementsAre("A timed out 5000"));
+    }());
+}
+
+TEST(Dialer, DialsWhatTheHostsSay) {
+    Runtime().run([]() -> Task<> {
+        TestTunnel test;
+        auto& node = test.outbounds->add("A", hang_up);
+        test.dns->hosts["a.example"] = std::vector{kIp};
+        test.dns->hosts["fake.example"] = std::vector{*IpAddress::parse("198.18.0.1")};
+        test.dns->fake_ips[*IpAddress::parse("198.18.0.1")] = "x";
+        for (const char* host : {"a.example", "fake.example", "b.example"})
+            EXPECT_EQ(co_await dial_to(&test, DomainAddress{host, 1}, "A"), "A");
+        EXPECT_THAT(node.dialed, ElementsAre(Address(SocketAddress{kIp, 1}),
+                                             Address(DomainAddress{"fake.example", 1}),
+                                             Address(DomainAddress{"b.example", 1})));
+    }());
+}
+
+// Name servers and the like: their names must not lead back to the DNS that needs them.
+TEST(CoreDial, ResolvesAsAskedAndIsListed) {
+    Runtime().run([]() -> Task<> {
+        TestTunnel test;
+        const auto own = std::make_shared<FakeResolver>();
+        own->names["dns.example"] = {{kIp}, {}};
+        auto& direct = test.outbounds->add("DIRECT", say_hello, OutboundKind::Direct);
+        auto& proxy = test.outbounds->add("PROXY", say_hello);
+        const Address to = DomainAddress{"dns.example", 53};
+
+        auto by_rules = must(co_await test.tunnel.dial_tcp({.to = to, .resolver = own}));
+        EXPECT_THAT(by_rules.chain, ElementsAre("DIRECT"));
+        EXPECT_EQ(co_await read_all(by_rules.stream.get()), "hello");
+        const auto listed = test.tunnel.connections().list();
+        EXPECT_EQ(listed.at(0)->metadata.source_text(), "torvale");
+        EXPECT_EQ(listed.at(0)->traffic().download, 5u);
+
+        auto fixed =
+            must(co_await test.tunnel.dial_tcp({.to = to, .through = "PROXY", .resolver = own}));
+        EXPECT_THAT(direct.dialed, ElementsAre(Address(SocketAddress{kIp, 53})));
+        EXPECT_THAT(proxy.dialed, ElementsAre(to));
+        EXPECT_THAT(own->asked, ElementsAre("dns.example"));
+        EXPECT_TRUE(test.dns->names->asked.empty());
+
+        test.tunnel.connections().close_all();
+        EXPECT_EQ((co_await fixed.stream->read()).error().kind, ErrorKind::ConnectionReset);
+        fixed.stream.reset();
+        by_rules.stream.reset();
+        EXPECT_TRUE(test.tunnel.connections().list().empty());
+
+        test.tunnel.admit(Admission::None);
+        EXPECT_FALSE(test.tunnel.has_outbound("PROXY"));
+        EXPECT_EQ((co_await test.tunnel.dial_tcp({.to = to})).error().text(),
+                  "the core is not running");
+    }());
+}
+
+}  // namespace
+}  // namespace torvale
