@@ -58,11 +58,11 @@ Result<std::vector<uint8_t>> from_base64(std::string_view text, Base64 alphabet,
     if (data.size() % 4 == 1) return fail(ErrorKind::InvalidData, "the last character is missing");
 
     const size_t padding = text.size() - data.size(), full_padding = (4 - data.size() % 4) % 4;
-    const bool is_lenient = form == Base64Form::Lenient;
-    if (is_lenient ? padding > full_padding
-                   : padding != (alphabet == Base64::Standard ? full_padding : 0))
+    const bool wants_padding = form == Base64Form::Canonical && alphabet == Base64::Standard;
+    if (form == Base64Form::Lenient ? padding > full_padding
+                                    : padding != (wants_padding ? full_padding : 0))
         return fail(ErrorKind::InvalidData, "wrong padding");
-    if (!is_lenient && (bits & ((1u << count) - 1)) != 0)
+    if (form == Base64Form::Canonical && (bits & ((1u << count) - 1)) != 0)
         return fail(ErrorKind::InvalidData, "bits are left over in the last character");
     return bytes;
 }

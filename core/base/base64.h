@@ -20,6 +20,7 @@ std::string to_base64(Bytes bytes, Base64 alphabet = Base64::Standard);
 enum class Base64Form : uint8_t {
     Canonical,  // just what `to_base64` writes
     Lenient,    // padding may be there or not, and left-over bits don't matter
+    Unpadded,   // no padding, and left-over bits don't matter: so keys are written
 };
 
 // White space counts as a wrong character.

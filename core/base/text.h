@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -23,6 +24,12 @@ std::string_view trim(std::string_view text, std::string_view unwanted);
 
 // In double quotes, with escapes for quotes, backslashes and control characters ("\x1b").
 std::string quote(std::string_view text);
+
+inline bool is_one_of(std::string_view text, std::initializer_list<std::string_view> texts) {
+    for (std::string_view other : texts)
+        if (text == other) return true;
+    return false;
+}
 
 // What stands before and after the first separator; absent when there is none.
 inline std::optional<std::pair<std::string_view, std::string_view>> split_once(

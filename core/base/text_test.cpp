@@ -113,6 +113,8 @@ TEST(Base64, IsAsStrictAsAsked) {
         EXPECT_EQ(from_base64(c.text, c.alphabet, Base64Form::Lenient).has_value(), c.is_lenient)
             << c.text;
     }
+    EXPECT_TRUE(from_base64("Zh", Base64::Standard, Base64Form::Unpadded));
+    EXPECT_FALSE(from_base64("Zg==", Base64::Standard, Base64Form::Unpadded));
 }
 
 TEST(Percent, EscapesByThePartOfTheUrl) {

@@ -27,10 +27,6 @@ std::unexpected<Error> refuse(std::string message) {
     return fail(ErrorKind::InvalidInput, std::move(message));
 }
 
-bool is_one_of(std::string_view text, std::initializer_list<std::string_view> texts) {
-    return std::ranges::find(texts, text) != texts.end();
-}
-
 // Takes the field before the next comma off the text, without the spaces around it.
 std::string_view next_field(std::optional<std::string_view>& rest) {
     if (!rest) return {};
