@@ -165,10 +165,6 @@ std::optional<SectionReader> SectionReader::section(std::string_view key) {
     return inside(*below, path_of(key));
 }
 
-SectionReader SectionReader::inside(const YamlMapping& mapping, std::string path) const {
-    return {mapping, *notes_, std::move(path), spelling_};
-}
-
 void SectionReader::require(std::string_view key) {
     if (!find(key)) missing_.emplace_back(key);
 }

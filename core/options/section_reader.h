@@ -96,7 +96,12 @@ class SectionReader {
 
     // Readers of what hangs below this mapping. They share its notes and the spelling.
     std::optional<SectionReader> section(std::string_view key);
-    SectionReader inside(const YamlMapping& mapping, std::string path) const;
+    SectionReader inside(const YamlMapping& mapping, std::string path) const {
+        return inside(mapping, std::move(path), spelling_);
+    }
+    SectionReader inside(const YamlMapping& mapping, std::string path, KeySpelling spelling) const {
+        return {mapping, *notes_, std::move(path), spelling};
+    }
 
     // The value as it is, if the key is there at all; null, as a YAML value, counts.
     const YamlValue* find(std::string_view key);

@@ -1,0 +1,135 @@
+#include "options/node_tls.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/base64.h"
+#include "base/hex.h"
+
+namespace torvale {
+namespace {
+
+std::array<uint8_t, 32> parse_reality_key(std::string_view text) {
+    auto key = from_base64(text, Base64::UrlSafe, Base64Form::Unpadded);
+    if (!key || key->size() != 32) throw OptionError("invalid REALITY public key");
+    std::array<uint8_t, 32> bytes;
+    std::ranges::copy(*key, bytes.begin());
+    return bytes;
+}
+
+std::array<uint8_t, 8> parse_short_id(std::string_view text) {
+    std::array<uint8_t, 8> id{};
+    if (text.size() > 16 || !from_hex(text, std::span(id).first(text.size() / 2)))
+        throw OptionError("invalid REALITY short ID");
+    return id;
+}
+
+std::string_view replacement_of(std::string_view hello) {
+    for (auto old : {"chrome_pq", "chrome_psk", "chrome_pq_psk", "chrome_psk_shuffle",
+                     "chrome_padding_psk_shuffle"})
+        if (hello == old) return "chrome";
+    return hello == "randomized" ? "random" : "";
+}
+
+}  // namespace
+
+std::string read_hello(SectionReader& reader, std::string_view path) {
+    std::string hello = reader.text("client-fingerprint");
+    const std::string_view now = replacement_of(hello);
+    if (now.empty()) return hello;
+    reader.remark(fmt::format("{} `{}` is deprecated and is treated as `{}`", path, hello, now));
+    return std::string(now);
+}
+
+std::optional<EchSettings> read_ech(SectionReader& reader) {
+    auto block = reader.section("ech-opts");
+    if (!block) return {};
+    const bool enabled = block->flag("enable");
+    const std::string config = block->text("config");
+    std::string query_name = block->text("query-server-name");
+    if (!enabled) return {};
+    auto config_list = from_base64(config);
+    if (!config_list) throw OptionError("base64 decode ech config string failed");
+    return EchSettings{std::move(*config_list), std::move(query_name)};
+}
+
+std::optional<RealityOptions> read_reality(SectionReader& reader) {
+    auto block = reader.section("reality-opts");
+    if (!block) return {};
+    const std::string public_key = block->required_text("public-key");
+    const std::string short_id = block->text("short-id");
+    const bool post_quantum = block->flag("support-x25519mlkem768");
+    block->finish();
+    if (public_key.empty()) return {};
+    return RealityOptions{.public_key = parse_reality_key(public_key),
+                          .short_id = parse_short_id(short_id),
+                          .post_quantum = post_quantum};
+}
+
+std::optional<ShadowTlsSettings> read_shadow_tls(SectionReader& reader) {
+    auto block = reader.section("shadow-tls-opts");
+    if (!block) return {};
+    std::string password = block->text("password");
+    const auto version = block->number<int64_t>("version");
+    if (password.empty() && version == 0) return {};
+    if (version < 0 || version > 3)
+        throw OptionRefusal("'shadow-tls-opts.version': unknown protocol version");
+    return ShadowTlsSettings{std::move(password),
+                             version == 0 ? uint8_t{2} : static_cast<uint8_t>(version)};
+}
+
+std::optional<JlsOptions> read_jls(SectionReader& reader) {
+    auto block = reader.section("jls-opts");
+    if (!block) return {};
+    JlsOptions jls{block->text("username"), block->text("password")};
+    if (jls.user.empty() != jls.password.empty())
+        throw OptionError("jls: username and password are required");
+    if (jls.user.empty()) return {};
+    return jls;
+}
+
+void read_certificate_keys(SectionReader& reader, NodeTls& tls) {
+    tls.skip_cert_verify = reader.flag("skip-cert-verify");
+    tls.certificate_pin = reader.text("fingerprint");
+    tls.client_certificate = reader.text("certificate");
+    tls.client_key = reader.text("private-key");
+    tls.name_cert_verify = reader.text("name-cert-verify");
+}
+
+NodeTls read_tls_keys(SectionReader& reader, std::string_view name_key) {
+    NodeTls tls;
+    tls.server_name = reader.text(name_key);
+    auto alpn = reader.texts("alpn");
+    if (reader.has("alpn")) tls.alpn = std::move(alpn);
+    read_certificate_keys(reader, tls);
+    tls.hello = reader.text("client-fingerprint");
+    tls.ech = read_ech(reader);
+    return tls;
+}
+
+NodeTls read_node_tls(SectionReader& reader, std::string_view name_key) {
+    NodeTls tls = read_tls_keys(reader, name_key);
+    tls.hello = read_hello(reader);
+    return tls;
+}
+
+NodeTls read_camouflaged_tls(SectionReader& reader, std::string_view name_key) {
+    NodeTls tls = read_node_tls(reader, name_key);
+    tls.reality = read_reality(reader);
+    tls.shadow_tls = read_shadow_tls(reader);
+    tls.jls = read_jls(reader);
+    return tls;
+}
+
+NodeTls read_plain_tls(SectionReader& reader) {
+    for (auto key : {"alpn", "client-fingerprint", "reality-opts", "ech-opts"})
+        reader.not_applied(key, "socks5 and http nodes dial plain TLS");
+    NodeTls tls;
+    tls.enabled = reader.flag("tls");
+    tls.server_name = reader.text("sni");
+    read_certificate_keys(reader, tls);
+    return tls;
+}
+
+}  // namespace torvale
