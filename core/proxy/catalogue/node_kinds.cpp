@@ -1,15 +1,30 @@
 #include "proxy/catalogue/node_kinds.h"
 
+#include "proxy/anytls/node.h"
+#include "proxy/gost_relay/node.h"
+#include "proxy/http/node.h"
+#include "proxy/hysteria/node.h"
+#include "proxy/hysteria2/node.h"
+#include "proxy/masque/node.h"
+#include "proxy/mieru/node.h"
+#include "proxy/naive/node.h"
+#include "proxy/openvpn/node.h"
+#include "proxy/shadowquic/node.h"
+#include "proxy/shadowsocks/node.h"
+#include "proxy/snell/node.h"
+#include "proxy/socks5/node.h"
+#include "proxy/ssh/node.h"
+#include "proxy/ssr/node.h"
+#include "proxy/trojan/node.h"
+#include "proxy/tuic/node.h"
+#include "proxy/vless/node.h"
+#include "proxy/vmess/node.h"
+#include "proxy/wireguard/node.h"
+
 namespace torvale {
 namespace {
 
-using Options = std::shared_ptr<const NodeOptions>;
-
-Options read_nothing(SectionReader&) {
-    return nullptr;
-}
-
-Options read_rematch(SectionReader& reader) {
+std::shared_ptr<const NodeOptions> read_rematch_options(SectionReader& reader) {
     const auto name = reader.optional_text("target-rematch-name");
     const auto sub_rule = reader.optional_text("target-sub-rule");
     if (!name && !sub_rule)
@@ -21,30 +36,30 @@ Options read_rematch(SectionReader& reader) {
 }
 
 constexpr NodeKind kKinds[] = {
-    {"direct", OutboundKind::Direct, read_nothing},
-    {"reject", OutboundKind::Reject, read_nothing},
-    {"ss", OutboundKind::Shadowsocks},
-    {"vmess", OutboundKind::Vmess},
-    {"vless", OutboundKind::Vless},
-    {"trojan", OutboundKind::Trojan},
-    {"hysteria2", OutboundKind::Hysteria2},
-    {"tuic", OutboundKind::Tuic},
-    {"anytls", OutboundKind::AnyTls},
-    {"socks5", OutboundKind::Socks5},
-    {"http", OutboundKind::Http},
-    {"wireguard", OutboundKind::WireGuard},
-    {"masque", OutboundKind::Masque},
-    {"openvpn", OutboundKind::OpenVpn},
-    {"hysteria", OutboundKind::Hysteria},
-    {"ssr", OutboundKind::ShadowsocksR},
-    {"snell", OutboundKind::Snell},
-    {"mieru", OutboundKind::Mieru},
-    {"ssh", OutboundKind::Ssh},
-    {"shadowquic", OutboundKind::ShadowQuic},
-    {"dns", OutboundKind::Dns, read_nothing},
-    {"rematch", OutboundKind::Rematch, read_rematch},
-    {"gost-relay", OutboundKind::GostRelay},
-    {"naive", OutboundKind::Naive},
+    {"direct", OutboundKind::Direct},
+    {"reject", OutboundKind::Reject},
+    {"ss", OutboundKind::Shadowsocks, read_shadowsocks_options},
+    {"vmess", OutboundKind::Vmess, read_vmess_options},
+    {"vless", OutboundKind::Vless, read_vless_options},
+    {"trojan", OutboundKind::Trojan, read_trojan_options},
+    {"hysteria2", OutboundKind::Hysteria2, read_hysteria2_options},
+    {"tuic", OutboundKind::Tuic, read_tuic_options},
+    {"anytls", OutboundKind::AnyTls, read_anytls_options},
+    {"socks5", OutboundKind::Socks5, read_socks5_options},
+    {"http", OutboundKind::Http, read_http_options},
+    {"wireguard", OutboundKind::WireGuard, read_wireguard_options},
+    {"masque", OutboundKind::Masque, read_masque_options},
+    {"openvpn", OutboundKind::OpenVpn, read_openvpn_options},
+    {"hysteria", OutboundKind::Hysteria, read_hysteria_options},
+    {"ssr", OutboundKind::ShadowsocksR, read_ssr_options},
+    {"snell", OutboundKind::Snell, read_snell_options},
+    {"mieru", OutboundKind::Mieru, read_mieru_options},
+    {"ssh", OutboundKind::Ssh, read_ssh_options},
+    {"shadowquic", OutboundKind::ShadowQuic, read_shadowquic_options},
+    {"dns", OutboundKind::Dns},
+    {"rematch", OutboundKind::Rematch, read_rematch_options},
+    {"gost-relay", OutboundKind::GostRelay, read_gost_relay_options},
+    {"naive", OutboundKind::Naive, read_naive_options},
 };
 
 }  // namespace

@@ -14,8 +14,8 @@ struct NodeKind {
     std::string_view type;  // the word for it in profiles
     OutboundKind kind;
 
-    // Reads what only this kind has, in the order in which faults are to be found. Null: this core
-    // can't use such nodes yet.
+    // Reads what only this kind has, in the order in which faults are to be found. Null: there is
+    // nothing to read.
     std::shared_ptr<const NodeOptions> (*read)(SectionReader& reader) = nullptr;
 };
 

@@ -11,10 +11,6 @@
 namespace torvale {
 namespace {
 
-bool is_one_of(std::string_view text, std::initializer_list<std::string_view> texts) {
-    return std::ranges::find(texts, text) != texts.end();
-}
-
 const NodeKind& find_kind(std::string_view type) {
     if (type == "tailscale")
         throw OptionRefusal(
@@ -23,8 +19,6 @@ const NodeKind& find_kind(std::string_view type) {
         throw OptionRefusal(fmt::format("proxy type '{}' is not supported by this core", type));
     auto kind = std::ranges::find(node_kinds(), type, &NodeKind::type);
     if (kind == node_kinds().end()) throw OptionRefusal("'type': unknown proxy type");
-    if (!kind->read)
-        throw OptionRefusal(fmt::format("proxy type '{}' is not implemented yet", type));
     return *kind;
 }
 
@@ -36,36 +30,43 @@ IpStrategy parse_ip_version(std::string_view text) {
     return IpStrategy::Dual;
 }
 
-std::optional<SmuxConfig> read_smux(SectionReader& reader) {
+NodeMuxSettings::Protocol parse_mux_protocol(std::string_view word) {
+    using enum NodeMuxSettings::Protocol;
+    if (word.empty() || word == "h2mux") return H2Mux;
+    if (word == "smux") return Smux;
+    if (word == "yamux") return Yamux;
+    throw OptionError("'smux.protocol': unknown smux protocol");
+}
+
+std::optional<NodeMuxSettings> read_mux(SectionReader& reader) {
     if (reader.has("smux") && !reader.find("smux")->mapping()) {
         reader.not_applied("smux", "it is not a map");
         return {};
     }
     auto block = reader.section("smux");
     if (!block) return {};
-    SmuxConfig smux;
-    smux.enable = block->flag("enabled");
-    smux.protocol = block->text("protocol");
-    smux.max_connections = block->lenient_number<uint32_t>("max-connections");
-    smux.min_streams = block->lenient_number<uint32_t>("min-streams");
-    smux.max_streams = block->lenient_number<uint32_t>("max-streams");
-    smux.padding = block->flag("padding");
-    smux.statistic = block->flag("statistic");
-    smux.only_tcp = block->flag("only-tcp");
-    if (auto brutal = block->section("brutal-opts")) {
-        const bool enable = brutal->flag("enabled");
-        std::string up = brutal->text("up");
-        smux.brutal = BrutalConfig{enable, std::move(up), brutal->text("down")};
-    }
-    if (smux.enable && !is_one_of(smux.protocol, {"", "smux", "yamux", "h2mux"}))
-        throw OptionError("'smux.protocol': unknown smux protocol");
-    return smux;
+    NodeMuxSettings mux;
+    const bool enabled = block->flag("enabled");
+    const std::string protocol = block->text("protocol");
+    mux.max_connections = block->lenient_number<uint32_t>("max-connections");
+    mux.min_streams = block->lenient_number<uint32_t>("min-streams");
+    mux.max_streams = block->lenient_number<uint32_t>("max-streams");
+    mux.padding = block->flag("padding");
+    (void)block->flag("statistic");  // checked, but without effect
+    mux.only_tcp = block->flag("only-tcp");
+    mux.brutal = read_brutal(*block, "brutal-opts");
+    if (!enabled) return {};
+    mux.protocol = parse_mux_protocol(protocol);
+    return mux;
 }
 
-void read_common_settings(SectionReader& reader, NodeConfig& node) {
+void refuse_unsupported_blocks(SectionReader& reader) {
     for (auto key : {"restls-opts", "tlsmirror-opts"})
         if (reader.has(key))
             throw OptionRefusal(fmt::format("option '{}' is not supported by this core", key));
+}
+
+void read_shared_settings(SectionReader& reader, NodeConfig& node) {
     if (!is_one_of(node.type, {"vmess", "vless", "trojan", "anytls"})) {
         reader.not_applied("shadow-tls-opts", "this type does not use ShadowTLS");
         reader.not_applied("jls-opts", "this type does not use JLS");
@@ -77,7 +78,7 @@ void read_common_settings(SectionReader& reader, NodeConfig& node) {
     node.ip_version = parse_ip_version(reader.text("ip-version"));
     node.dialer_proxy = reader.text("dialer-proxy");
     node.udp = reader.flag("udp");
-    node.smux = read_smux(reader);
+    node.mux = read_mux(reader);
 }
 
 void note_unread_keys(SectionReader& reader) {
@@ -91,34 +92,31 @@ void note_unread_keys(SectionReader& reader) {
     }
 }
 
-void put_remarks_last(std::vector<OptionNote>& notes) {
-    std::vector<OptionNote> remarks;
-    std::ranges::copy_if(notes, std::back_inserter(remarks), &OptionNote::is_remark);
-    std::erase_if(notes, [](const OptionNote& note) { return note.is_remark(); });
-    std::ranges::move(remarks, std::back_inserter(notes));
-}
-
 }  // namespace
 
 NodeEntry read_node(const YamlMapping& entry) {
     const YamlValue* type = entry.find("type");
     if (!type || !type->text()) throw OptionError("missing type");
 
-    NodeEntry result;
-    SectionReader reader(entry, result.notes, "", KeySpelling::AnyCaseOrUnderscore);
+    std::vector<OptionNote> notes;
+    SectionReader reader(entry, notes, "", KeySpelling::AnyCaseOrUnderscore);
     NodeConfig node{.name = reader.required_text("name"), .type = *type->text()};
     try {
         const NodeKind& kind = find_kind(node.type);
         node.kind = kind.kind;
-        read_common_settings(reader, node);
-        node.options = kind.read(reader);
+        refuse_unsupported_blocks(reader);
+        read_shared_settings(reader, node);
+        if (kind.read) node.options = kind.read(reader);
     } catch (const OptionRefusal& refusal) {
         return {RefusedNode{node.name, node.type, refusal.message}, {}};
     }
     note_unread_keys(reader);
     reader.finish();
-    put_remarks_last(result.notes);
-    result.node = std::move(node);
+
+    NodeEntry result{std::move(node), {}};
+    for (bool remarks : {false, true})
+        for (const OptionNote& note : notes)
+            if (note.is_remark() == remarks) result.notes.push_back(note);
     return result;
 }
 

@@ -1,0 +1,51 @@
+#include "proxy/hysteria2/node.h"
+
+namespace torvale {
+namespace {
+
+std::optional<HysteriaRealm> read_realm(SectionReader& reader) {
+    auto block = reader.section("realm-opts");
+    if (!block) return {};
+    const bool enabled = block->flag("enable");
+    HysteriaRealm realm;
+    realm.server_url = block->text("server-url");
+    realm.token = block->text("token");
+    realm.id = block->text("realm-id");
+    realm.stun_servers = block->texts("stun-servers");
+    realm.tls = read_realm_tls(*block);
+    if (!enabled) return {};
+    if (realm.server_url.empty()) throw OptionError("realm-opts: server-url is required");
+    return realm;
+}
+
+}  // namespace
+
+std::shared_ptr<const NodeOptions> read_hysteria2_options(SectionReader& reader) {
+    Hysteria2Options options;
+    options.server = read_server(reader);
+    options.ports = read_ports(reader, options.server, "ports", "hysteria2");
+    reader.not_applied("reality-opts", "this type does not use REALITY");
+    options.tls = read_node_tls(reader, "sni");
+    options.realm = read_realm(reader);
+    options.hop_interval = reader.text("hop-interval");
+    options.rates.up = parse_bandwidth(reader.text("up"));
+    options.rates.down = parse_bandwidth(reader.text("down"));
+    options.password = reader.text("password");
+    options.obfuscation = reader.text("obfs");
+    options.obfuscation_password = reader.text("obfs-password");
+    options.min_packet_size = reader.lenient_number<uint32_t>("obfs-min-packet-size");
+    options.max_packet_size = reader.lenient_number<uint32_t>("obfs-max-packet-size");
+    options.congestion_window = reader.lenient_number<uint32_t>("cwnd");
+    options.bbr_profile = reader.text("bbr-profile");
+    options.udp_mtu = reader.lenient_number<uint32_t>("udp-mtu");
+    options.handshake_timeout =
+        std::chrono::seconds(reader.lenient_number<uint32_t>("handshake-timeout"));
+    options.initial_stream_window = reader.number<uint64_t>("initial-stream-receive-window");
+    options.max_stream_window = reader.number<uint64_t>("max-stream-receive-window");
+    options.initial_connection_window =
+        reader.number<uint64_t>("initial-connection-receive-window");
+    options.max_connection_window = reader.number<uint64_t>("max-connection-receive-window");
+    return std::make_shared<Hysteria2Options>(std::move(options));
+}
+
+}  // namespace torvale

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "options/node_transport.h"
+#include "outbound/node_config.h"
+
+namespace torvale {
+
+// A layer of Shadowsocks inside Trojan.
+struct TrojanCipher {
+    std::string method;  // empty: the default
+    std::string password;
+};
+
+struct TrojanOptions : NodeOptions {
+    Endpoint server;
+    std::string password;
+    NodeTls tls;  // always on
+    NodeTransport transport;
+    std::optional<TrojanCipher> cipher;
+};
+
+std::shared_ptr<const NodeOptions> read_trojan_options(SectionReader& reader);
+
+}  // namespace torvale
