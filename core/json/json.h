@@ -4,6 +4,7 @@
 #include <type_traits>
 #include <variant>
 
+#include "base/words.h"
 #include "json/record.h"
 
 // Reads and writes C++ values as JSON:
@@ -14,12 +15,7 @@
 // Values are numbers, booleans, texts, enumerations, records (see Record), vectors, maps, variants
 // of records, and Raw. A type of another form brings read_json() and write_json() along, beside it.
 //
-// Enumerations are written as words, which a function beside them lists in order:
-//
-//     inline std::span<const std::string_view> words(RunMode) {
-//         static constexpr std::string_view kWords[] = {"rule", "global", "direct"};
-//         return kWords;
-//     }
+// Enumerations are written as words: see base/words.h.
 namespace torvale::json {
 
 // A part of a text that is carried as it was written.
@@ -103,7 +99,7 @@ void write_json(Writer& writer, T value) {
 template <class T>
     requires std::is_enum_v<T>
 void write_json(Writer& writer, T value) {
-    writer.string(words(value)[size_t(value)]);
+    writer.string(word_of(value));
 }
 template <Described T>
 void write_json(Writer& writer, const T& value) {
@@ -135,8 +131,8 @@ void write_json(Writer& writer, const std::variant<Records...>& value) {
 }
 
 template <class T>
-Result<T> read(std::string_view text) {
-    Reader reader(text);
+Result<T> read(std::string_view text, int depth = Reader::kDepth) {
+    Reader reader(text, depth);
     T value{};
     read_json(reader, value);
     TRY(reader.finish());

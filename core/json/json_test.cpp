@@ -10,9 +10,8 @@ namespace {
 using testing::HasSubstr;
 
 enum class Mode { Rule, Global, Direct };
-std::span<const std::string_view> words(Mode) {
-    static constexpr std::string_view kWords[] = {"rule", "global", "direct"};
-    return kWords;
+constexpr std::array<std::string_view, 3> words(Mode) {
+    return {"rule", "global", "direct"};
 }
 
 struct Device {
@@ -126,8 +125,10 @@ TEST(Json, RefusesWhatIsNoJson) {
                                 R"("\ud800")",
                                 R"("\ud800\u0041")",
                                 R"("\udc00\ud800")"};
-    for (std::string_view text : cases)
+    for (std::string_view text : cases) {
         EXPECT_FALSE(read<Value>(text)) << text;
+        EXPECT_FALSE(read<Raw>(text)) << text;
+    }
 }
 
 TEST(Json, ReadsArraysNested127DeepAndNoDeeper) {

@@ -273,7 +273,7 @@ std::string_view Reader::raw() {
     next_char();
     size_t start = at_;
     skip();
-    return text_.substr(start, at_ - start);
+    return failed() ? "" : text_.substr(start, at_ - start);
 }
 
 void Reader::refuse(std::string_view expected) {

@@ -8,12 +8,6 @@
 namespace torvale::json {
 namespace {
 
-// "... [T = torvale::ipc::TunPatch]" names the type last.
-std::string_view type_in(std::string_view function) {
-    function.remove_suffix(1);
-    return function.substr(function.find_last_of(": ") + 1);
-}
-
 std::string quoted(std::string_view name) {
     return fmt::format("\"{}\":", name);
 }
@@ -30,13 +24,19 @@ std::string unknown_variant(std::string_view found, std::span<const std::string_
 
 }  // namespace
 
-Record::Record(std::string_view function, void (*describe)(Record&))
-    : name_("struct " + std::string(type_in(function))) {
+// The function's own description ends with the type: "[T = torvale::ipc::TunPatch]".
+Record::Record(std::string_view function, void (*describe)(Record&)) {
     describe(*this);
+    function.remove_suffix(1);
+    size_t scope = function.rfind("::");
+    if (is_alternative()) scope = function.rfind("::", scope - 1);
+    name_ = is_alternative() ? "struct variant " : "struct ";
+    name_ += function.substr(scope + 2);
     assert(members_.size() <= 64);  // read_members() keeps a bit for each
 }
 
 void Record::add(std::string_view name, const void* member, const Type& type, Presence presence) {
+    assert(std::ranges::find(members_, name, &Member::name) == members_.end());
     size_t offset = static_cast<const char*>(member) - static_cast<const char*>(sample_);
     members_.push_back({name, quoted(name), &type, offset, presence, {}});
 }
@@ -98,11 +98,14 @@ void Record::read_items(Reader& reader, void* object) const {
         if (count == members_.size()) return reader.fail("trailing characters");
         read_member(members_[count++], reader, object);
     }
-    for (size_t i = count; i < members_.size(); ++i)
-        if (members_[i].presence == Presence::Required)
-            return reader.fail(fmt::format("invalid length {}, expected {} with {} element{}",
-                                           count, name_, members_.size(),
-                                           members_.size() == 1 ? "" : "s"));
+    const bool complete =
+        std::none_of(members_.begin() + count, members_.end(),
+                     [](const Member& member) { return member.presence == Presence::Required; });
+    if (complete) return;
+    const size_t word = is_alternative();  // is no element
+    const size_t length = members_.size() - word;
+    reader.fail(fmt::format("invalid length {}, expected {} with {} element{}", count - word, name_,
+                            length, length == 1 ? "" : "s"));
 }
 
 void Record::read_member(const Member& member, Reader& reader, void* object) const {

@@ -114,6 +114,10 @@ class Record {
 
     Record(std::string_view function, void (*describe)(Record&));
 
+    bool is_alternative() const {
+        return !members_.empty() && members_[0].presence == Presence::Constant;
+    }
+
     void add(std::string_view name, const void* member, const Type& type, Presence presence);
     void read_members(Reader& reader, void* object) const;
     void read_items(Reader& reader, void* object) const;

@@ -1,0 +1,37 @@
+#include "ipc/endpoint.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/hex.h"
+#include "base/number.h"
+
+namespace torvale::ipc {
+
+Result<Endpoint> read_endpoint(std::string_view address, std::string_view runtime_folder) {
+    constexpr std::string_view kFolder = R"(\\.\pipe\)", kName = "QuillmontCore_";
+    if (!address.empty() && address.find_first_not_of("0123456789") == address.npos) {
+        const auto port = parse_number<uint16_t>(address);
+        if (!port) return fail(ErrorKind::InvalidInput, fmt::format("port {}: too large", address));
+        return TcpPort{*port};
+    }
+    if (address.starts_with(kFolder)) {
+        const std::string_view name = address.substr(kFolder.size());
+        if (name.starts_with(kName) && name.size() == kName.size() + 32 &&
+            std::ranges::all_of(name.substr(kName.size()),
+                                [](char c) { return hex_digit(c) >= 0; }))
+            return SocketPath{fmt::format("{}/{}.sock", runtime_folder, name)};
+    }
+    return SocketPath{std::string(address)};
+}
+
+std::string runtime_folder() {
+    const char* folder = std::getenv("XDG_RUNTIME_DIR");
+    if (folder && *folder) return std::string(folder) + "/quillmont";
+    return fmt::format("/run/user/{}/quillmont", getuid());
+}
+
+}  // namespace torvale::ipc

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "base/error.h"
+
+namespace torvale::ipc {
+
+struct TcpPort {  // on 127.0.0.1
+    uint16_t number;
+};
+struct SocketPath {
+    std::string path;
+};
+using Endpoint = std::variant<TcpPort, SocketPath>;
+
+// Where the GUI waits for the core. The address is a TCP port when it has nothing but digits, and
+// else the path of a Unix socket; the GUI's own addresses, \\.\pipe\QuillmontCore_ and 32
+// hexadecimal digits, stand for a socket in the runtime folder.
+Result<Endpoint> read_endpoint(std::string_view address, std::string_view runtime_folder);
+
+std::string runtime_folder();  // of this user; the GUI makes it, with mode 0700
+
+}  // namespace torvale::ipc

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+
+namespace torvale::ipc {
+
+using Nonce = std::array<uint8_t, 16>;
+using Proof = std::array<uint8_t, 32>;
+
+// What the GUI sends: its nonce, then its proof. A core that is sent any other length ends the
+// handshake without reading on.
+using GuiAnswer = std::array<uint8_t, sizeof(Nonce) + sizeof(Proof)>;
+
+// Right after the stream opens, both sides prove that they know the session token, without showing
+// it: 32 hexadecimal digits that the GUI drew for this run of the core. The core begins with a
+// nonce, the GUI answers with a nonce of its own and a proof over both, the core ends with its
+// proof. Each message is one frame.
+class CoreHandshake {
+  public:
+    explicit CoreHandshake(std::string_view token);
+
+    const Nonce& opening() const { return nonce_; }
+    std::optional<Proof> finish(const GuiAnswer& answer) const;  // nothing: a wrong proof
+
+  private:
+    std::string token_;
+    Nonce nonce_;
+};
+
+class GuiHandshake {
+  public:
+    GuiHandshake(std::string_view token, const Nonce& opening);
+
+    const GuiAnswer& answer() const { return answer_; }
+    bool accepts(const Proof& proof) const;
+
+  private:
+    GuiAnswer answer_;
+    Proof expected_;
+};
+
+}  // namespace torvale::ipc

@@ -1,0 +1,121 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ipc/api_error.h"
+#include "json/json.h"
+#include "json/value.h"
+
+// The JSON-RPC messages. Ids, params and results pass through them as the texts they are.
+namespace torvale::ipc {
+
+// A request of the GUI, or a notification when it has no id. May also be an array of the three.
+struct Request {
+    std::optional<json::Raw> id;
+    std::optional<std::string> method;
+    std::optional<json::Raw> params;
+
+    void describe(json::Record& record) {
+        record("id", id);
+        record("method", method);
+        record("params", params);
+    }
+};
+
+// Params may be nested as deep as a text of their own.
+inline Result<Request> read_request(std::string_view text) {
+    return json::read<Request>(text, json::Reader::kDepth + 1);
+}
+
+// The params of $/cancel: the id of a request.
+struct CancelParams {
+    json::Value id;
+
+    void describe(json::Record& record) { record("id", id); }
+};
+
+// The params of $/credit: how many more events the GUI takes from a subscription.
+struct CreditParams {
+    uint64_t sub = 0;
+    uint64_t n = 0;
+
+    void describe(json::Record& record) {
+        record("sub", sub);
+        record("n", n);
+    }
+};
+
+// The result of a stream method.
+struct Subscription {
+    uint64_t sub = 0;
+    std::optional<json::Raw> snapshot;
+
+    void describe(json::Record& record) {
+        record("sub", sub);
+        record("snapshot", snapshot);
+    }
+};
+
+// Items of a subscription; or its end, when too much was lost and the GUI has to subscribe anew.
+struct Event {
+    uint64_t sub = 0;
+    uint64_t seq = 0;
+    std::optional<std::vector<json::Raw>> data;
+    uint64_t dropped = 0;
+    bool resync = false;
+
+    void describe(json::Record& record) {
+        record("sub", sub);
+        record("seq", seq);
+        record("data", data);
+        record.unless_empty("dropped", dropped);
+        record.unless_empty("resync", resync);
+    }
+};
+
+// What the core sends.
+struct Answer {
+    json::Raw id;  // null when the request's is unknown
+    std::optional<json::Raw> result;
+    std::optional<ApiError> error;  // one of the two
+
+    void describe(json::Record& record) {
+        record.constant("jsonrpc", "2.0");
+        record("id", id);
+        record("result", result);
+        record("error", error);
+    }
+};
+struct EventNotification {
+    Event params;
+
+    void describe(json::Record& record) {
+        record.constant("jsonrpc", "2.0");
+        record.constant("method", "$/event");
+        record("params", params);
+    }
+};
+
+template <class T = void>
+using ApiResult = std::expected<T, ApiError>;
+
+// The error of params that can't be read. It names the member that the message names.
+ApiError invalid_params(std::string message);
+
+// Reads a method's params, which are an object or absent.
+template <class Params>
+ApiResult<Params> read_params(const std::optional<json::Raw>& params) {
+    std::string_view text = "{}";
+    if (params) text = params->text;
+    if (!text.starts_with('{')) return std::unexpected(invalid_params("params must be an object"));
+    auto read = json::read<Params>(text);
+    if (!read) return std::unexpected(invalid_params(read.error().text()));
+    return *std::move(read);
+}
+
+}  // namespace torvale::ipc

@@ -1,0 +1,20 @@
+#include "ipc/methods.h"
+
+#include <algorithm>
+
+namespace torvale::ipc {
+
+const Method* find_method(std::string_view name) {
+    const auto method = std::ranges::find(kMethods, name, &Method::name);
+    return method == kMethods.end() ? nullptr : method;
+}
+
+std::vector<std::string> advertised_methods(bool with_mitm, bool with_debug) {
+    std::vector<std::string> names;
+    for (const Method& method : kMethods)
+        if (method.gate == Gate::None || (method.gate == Gate::Mitm ? with_mitm : with_debug))
+            names.emplace_back(method.name);
+    return names;
+}
+
+}  // namespace torvale::ipc
