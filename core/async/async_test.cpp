@@ -8,6 +8,7 @@
 #include "async/runtime.h"
 #include "async/sync.h"
 #include "async/task_scope.h"
+#include "async/task_set.h"
 #include "base/fault.h"
 
 namespace torvale {
@@ -65,6 +66,31 @@ TEST(Task, ThrownExceptionsReachTheCaller) {
     EXPECT_THROW(runtime.run(on(runtime.next_worker(), throw_it())), std::runtime_error);
     EXPECT_THROW(Runtime().run(run_blocking([] { throw std::runtime_error("thrown"); })),
                  std::runtime_error);
+}
+
+TEST(TaskSet, GivesResultsAsTheyComeAndDropsTheRest) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        std::atomic<int> live = 0;
+        const auto nap = [](std::atomic<int>* live, Clock::duration length) -> Task<int> {
+            Live here(live);
+            co_await sleep(length);
+            co_return int(length / 1ms);
+        };
+        {
+            TaskSet<int> naps;
+            for (const auto length : {30ms, 10ms, 1000ms, 20ms})
+                naps.start(nap(&live, length));
+            EXPECT_EQ(co_await naps.next(), std::pair(1uz, 10));
+            co_await sleep(50ms);  // two more finish while nobody waits for them
+            EXPECT_FALSE(co_await timeout(0ms, [](TaskSet<int>* naps) -> Task<> {
+                (void)co_await naps->next();
+                (void)co_await naps->next();
+                (void)co_await naps->next();
+            }(&naps)));
+            EXPECT_EQ(live, 1);
+        }
+        EXPECT_EQ(live, 0);
+    }());
 }
 
 TEST(Time, VirtualHoursPassAtOnce) {

@@ -80,8 +80,9 @@ Task<Connection> dial_with_head_start(Task<Connection> preferred, Task<Connectio
 
 }  // namespace
 
-Task<Result<std::unique_ptr<Stream>>> dial_plan(DialPlan plan, uint16_t port, IpStrategy strategy,
-                                                bool all_at_once, Connect connect) {
+Task<Result<std::unique_ptr<Stream>>> dial_addresses(DialPlan plan, uint16_t port,
+                                                     IpStrategy strategy, bool all_at_once,
+                                                     Connect connect) {
     const auto dial = [&](Addresses addresses) {
         return (all_at_once ? dial_at_once : dial_in_turn)(std::move(addresses), port, &connect);
     };

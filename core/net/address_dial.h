@@ -17,7 +17,8 @@ using Connect = std::function<Task<Result<std::unique_ptr<Stream>>>(SocketAddres
 // `all_at_once` tries each address at the same time. Else those of one family follow each other,
 // and where there are both, the preferred one has 300 ms to win against the other. A refusal of the
 // core's own ends the dial; other failures come back together as a `JoinedDialError`.
-Task<Result<std::unique_ptr<Stream>>> dial_plan(DialPlan plan, uint16_t port, IpStrategy strategy,
-                                                bool all_at_once, Connect connect);
+Task<Result<std::unique_ptr<Stream>>> dial_addresses(DialPlan plan, uint16_t port,
+                                                     IpStrategy strategy, bool all_at_once,
+                                                     Connect connect);
 
 }  // namespace torvale

@@ -49,7 +49,7 @@ Task<Result<std::unique_ptr<Stream>>> connect(DialContext context, SocketOptions
                                               IpStrategy strategy, Address to) {
     DialPlan plan = CO_TRY(co_await plan_target(context, strategy, to));
     const DialServices& services = *context.services;
-    co_return co_await dial_plan(
+    co_return co_await dial_addresses(
         std::move(plan), to.port(), strategy, services.race_addresses,
         [&](SocketAddress address) { return services.sockets->connect_tcp(address, options); });
 }

@@ -109,7 +109,11 @@ TEST(Dialer, ReachesAServerByItsNameOrThroughOthers) {
         EXPECT_EQ(co_await error(Address::from_host_port("100.64.0.1", 1)),
                   "node through TAILSCALE to 100.64.0.1");
         EXPECT_EQ(co_await error(name("none.test")), "no IP found for none.test");
+        const SocketAddress bare{kLoopback, 1};
+        EXPECT_EQ(must(co_await open_node_detour(f.node, context, bare)), nullptr);
         f.node.dialer_proxy = "other";
+        EXPECT_EQ((co_await open_node_detour(f.node, context, bare)).error().text(),
+                  "UDP through other");
         EXPECT_EQ(co_await error(server), "node through other to server.test");
         context.barred_node = "other";
         EXPECT_EQ(co_await error(server), "this connection may not go through other");
@@ -163,14 +167,17 @@ TEST(Dialer, DirectDatagramsGoToNamesToo) {
             batch.push_back({Buffer::copy_of(as_bytes(host)), Address::from_host_port(host, port)});
         must(co_await session->send(std::move(batch)));
         std::string got;
+        uint16_t own_port = 0;
         while (got.size() < 18)
             for (const Datagram& datagram : must(co_await timeout(10s, server->receive()))) {
                 got += as_text(datagram.data.data());
-                const uint16_t own_port = datagram.peer.port();
-                EXPECT_TRUE(f.services->own_sockets->has_udp_port(own_port));
+                own_port = datagram.peer.port();
             }
         EXPECT_EQ(got, "a.testb.testb.test");
         EXPECT_EQ(f.names->asked, (std::vector<std::string>{"a.test", "b.test", "six.test"}));
+        EXPECT_TRUE(f.services->own_sockets->has_udp_port(own_port));
+        session.reset();
+        EXPECT_FALSE(f.services->own_sockets->has_udp_port(own_port));
     }());
 }
 

@@ -39,8 +39,8 @@ Task<Result<>> DirectUdp::send(DatagramBatch batch) {
         if (address) {
             datagram.peer = SocketAddress{*address, name->port};
         } else {
-            log_debug("[UDP] send to {} failed: {}", name->name, address.error().text());
             failed = name->name;
+            log_debug("[UDP] send to {} failed: {}", failed, address.error().text());
         }
     }
     co_return co_await socket_->send(std::move(batch));

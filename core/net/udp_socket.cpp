@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "base/sockaddr.h"
+#include "log/log.h"
 #include "net/socket_address.h"
 
 namespace torvale {
@@ -120,6 +121,9 @@ Task<Result<>> UdpSocket::send(DatagramBatch batch) {
             // by one: a single datagram may be cut into fragments.
             longest_segment_ = error == EIO ? 0 : left[0].data.size() - 1;
         } else {
+            if (error)
+                log_debug("[UDP] send to {} failed: {}", left[0].peer.host_text(),
+                          Error::from_errno(error).text());
             left = left.subspan(count);
         }
     }
