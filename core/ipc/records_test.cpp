@@ -8,6 +8,7 @@
 #include "ipc/events.h"
 #include "ipc/mesh.h"
 #include "ipc/message.h"
+#include "ipc/mitm.h"
 #include "ipc/params.h"
 #include "ipc/probes.h"
 #include "ipc/profiles.h"
@@ -71,7 +72,11 @@ TEST(Records, ReadWhatTheyWrite) {
         ProxyState, ProxyStates, DelayTestParams, DelayRunParams, DelayResult, DelayFinished,
         DelayRunDone, NodePingParams, NodePingResult, StatsParams, StatsBudget, ProcessStats,
         GeoStats, MitmStats, ScriptStats, ConnectionStats, DnsStats, RuleStats, TailscaleStats,
-        TunStats, RuntimeStats, CoreStats, TunStartParams>();
+        TunStats, RuntimeStats, CoreStats, TunStartParams, MitmCertificateInfo, MitmCertificate,
+        MitmIssue, MitmUrlRewrite, MitmHeaderRewrite, MitmBodyReplacement, MitmBodyRewrite,
+        MitmHeader, MitmMapLocal, MitmScript, MitmHostEntry, MitmHosts, MitmSourceEntry,
+        MitmSources, MitmLineEntry, MitmValidateResult, MitmListEdit, MitmDomainEntry,
+        MitmModuleNetwork, MitmModuleOff, MitmModuleResource, MitmRulePolicy>();
 }
 
 TEST(Records, LeaveOutWhatIsAbsent) {

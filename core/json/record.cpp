@@ -102,7 +102,7 @@ void Record::read_items(Reader& reader, void* object) const {
         std::none_of(members_.begin() + count, members_.end(),
                      [](const Member& member) { return member.presence == Presence::Required; });
     if (complete) return;
-    const size_t word = is_alternative();  // is no element
+    const size_t word = is_alternative() && count > 0;  // is no element
     const size_t length = members_.size() - word;
     reader.fail(fmt::format("invalid length {}, expected {} with {} element{}", count - word, name_,
                             length, length == 1 ? "" : "s"));
