@@ -165,6 +165,21 @@ std::optional<SectionReader> SectionReader::section(std::string_view key) {
     return inside(*below, path_of(key));
 }
 
+void SectionReader::each_section(std::string_view key,
+                                 const std::function<void(SectionReader&)>& read) {
+    const YamlValue* value = given(key);
+    if (!value) return;
+    if (!value->sequence()) refuse_type(key, "slice", *value);
+    for (size_t i = 0; i < value->sequence()->size(); ++i) {
+        const YamlValue& item = (*value->sequence())[i];
+        std::string path = fmt::format("{}[{}]", key, i);
+        if (!item.mapping())
+            throw OptionError(fmt::format("'{}' expected a map, got '{}'", path, type_word(item)));
+        SectionReader reader = inside(*item.mapping(), std::move(path));
+        read(reader);
+    }
+}
+
 void SectionReader::require(std::string_view key) {
     if (!find(key)) missing_.emplace_back(key);
 }

@@ -3,10 +3,12 @@
 #include <concepts>
 #include <cstdint>
 #include <exception>
+#include <functional>
 #include <limits>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -32,6 +34,17 @@ struct OptionError : std::exception {
 struct OptionRefusal : OptionError {
     using OptionError::OptionError;
 };
+
+// Runs code whose faults must say where they are.
+template <class F>
+std::invoke_result_t<F> with_prefix(std::string_view prefix, F&& read) {
+    try {
+        return read();
+    } catch (OptionError& error) {
+        error.message.insert(0, prefix);
+        throw;
+    }
+}
 
 // Keys match in any case; nodes and listeners may also write "_" for "-".
 enum class KeySpelling : uint8_t { AnyCase, AnyCaseOrUnderscore };
@@ -102,6 +115,9 @@ class SectionReader {
     SectionReader inside(const YamlMapping& mapping, std::string path, KeySpelling spelling) const {
         return {mapping, *notes_, std::move(path), spelling};
     }
+
+    // Calls `read` with a reader for each mapping of a list, whose path is "key[0]" and so on.
+    void each_section(std::string_view key, const std::function<void(SectionReader&)>& read);
 
     // The value as it is, if the key is there at all; null, as a YAML value, counts.
     const YamlValue* find(std::string_view key);

@@ -24,17 +24,6 @@ Result<std::invoke_result_t<F>> catch_option_error(F&& read) {
     }
 }
 
-// Runs code whose faults must say where they are.
-template <class F>
-std::invoke_result_t<F> with_prefix(std::string_view prefix, F&& read) {
-    try {
-        return read();
-    } catch (OptionError& error) {
-        error.message.insert(0, prefix);
-        throw;
-    }
-}
-
 inline std::optional<uint32_t> line_at(const std::vector<uint32_t>& lines, size_t item) {
     if (item >= lines.size()) return {};
     return lines[item];
