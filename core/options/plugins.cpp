@@ -5,8 +5,6 @@
 namespace torvale {
 namespace {
 
-constexpr std::string_view kDefaultHost = "bing.com";
-
 std::vector<std::string> read_alpn(SectionReader& reader) {
     if (reader.has("alpn")) return reader.texts("alpn");
     return {"h2", "http/1.1"};
@@ -20,15 +18,11 @@ std::string choose_server_name(const TextMap& headers, const std::string& host) 
 
 }  // namespace
 
-SimpleObfs read_simple_obfs(SectionReader& reader) {
-    return {reader.text("mode"), reader.optional_text("host").value_or(std::string(kDefaultHost))};
-}
-
 WebSocketPlugin read_web_socket_plugin(SectionReader& reader, bool is_gost) {
     WebSocketPlugin plugin{.is_gost = is_gost};
     plugin.tls.enabled = reader.flag("tls");
     plugin.mode = reader.text("mode");
-    plugin.host = reader.optional_text("host").value_or(std::string(kDefaultHost));
+    plugin.host = reader.optional_text("host").value_or(std::string(kHarmlessHost));
     plugin.web_socket.path = reader.text("path");
     if (!is_gost || plugin.tls.enabled) plugin.tls.ech = read_ech(reader);
     plugin.web_socket.headers = reader.text_map("headers");

@@ -3,17 +3,10 @@
 #include <string>
 
 #include "options/node_transport.h"
+#include "options/simple_obfs.h"
 
 // What nodes put before their protocol to look like something else.
 namespace torvale {
-
-// A little HTTP or TLS at the beginning.
-struct SimpleObfs {
-    std::string mode;  // "http" or "tls"
-    std::string host;
-};
-
-SimpleObfs read_simple_obfs(SectionReader& reader);
 
 struct WebSocketPlugin {
     std::string mode;

@@ -7,6 +7,7 @@
 
 #include "options/endpoint.h"
 #include "options/node_tls.h"
+#include "options/xhttp_form.h"
 
 namespace torvale {
 
@@ -43,20 +44,9 @@ struct XhttpSettings {
     std::string mode;
     bool no_grpc_header = false;
     std::string padding_bytes;
-    bool padding_obfuscated = false;
-    std::string padding_key;
-    std::string padding_header;
-    std::string padding_placement;
-    std::string padding_method;
-    std::string uplink_method;
-    std::string session_placement;
-    std::string session_key;
+    XhttpForm form;
     std::string session_table;
     std::string session_length;
-    std::string sequence_placement;
-    std::string sequence_key;
-    std::string uplink_data_placement;
-    std::string uplink_data_key;
     std::string uplink_chunk_size;
     std::string max_post_bytes;
     std::string min_post_interval;                  // milliseconds
