@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "options/section_reader.h"
 #include "proxy/catalogue/node_kinds.h"
+#include "proxy/catalogue/testing.h"
 #include "proxy/openvpn/node.h"
 #include "proxy/shadowsocks/node.h"
 #include "proxy/snell/node.h"
@@ -12,16 +13,11 @@
 #include "proxy/vless/node.h"
 #include "proxy/vmess/node.h"
 #include "proxy/wireguard/node.h"
-#include "yaml/document.h"
 
 namespace torvale {
 namespace {
 
 using testing::ElementsAre;
-
-YamlMapping parse(std::string_view yaml) {
-    return load_yaml(yaml).value().root;
-}
 
 // What a user learns of an entry, line by line.
 std::string report(const YamlMapping& mapping) {
@@ -58,15 +54,12 @@ YamlMapping entry_of(std::string_view type, std::string_view rest) {
         {"openvpn", "{username: u, ca: c}"},
         {"rematch", "{target-sub-rule: a}"},
     };
-    YamlMapping entry{{"name", "n"}, {"type", type}};
-    auto add = [&](std::string_view yaml) {
-        for (const auto& [key, value] : parse(yaml))
-            entry.set(key, value);
-    };
-    if (!is_one_of(type, {"direct", "reject", "dns", "rematch"})) add("{server: s, port: 1}");
-    if (auto required = kRequired.find(type); required != kRequired.end()) add(required->second);
-    add("{" + std::string(rest) + "}");
-    return entry;
+    const bool has_server = !is_one_of(type, {"direct", "reject", "dns", "rematch"});
+    auto required = kRequired.find(type);
+    return parse_entry({"{name: n, type: " + std::string(type) + "}",
+                        has_server ? "{server: s, port: 1}" : "{}",
+                        std::string(required == kRequired.end() ? "{}" : required->second),
+                        "{" + std::string(rest) + "}"});
 }
 
 template <class Options>
@@ -106,7 +99,7 @@ TEST(ReadNode, SaysWhatIsWrongWithAnEntry) {
          "error: rematch requires at least one of target-rematch-name or target-sub-rule"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(report(parse(c.yaml)), c.report) << c.yaml;
+        EXPECT_EQ(report(parse_entry({std::string(c.yaml)})), c.report) << c.yaml;
 }
 
 TEST(ReadNode, SaysWhatIsWrongWithOptionsOfAKind) {
@@ -232,9 +225,9 @@ TEST(ReadNode, SaysWhatIsWrongWithOptionsOfAKind) {
 }
 
 TEST(ReadNode, SettlesWhatTheSettingsMean) {
-    auto entry = read_node(
-        parse("{name: n, type: direct, routing-mark: 4294967297, ip-version: IPv6-Prefer, tfo: 1, "
-              "smux: {enabled: true, protocol: yamux, brutal-opts: {enabled: true, up: 8 Mbps}}}"));
+    auto entry = read_node(parse_entry(
+        {"{name: n, type: direct, routing-mark: 4294967297, ip-version: IPv6-Prefer, tfo: 1, "
+         "smux: {enabled: true, protocol: yamux, brutal-opts: {enabled: true, up: 8 Mbps}}}"}));
     const auto& node = std::get<NodeConfig>(entry.node);
     EXPECT_EQ(node.name, "n");
     EXPECT_EQ(node.routing_mark, 1u);

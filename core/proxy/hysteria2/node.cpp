@@ -40,11 +40,7 @@ std::shared_ptr<const NodeOptions> read_hysteria2_options(SectionReader& reader)
     options.udp_mtu = reader.lenient_number<uint32_t>("udp-mtu");
     options.handshake_timeout =
         std::chrono::seconds(reader.lenient_number<uint32_t>("handshake-timeout"));
-    options.initial_stream_window = reader.number<uint64_t>("initial-stream-receive-window");
-    options.max_stream_window = reader.number<uint64_t>("max-stream-receive-window");
-    options.initial_connection_window =
-        reader.number<uint64_t>("initial-connection-receive-window");
-    options.max_connection_window = reader.number<uint64_t>("max-connection-receive-window");
+    options.windows = read_hysteria_windows(reader);
     return std::make_shared<Hysteria2Options>(std::move(options));
 }
 

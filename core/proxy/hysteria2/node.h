@@ -8,6 +8,7 @@
 #include "options/endpoint.h"
 #include "outbound/node_config.h"
 #include "proxy/hysteria2/realm.h"
+#include "proxy/hysteria2/windows.h"
 
 namespace torvale {
 
@@ -28,10 +29,7 @@ struct Hysteria2Options : NodeOptions {
     std::string bbr_profile;
     uint32_t udp_mtu = 0;
     std::chrono::seconds handshake_timeout{0};
-    uint64_t initial_stream_window = 0;  // bytes that may come in, as the next three
-    uint64_t max_stream_window = 0;
-    uint64_t initial_connection_window = 0;
-    uint64_t max_connection_window = 0;
+    HysteriaWindows windows;
 };
 
 std::shared_ptr<const NodeOptions> read_hysteria2_options(SectionReader& reader);

@@ -1,14 +1,15 @@
 #include "proxy/masque/node.h"
 
+#include "options/duration.h"
 #include "options/tunnel_node.h"
 
 namespace torvale {
 
 std::shared_ptr<const NodeOptions> read_masque_options(SectionReader& reader) {
     MasqueOptions options;
-    options.handshake_timeout = std::chrono::seconds(reader.number<int64_t>("handshake-timeout"));
-    if (options.handshake_timeout.count() < 0)
-        throw OptionError("masque handshake timeout must be non-negative");
+    const auto timeout = reader.number<int64_t>("handshake-timeout");
+    if (timeout < 0) throw OptionError("masque handshake timeout must be non-negative");
+    options.handshake_timeout = to_duration<std::chrono::seconds>(timeout);
     options.server = read_endpoint(reader);
     options.private_key = reader.required_text("private-key");
     options.public_key = reader.required_text("public-key");

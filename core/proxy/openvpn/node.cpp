@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "options/duration.h"
 
 namespace torvale {
 namespace {
@@ -57,7 +58,7 @@ std::chrono::seconds read_seconds(SectionReader& reader, std::string_view key,
                                   std::string_view label) {
     const auto seconds = reader.number<int64_t>(key);
     if (seconds < 0) throw OptionError(fmt::format("openvpn {} must be non-negative", label));
-    return std::chrono::seconds(seconds);
+    return to_duration<std::chrono::seconds>(seconds);
 }
 
 void check_keys(const OpenVpnOptions& options) {

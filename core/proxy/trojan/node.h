@@ -5,14 +5,9 @@
 
 #include "options/node_transport.h"
 #include "outbound/node_config.h"
+#include "proxy/trojan/cipher.h"
 
 namespace torvale {
-
-// A layer of Shadowsocks inside Trojan.
-struct TrojanCipher {
-    std::string method;  // empty: the default
-    std::string password;
-};
 
 struct TrojanOptions : NodeOptions {
     Endpoint server;

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "options/section_reader.h"
+
+namespace torvale {
+
+// A layer of Shadowsocks inside Trojan.
+struct TrojanCipher {
+    std::string method;  // empty: the default
+    std::string password;
+};
+
+// Absent: there is no such block, or it is off.
+inline std::optional<TrojanCipher> read_trojan_cipher(SectionReader& reader, std::string_view key) {
+    auto block = reader.section(key);
+    if (!block) return {};
+    const bool enabled = block->flag("enabled");
+    TrojanCipher cipher{block->text("method"), block->text("password")};
+    if (!enabled) return {};
+    return cipher;
+}
+
+}  // namespace torvale

@@ -1,0 +1,38 @@
+#include "proxy/tuic/listener.h"
+
+#include "options/duration.h"
+
+namespace torvale {
+namespace {
+
+std::vector<TuicListenerUser> read_users(SectionReader& reader) {
+    std::vector<TuicListenerUser> users;
+    for (auto& [id, password] : reader.text_map("users")) {
+        auto uuid = Uuid::parse(id);
+        if (!uuid) throw OptionError("invalid tuic user uuid");
+        users.push_back({*uuid, std::move(password)});
+    }
+    return users;
+}
+
+}  // namespace
+
+std::shared_ptr<const ListenerOptions> read_tuic_listener(SectionReader& reader) {
+    TuicListenerOptions options;
+    options.tls = read_quic_listener_tls(reader);
+    options.bbr_profile = reader.text("bbr-profile");
+    options.mux = read_listener_mux(reader);
+    options.users = read_users(reader);
+    options.tokens = reader.texts("token");
+    options.alpn = reader.texts("alpn");
+    options.congestion_controller = reader.text("congestion-controller");
+    options.congestion_window = reader.lenient_number<uint32_t>("cwnd");
+    options.max_idle_time =
+        to_duration<std::chrono::milliseconds>(reader.lenient_number<uint64_t>("max-idle-time"));
+    options.authentication_timeout = to_duration<std::chrono::milliseconds>(
+        reader.lenient_number<uint64_t>("authentication-timeout"));
+    options.max_udp_packet = reader.lenient_number<uint64_t>("max-udp-relay-packet-size");
+    return std::make_shared<TuicListenerOptions>(std::move(options));
+}
+
+}  // namespace torvale
