@@ -174,17 +174,6 @@ class MemberSettler {
     std::vector<ProfileWarning>& warnings_;
 };
 
-// Runs code about the item `index`, whose faults get its line.
-template <class F>
-auto at_line(const std::vector<uint32_t>& lines, size_t index, F&& read) {
-    try {
-        return read();
-    } catch (OptionError& error) {
-        if (!error.line) error.line = line_at(lines, index);
-        throw;
-    }
-}
-
 }  // namespace
 
 ProfileGroups read_groups(const YamlSequence& entries, const std::vector<uint32_t>& lines,

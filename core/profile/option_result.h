@@ -29,4 +29,15 @@ inline std::optional<uint32_t> line_at(const std::vector<uint32_t>& lines, size_
     return lines[item];
 }
 
+// Runs code about one item of a list, whose faults get the item's line.
+template <class F>
+std::invoke_result_t<F> at_line(const std::vector<uint32_t>& lines, size_t item, F&& read) {
+    try {
+        return read();
+    } catch (OptionError& error) {
+        if (!error.line) error.line = line_at(lines, item);
+        throw;
+    }
+}
+
 }  // namespace torvale

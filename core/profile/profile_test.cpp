@@ -1,27 +1,31 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "profile/profile.h"
 #include "profile/raw_profile.h"
 
 namespace torvale {
 namespace {
 
-std::string show(const ProfileWarning& w) {
-    std::string out = w.level == ProfileWarning::Level::Info ? "info " : "warning ";
-    out += w.code + " " + w.path + ": " + w.message;
+std::string show(const std::vector<ProfileWarning>& warnings) {
+    std::string out;
+    for (const ProfileWarning& warning : warnings) {
+        const bool is_info = warning.level == ProfileWarning::Level::Info;
+        out += fmt::format("{}{} {} {}: {}", out.empty() ? "" : "\n", is_info ? "info" : "warning",
+                           warning.code, warning.path, warning.message);
+    }
     return out;
+}
+
+std::string show(const Error& error) {
+    auto* fault = error.find<TextFault>();
+    return fault->message + (fault->line ? fmt::format(" @{}", *fault->line) : "");
 }
 
 // What a profile's text comes to before its sections are typed: its faults and warnings.
 std::string read(std::string_view text) {
     auto profile = load_raw_profile(text);
-    if (!profile) {
-        auto* fault = profile.error().find<TextFault>();
-        return fault->message + (fault->line ? " @" + std::to_string(*fault->line) : "");
-    }
-    std::string out;
-    for (const ProfileWarning& warning : profile->warnings)
-        out += (out.empty() ? "" : "\n") + show(warning);
-    return out;
+    return profile ? show(profile->warnings) : show(profile.error());
 }
 
 TEST(RawProfile, ReportsOddKeysAndWrongShapes) {
@@ -90,6 +94,248 @@ sniffer: {sniff: {TLS: {ports: [443, 8443-8444]}}}
     EXPECT_EQ(*settings.find("proxies"), YamlValue());
     EXPECT_EQ(settings.find("mesh"), nullptr);
     EXPECT_EQ(*settings.find("dns"), YamlValue(dns));
+}
+
+// The faults and warnings of a whole profile, one on each line.
+std::string load(std::string_view text) {
+    auto profile = load_profile(text);
+    return profile ? show(profile->warnings) : show(profile.error());
+}
+
+struct Case {
+    std::string_view text;
+    std::string_view outcome;
+};
+
+TEST(Profile, ReportsFaultsOfSettings) {
+    const Case cases[] = {
+        {"tun: {mtu: {}}", "'tun.mtu' expected type 'uint32', got unconvertible type 'map'"},
+        {"tun: {mtu: -1}", "tun: cannot parse 'tun.mtu' as int: value out of range"},
+        {"tun: {include-uid: [-1]}",
+         "'tun.include-uid' expected type 'integer', got unconvertible type 'int'"},
+        {"tun: {inet4-route-address: [10.0.0.0/8, x]}",
+         "tun.inet4-route-address[1]: netip.ParsePrefix(\"x\"): invalid prefix"},
+        {"ntp: {port: x}", "'ntp.port' expected type 'int', got unconvertible type 'string'"},
+        {"mode: 1", "yaml: unmarshal errors: mode: invalid mode \"1\""},
+        {"log-level: verbose", "yaml: unmarshal errors: log-level: invalid log level \"verbose\""},
+        {"sniffer: {sniff: {ftp: {}}}", "sniffer: not find the sniffer[ftp]"},
+        {"sniffer: {skip-src-address: [nonsense]}",
+         "sniffer: error in skip-src-address, error:invalid CIDR nonsense"},
+        {"mesh: {tailscale: {control-url: 'ftp://x\"'}}",
+         R"('mesh.tailscale.control-url' must be an http or https URL, got "ftp://x\"")"},
+        {"mesh: {tailscale: {control-url: '://x'}}",
+         "'mesh.tailscale.control-url' is missing the http:// or https:// prefix"},
+        {"mesh: {tailscale: {control-url: 'HTTPS://[::1]:8443/x', dialer-proxy: TAILSCALE}}",
+         "'mesh.tailscale.dialer-proxy' cannot be TAILSCALE: the tailnet cannot carry itself"},
+        {"mesh: {tailscale: {enable: true, dialer-proxy: x}}",
+         "mesh.tailscale dialer-proxy [x] not found"},
+
+        {"port: 70000\ndns: {ipv6-timeout: -1}\nntp: {port: 70000}",
+         "warning out_of_range port: port is ignored: 70000 is out of range\n"
+         "warning out_of_range dns.ipv6-timeout: dns.ipv6-timeout is ignored: -1 is out of range\n"
+         "warning out_of_range ntp.port: ntp.port is ignored: 70000 is out of range"},
+        {"tls: {certificate: '', ech-key: false}",
+         "info not_applied tls.ech-key: inbound TLS settings are not used by this core"},
+        {"tun: {dns-mode: disabled, auto-redirect: 'yes', include-package: [a], "
+         "route-address-set: [a], icmp-timeout: 5, congestion-controller: vegas}",
+         "warning unsupported_key tun.dns-mode: key is not supported by this core and is ignored, "
+         "so the TUN takes over the system's DNS all the same\n"
+         "warning unsupported_key tun.auto-redirect: talvok rejects this value and this core "
+         "ignores it\n"
+         "info unsupported_key tun.include-package: key is not supported by this core and is "
+         "ignored, so the TUN captures other apps than the profile says; an app that embeds the "
+         "core picks the apps itself\n"
+         "info unsupported_key tun.route-address-set: key is not supported by this core and is "
+         "ignored\n"
+         "info unsupported_key tun.icmp-timeout: key is not supported by this core and is ignored\n"
+         "info not_applied tun.congestion-controller: vegas is not available, so cubic runs "
+         "instead"},
+    };
+    for (const Case& c : cases)
+        EXPECT_EQ(load(c.text), c.outcome) << c.text;
+}
+
+TEST(Profile, ReportsFaultsOfDnsAndHosts) {
+    const Case cases[] = {
+        {"dns: {enable: true, nameserver: []}",
+         "dns: if DNS configuration is turned on, NameServer cannot be empty"},
+        {"dns: {respect-rules: true}",
+         "dns: if “respect-rules” is turned on, “proxy-server-nameserver” cannot be empty"},
+        {"dns: {enhanced-mode: x}", "dns.enhanced-mode: invalid mode \"x\""},
+        {"dns: {nameserver: ['tls://2001:db8::1']}",
+         "dns.nameserver: DNS NameServer[0] format error: too many colons in address"},
+        {"dns: {nameserver: [1.1.1.1, 'ftp://x']}",
+         "dns.nameserver: DNS NameServer[1] format error: unsupport scheme: ftp"},
+        {"dns: {default-nameserver: ['dhcp://eth0']}",
+         "dns.default-nameserver[0]: default nameserver should be pure IP"},
+        {"dns: {nameserver-policy: {'a.b, c.d': 1.1.1.1}}",
+         "dns.nameserver-policy[1]: invalid domain  c.d: leading whitespace is not allowed"},
+        {"dns: {enhanced-mode: fake-ip, fake-ip-range: 'fd00::/64'}",
+         "dns.fake-ip-range must be a IPv4 prefix"},
+        {"dns: {enable: true, enhanced-mode: fake-ip, fake-ip-range: 198.18.0.1/30}",
+         "dns.fake-ip-range: ipnet don't have valid ip"},
+        {"dns: {enhanced-mode: fake-ip, fake-ip-range: ''}",
+         "dns: disallow `fake-ip-range` and `fake-ip-range6` both empty with fake-ip mode"},
+        {"dns: {enhanced-mode: fake-ip, fake-ip-filter-mode: rule, fake-ip-filter: ['MATCH,x']}",
+         "dns.fake-ip-filter[0] [MATCH,x] error: invalid action 'x', must be 'fake-ip' or "
+         "'real-ip'"},
+        {"dns: {enhanced-mode: fake-ip, fake-ip-filter-mode: rule, fake-ip-filter: "
+         "['RULE-SET,a,fake-ip']}",
+         "dns.fake-ip-filter [RULE-SET,a,fake-ip] error: rule-set 'a' not found"},
+        {"dns: {fallback: [1.1.1.1], fallback-filter: {ipcidr: [1.1.1.1, x]}}",
+         "dns: DNS FallbackIP[1] format error: netip.ParsePrefix(\"x\"): invalid prefix"},
+        {"dns: {enable: true, nameserver: ['ts://node', 'dhcp://eth0'], fallback: []}",
+         "warning not_applied dns.nameserver[0]: dns.nameserver[0] is ignored: DNS through a "
+         "tailscale node is not supported by this core; the node still carries connections\n"
+         "warning dhcp_as_system dns.nameserver: a dhcp:// upstream is treated as system://: no "
+         "DHCP client runs and its servers are not bound to the interface"},
+        {"dns: {nameserver: ['et://node'], fallback: [1.1.1.1]}",
+         "warning not_applied dns.nameserver[0]: dns.nameserver[0] is ignored: easytier DNS is not "
+         "supported by this core\n"
+         "warning not_applied dns.fallback: dns.fallback is ignored: dns.nameserver has no server "
+         "this core asks, so its names are refused and not sent to the fallback"},
+
+        {"hosts: {a: {x: 1}}", "hosts[a]: {\"x\":1} is not a valid value"},
+        {"hosts: {a: [lan, 1.1.1.1]}", "hosts[a]: [\"lan\",\"1.1.1.1\"] is not a valid value"},
+        {"hosts: {a: b, b: A}", "b, there is a cycle in domain name mapping"},
+        {"hosts: {+.c.d: x, x: a.c.d}", "x, there is a cycle in domain name mapping"},
+        {"hosts: {a.: 1.1.1.1, b: B, c: 'script:s'}",
+         "info invalid_host hosts.a.: skip invalid hosts entry\n"
+         "info invalid_host hosts.b: the entry maps the name to itself and is skipped, so the name "
+         "is resolved by DNS\n"
+         "warning invalid_host hosts.c: dns script [s] not found, so the entry is left out"},
+    };
+    for (const Case& c : cases)
+        EXPECT_EQ(load(c.text), c.outcome) << c.text;
+}
+
+TEST(Profile, ReportsFaultsOfNodesAndGroups) {
+    const Case cases[] = {
+        {"proxies:\n- {name: a, type: direct}\n- {name: a, type: sudoku}",
+         "proxy a is the duplicate name @3"},
+        {"proxies: [{name: a, type: direct}, {type: direct}]",
+         "proxy 1: '' has unset fields: name @1"},
+        {"proxies: [{name: DIRECT, type: direct}, {name: DIRECT, type: direct}]", ""},
+        {"{mesh: {tailscale: {enable: true}}, proxies: [{name: TAILSCALE, type: direct}]}",
+         "proxy TAILSCALE is the duplicate name @1"},
+        {"proxies: [{name: a, type: direct, dialer-proxy: b}, {name: b, type: direct, "
+         "dialer-proxy: q}, {name: q, type: sudoku}]",
+         "warning proxy_quarantined proxies.q: q: proxy type 'sudoku' is not supported by this "
+         "core\n"
+         "warning proxy_quarantined proxies.b: b: dialer-proxy 'q' is not supported by this core\n"
+         "warning proxy_quarantined proxies.a: a: dialer-proxy 'b' is not supported by this core"},
+        {"proxies: [{name: a, type: direct, dialer-proxy: b}, {name: b, type: direct, "
+         "dialer-proxy: a}]",
+         "proxy [a] has circular dialer-proxy dependency"},
+        {"proxies: [{name: a, type: direct, dialer-proxy: x}]",
+         "proxy [a] dialer-proxy [x] not found"},
+        {"proxies: [{name: a, type: direct, foo: 1}]",
+         "info proxy_option proxies[0]: a: foo is ignored: unknown key"},
+
+        {"proxy-groups: [{Name: a, type: select}]", "proxy group 0: missing name @1"},
+        {"proxy-groups: [{name: a, type: Select}]", "proxy group[0]: unsupported type: Select @1"},
+        {"proxy-groups: [{name: a, type: select, lazy: maybe}]",
+         "proxy group[0]: format error: a: 'lazy' expected type 'bool', got unconvertible type "
+         "'string' @1"},
+        {"proxy-groups: [{name: a, type: select}]",
+         "proxy group[0]: a: `use` or `proxies` missing @1"},
+        {"proxy-groups: [{name: DIRECT, type: select}]",
+         "proxy group DIRECT: the duplicate name @1"},
+        {"proxy-groups: [{name: x, type: select, proxies: [a]}, {name: a, type: select, proxies: "
+         "[b]}, {name: b, type: select, proxies: [a]}]",
+         "loop is detected in ProxyGroup, please check following ProxyGroups: [a b]"},
+        {"proxy-groups: [{name: a, type: select, proxies: [GLOBAL]}]",
+         "proxy group[0]: a: 'GLOBAL' not found @1"},
+        {"proxy-groups: [{name: a, type: select, proxies: [DIRECT], empty-fallback: GLOBAL}]",
+         "proxy group[0]: a: empty fallback proxy 'GLOBAL' not found @1"},
+        {"proxy-groups: [{name: a, type: select, use: [default]}]",
+         "proxy group[0]: proxy group default can't contains in `use` @1"},
+        {"proxy-groups: [{name: a, type: load-balance, proxies: [DIRECT], strategy: round-robin, "
+         "hash-key: in-user}]",
+         "proxy group[0]: a: unsupported hash-key: round-robin does not hash @1"},
+        {"proxy-groups: [{name: a, type: select, proxies: [DIRECT], filter: '('}]",
+         "proxy group[0]: a: filter: error parsing regexp: missing closing parenthesis @1"},
+        {R"(proxy-groups: [{name: a, type: smart, proxies: [DIRECT],
+             policy-priority: 'a\:b:2;c;d:-1;;e:x', include_all: 1, dialer-proxy: x}])",
+         "info not_applied proxy-groups.a.policy-priority: policy-priority is ignored: `c` is "
+         "skipped: it must be `pattern:factor`\n"
+         "info not_applied proxy-groups.a.policy-priority: policy-priority is ignored: `d:-1` is "
+         "skipped: the factor must be a positive number\n"
+         "info not_applied proxy-groups.a.policy-priority: policy-priority is ignored: `e:x` is "
+         "skipped: the factor must be a positive number\n"
+         "info not_applied proxy-groups.a.dialer-proxy: dialer-proxy is ignored: a group does not "
+         "dial\n"
+         "info unknown_key proxy-groups.a.include_all: include_all is ignored: unknown key"},
+        {"{proxies: [{name: q, type: sudoku}], proxy-groups: [{name: a, type: select, proxies: "
+         "[q], default-selected: q}]}",
+         "warning proxy_quarantined proxies.q: q: proxy type 'sudoku' is not supported by this "
+         "core\n"
+         "warning group_members_dropped proxy-groups.a: dropped quarantined members: q\n"
+         "warning group_refused proxy-groups.a: every member is unsupported, connections through "
+         "this group are refused\n"
+         "warning group_default_ignored proxy-groups.a: default-selected 'q' is unsupported and "
+         "ignored"},
+    };
+    for (const Case& c : cases)
+        EXPECT_EQ(load(c.text), c.outcome) << c.text;
+}
+
+TEST(Profile, ReportsFaultsOfProvidersAndRules) {
+    const Case cases[] = {
+        {"proxy-providers: {default: {}}", "can not defined a provider called `default`"},
+        {"proxy-providers: {p: {type: HTTP}}",
+         "parse proxy provider p error: unsupport vehicle type: HTTP"},
+        {"proxy-providers: {p: {health-check: {expected-status: 70000}}}",
+         "parse proxy provider p error: intRanges error, 70000 is out of range"},
+        {"proxy-providers: {p: {type: file, payload: [1]}}",
+         "parse proxy provider p error: payload entries must be maps"},
+        {"proxy-providers: {p: {override: {proxy-name: [{pattern: a}]}}}",
+         "parse proxy provider p error: 'override.proxy-name' has unset fields: target"},
+        {"proxy-providers: {p: {type: file, age-secret-key: x}}",
+         "parse proxy provider p error: invalid age-secret-key: no age secret key on line 1"},
+        {"proxy-providers: {p: {type: inline, payload: [{name: a, type: direct, smux: 1}, "
+         "{name: b, type: sudoku}], URL: x, Foo: 1}}",
+         "info unknown_key proxy-providers.p.Foo: Foo is ignored: unknown key\n"
+         "info proxy_option proxy-providers.p[0]: a: smux is ignored: it is not a map\n"
+         "warning proxy_quarantined proxy-providers.p[1]: b: proxy type 'sudoku' is not supported "
+         "by this core"},
+        {"proxy-providers: {p: {type: http, override: {override-expr: x}}}",
+         "warning provider_emptied proxy-providers.p: override.override-expr is not supported by "
+         "this core; the provider has no proxies"},
+
+        {"rule-providers: {r: {behavior: x}}",
+         "parse rule provider r error: '' has unset fields: type"},
+        {"rule-providers: {r: {type: http, behavior: classical, format: domain-set}}",
+         "parse rule provider r error: the domain-set format needs the domain behavior"},
+        {"rule-providers: {r: {type: file, path-in-bundle: x}}",
+         "info not_applied rule-providers.r.path-in-bundle: BundleORS.7z is not read by this core; "
+         "the provider loads from its path or url"},
+
+        {"rules:\n- MATCH,DIRECT\n- DOMAIN,a,direct",
+         "rules[1] [DOMAIN,a,direct] error: proxy [direct] not found @3"},
+        {"rules: ['AND,((RULE-SET,x),(NETWORK,TCP)),DIRECT']",
+         "rules[0] [AND,((RULE-SET,x),(NETWORK,TCP)),DIRECT] error: rule set [x] not found @1"},
+        {"rules: ['UID,1,DIRECT']",
+         "rules[0] [UID,1,DIRECT] error: uid rule not support this platform @1"},
+        {"rules: ['SUB-RULE,(NETWORK,TCP),x']",
+         "rules[0] [SUB-RULE,(NETWORK,TCP),x] error: sub-rule [x] not found @1"},
+        {"rules: ['DOMAIN,*.a,DIRECT', 'DOMAIN-SUFFIX,+.b,DIRECT', "
+         "'SUB-RULE,(NETWORK,TCP),DIRECT', "
+         "'SCRIPT,s,DIRECT', 'MATCH,DIRECT', 'DOMAIN,*.c,DIRECT', 'MATCH,REJECT']",
+         "info rule_never_matches rules[2]: SUB-RULE target DIRECT is not a sub-rule, so the rule "
+         "never matches\n"
+         "warning rule_unknown_script rules[3]: rule script [s] not found, so the rule never "
+         "matches\n"
+         "info rule_unreachable rules: 2 rules after MATCH are never reached\n"
+         "info rule_never_matches rules: [DOMAIN,*.a,DIRECT] and 1 more never match: DOMAIN and "
+         "DOMAIN-SUFFIX take no wildcard, use DOMAIN-WILDCARD"},
+        {"sub-rules: {A: ['SUB-RULE,(NETWORK,TCP),B'], B: ['SUB-RULE,(NETWORK,UDP),A']}",
+         "sub-rule error: circular references [A->B->A]"},
+        {"sub-rules: {A: ['MATCH,DIRECT', 'SUB-RULE,(NETWORK,TCP),x']}",
+         "sub-rules[A][1] [SUB-RULE,(NETWORK,TCP),x] error: sub-rule [x] not found"},
+    };
+    for (const Case& c : cases)
+        EXPECT_EQ(load(c.text), c.outcome) << c.text;
 }
 
 }  // namespace

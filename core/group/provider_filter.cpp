@@ -1,0 +1,119 @@
+#include "group/provider_filter.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "base/byte_budget.h"
+#include "base/text.h"
+
+namespace torvale {
+namespace {
+
+// The value of a key that must be a text; null for everything else.
+const std::string* find_text(const YamlMapping& entry, std::string_view key) {
+    const YamlValue* value = entry.find(key);
+    return value ? value->text() : nullptr;
+}
+
+bool matches_one(const std::vector<Pattern>& patterns, std::string_view name) {
+    return std::ranges::any_of(patterns, [&](const Pattern& p) { return p.matches(name); });
+}
+
+bool is_excluded_type(std::string_view exclude_type, const YamlMapping& entry) {
+    if (exclude_type.empty()) return false;
+    const std::string* type = find_text(entry, "type");
+    if (!type) return true;
+    for (std::string_view excluded : Split(exclude_type, '|'))
+        if (equal_ignoring_case(excluded, *type)) return true;
+    return false;
+}
+
+void write_settings(const ProxyProviderConfig& provider, YamlMapping& entry) {
+    const ProviderOverride& set = provider.override;
+    auto write = [&](std::string key, const auto& value) {
+        if (value) entry.set_option(std::move(key), *value);
+    };
+    if (!provider.dialer_proxy.empty()) entry.set_option("dialer-proxy", provider.dialer_proxy);
+    write("tfo", set.tfo);
+    write("mptcp", set.mptcp);
+    write("udp", set.udp);
+    write("udp-over-tcp", set.udp_over_tcp);
+    write("skip-cert-verify", set.skip_cert_verify);
+    write("up", set.up);
+    write("down", set.down);
+    write("dialer-proxy", set.dialer_proxy);
+    write("name-cert-verify", set.name_cert_verify);
+    write("interface-name", set.interface_name);
+    write("ip-version", set.ip_version);
+    write("routing-mark", set.routing_mark);
+}
+
+// Gives the nodes their new names. What patterns can make of short names is bounded.
+class Renamer {
+  public:
+    explicit Renamer(const ProxyProviderConfig& provider)
+        : rules_(provider.override.proxy_names),
+          prefix_(provider.override.additional_prefix.value_or("")),
+          suffix_(provider.override.additional_suffix.value_or("")),
+          limit_(size_limit(provider)),
+          budget_(limit_) {}
+
+    Result<std::string> rename(std::string name) {
+        for (const ProxyNameRule& rule : rules_) {
+            auto renamed = rule.pattern.replace(name, rule.target, limit_);
+            if (!renamed && renamed.error().find<BudgetExceeded>()) return renamed;
+            if (!renamed)
+                return fail(ErrorKind::InvalidData,
+                            "proxy name replace error: " + renamed.error().text());
+            name = std::move(*renamed);
+        }
+        name = prefix_ + name + suffix_;
+        TRY(budget_.spend(name.size()));
+        return name;
+    }
+
+  private:
+    static uint64_t size_limit(const ProxyProviderConfig& provider) {
+        constexpr uint64_t kUsual = 64 << 20;
+        auto* fetch = std::get_if<ProviderFetch>(&provider.source);
+        return fetch && fetch->size_limit > 0 ? static_cast<uint64_t>(fetch->size_limit) : kUsual;
+    }
+
+    const std::vector<ProxyNameRule>& rules_;
+    std::string prefix_;
+    std::string suffix_;
+    uint64_t limit_;
+    ByteBudget budget_;  // for all names together
+};
+
+}  // namespace
+
+Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider,
+                                             const YamlSequence& entries) {
+    YamlSequence kept;
+    Renamer renamer(provider);
+    std::unordered_set<std::string_view> taken;
+    for (const Pattern& filter : provider.filter_patterns) {
+        for (const YamlValue& value : entries) {
+            const YamlMapping& entry = *value.mapping();
+            const std::string* name = find_text(entry, "name");
+            if (!name || is_excluded_type(provider.exclude_type, entry) ||
+                matches_one(provider.exclude_patterns, *name) || !filter.matches(*name) ||
+                !taken.insert(*name).second)
+                continue;
+            YamlMapping changed = entry;
+            write_settings(provider, changed);
+            changed.set("name", TRY(renamer.rename(*name)));
+            kept.emplace_back(std::move(changed));
+        }
+    }
+    if (kept.empty())
+        return fail(ErrorKind::InvalidData,
+                    provider.filter.empty() ? "file doesn't have any proxy"
+                                            : "doesn't match any proxy, please check your filter");
+    return kept;
+}
+
+}  // namespace torvale

@@ -1,0 +1,59 @@
+#include "profile/check.h"
+
+#include "json/writer.h"
+#include "platform/home.h"
+#include "profile/profile.h"
+
+namespace torvale {
+namespace {
+
+void write(json::Writer& writer, const ProfileWarning& warning) {
+    auto member = [&](std::string_view key, std::string_view text) {
+        writer.key(key);
+        writer.string(text);
+    };
+    writer.begin_object();
+    member("level", warning.level == ProfileWarning::Level::Warning ? "warning" : "info");
+    member("code", warning.code);
+    member("path", warning.path);
+    member("message", warning.message);
+    if (warning.key) member("key", *warning.key);
+    if (warning.subject) {
+        writer.key("subject");
+        writer.begin_object();
+        member("kind",
+               warning.subject->kind == WarningSubject::Kind::Listener ? "listener" : "node");
+        member("name", warning.subject->name);
+        writer.end_object();
+    }
+    writer.end_object();
+}
+
+Result<Profile> load_profile_file(const std::string& path) {
+    auto bytes = read_named_file(nullptr, path);
+    if (!bytes) return fail(bytes.error().while_doing("open " + path));
+    return load_profile(*bytes);
+}
+
+}  // namespace
+
+CheckReport check_profile(const std::string& path) {
+    const auto profile = load_profile_file(path);
+    CheckReport report{.is_good = profile.has_value()};
+    json::Writer writer(report.json);
+    writer.begin_object();
+    if (profile) {
+        writer.key("warnings");
+        writer.begin_array();
+        for (const ProfileWarning& warning : profile->warnings)
+            write(writer, warning);
+        writer.end_array();
+    } else {
+        writer.key("error");
+        writer.string(profile.error().text());
+    }
+    writer.end_object();
+    return report;
+}
+
+}  // namespace torvale

@@ -1,0 +1,212 @@
+#include "profile/profile.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "options/section_reader.h"
+#include "profile/dns_section.h"
+#include "profile/general_section.h"
+#include "profile/groups.h"
+#include "profile/module_overlay.h"
+#include "profile/option_result.h"
+#include "profile/providers.h"
+#include "profile/sections.h"
+
+namespace torvale {
+namespace {
+
+using Level = ProfileWarning::Level;
+
+// Names the section in an error that doesn't name one of its keys.
+template <class F>
+auto in_section(std::string_view section, F&& read) {
+    try {
+        return read();
+    } catch (OptionError& error) {
+        const std::string_view message = error.message;
+        const std::string_view rest =
+            message.substr(std::min(message.find_first_not_of('\''), message.size()));
+        const std::string_view next = rest.substr(std::min(section.size(), rest.size()), 1);
+        if (!rest.starts_with(section) || (next != "." && next != "["))
+            error.message.insert(0, fmt::format("{}: ", section));
+        throw;
+    }
+}
+
+bool read_flag(const YamlMapping& section, std::string_view key) {
+    const YamlValue* value = section.find(key);
+    return value && to_flag(*value).value_or(false);
+}
+
+std::vector<std::string> read_certificates(const YamlMapping& tls) {
+    std::vector<std::string> certificates;
+    for (auto key : {"custom-certifactes", "custom-certificates"}) {
+        const YamlValue* list = tls.find(key);
+        if (!list || !list->sequence()) continue;
+        for (const YamlValue& item : *list->sequence())
+            if (item.text()) certificates.push_back(*item.text());
+    }
+    return certificates;
+}
+
+// Reads the sections in the order in which their faults and warnings are reported.
+class Converter {
+  public:
+    Converter(RawProfile raw, const MitmInput& mitm)
+        : raw_(std::move(raw)), mitm_(mitm), warnings_(profile_.warnings) {
+        warnings_ = std::move(raw_.warnings);
+    }
+
+    Profile run() {
+        const NameSet module_files = apply_modules(raw_, mitm_.modules, profile_.module_problems);
+        read_settings();
+        read_outbounds();
+        read_rules_section(module_files);
+        remove_unknown_scripts();
+        profile_.store_selected = read_flag(raw_.profile, "store-selected");
+        profile_.store_fake_ip = read_flag(raw_.profile, "store-fake-ip");
+        profile_.dialer_ip4p_convert = read_flag(raw_.experimental, "dialer-ip4p-convert");
+        profile_.custom_certificates = read_certificates(raw_.tls);
+        check_congestion_controller();
+        return std::move(profile_);
+    }
+
+  private:
+    void read_settings() {
+        std::vector<OptionNote> notes;
+        profile_.general = read_general_section(raw_.general, notes);
+        profile_.dns = in_section(
+            "dns", [&] { return read_dns_section(raw_.dns, profile_.general.ipv6, notes); });
+        profile_.tun = in_section("tun", [&] { return read_tun_section(raw_.tun); });
+        warn_unsupported_tun_keys(warnings_, raw_.tun, profile_.tun, raw_.general);
+        profile_.sniffer =
+            in_section("sniffer", [&] { return read_sniffer_section(raw_.sniffer); });
+        profile_.ntp = read_ntp_section(raw_.ntp, notes);
+        add_section_notes(warnings_, "", notes);
+
+        profile_.general.geo_urls = read_geo_urls(raw_.geox_url);
+        profile_.hosts = read_hosts(raw_.hosts, warnings_);
+        warn_of_tls_keys();
+        warn_of_dhcp();
+        profile_.mesh = read_mesh_section(raw_.mesh);
+    }
+
+    void warn_of_tls_keys() {
+        for (auto key :
+             {"certificate", "private-key", "client-auth-type", "client-auth-cert", "ech-key"}) {
+            const YamlValue* value = raw_.tls.find(key);
+            if (!value || value->is_null() || *value == YamlValue("")) continue;
+            warn(Level::Info, std::string(kNotApplied), fmt::format("tls.{}", key),
+                 "inbound TLS settings are not used by this core");
+        }
+    }
+
+    void warn_of_dhcp() {
+        if (!profile_.dns.enable) return;
+        for (std::string& list : dns_lists_with_dhcp(profile_.dns))
+            warn(Level::Warning, "dhcp_as_system", std::move(list),
+                 "a dhcp:// upstream is treated as system://: no DHCP client runs and its servers "
+                 "are not bound to the interface");
+    }
+
+    void read_outbounds() {
+        names_ = ProfileNames(profile_.mesh.has_value());
+        profile_.nodes = read_nodes(raw_.proxies, raw_.lines.proxies, names_, warnings_);
+        profile_.proxy_providers = read_proxy_providers(raw_.proxy_providers, warnings_);
+        check_provider_nodes(profile_.proxy_providers, profile_.nodes, warnings_);
+        profile_.rule_providers = read_rule_providers(raw_.rule_providers, warnings_);
+
+        std::vector<std::string> nodes;
+        for (const NodeConfig& node : profile_.nodes.accepted)
+            nodes.push_back(node.name);
+        ProfileGroups groups = read_groups(raw_.proxy_groups, raw_.lines.proxy_groups, nodes,
+                                           profile_.proxy_providers, names_, warnings_);
+        check_dialers(profile_.nodes.accepted, names_);
+        const bool has_mesh = profile_.mesh.has_value();
+        if (has_mesh && !profile_.mesh->dialer_proxy.empty() &&
+            !names_.is_known(profile_.mesh->dialer_proxy))
+            throw OptionError(fmt::format("mesh.tailscale dialer-proxy [{}] not found",
+                                          profile_.mesh->dialer_proxy));
+        if (!names_.groups.contains("GLOBAL"))
+            groups.groups.push_back(make_global_group(nodes, groups.groups, has_mesh));
+        profile_.groups = std::move(groups.groups);
+        profile_.refused_groups = std::move(groups.refused);
+    }
+
+    void read_rules_section(const NameSet& module_files) {
+        std::ranges::copy(mitm_.warnings, std::back_inserter(warnings_));
+        RuleReferences references{names_, {}, mitm_.rule_scripts};
+        for (RuleProviderConfig& provider : profile_.rule_providers) {
+            references.rule_sets.insert(provider.name);
+            provider.reads_module_file = module_files.contains(provider.name);
+        }
+        profile_.rules = read_rules(std::move(raw_.rules), raw_.lines.rules, raw_.sub_rules, mitm_,
+                                    references, warnings_, profile_.module_problems);
+        for (const RuleLine& rule : profile_.dns.fake_ip.filter_rules)
+            if (auto* name = find_missing_rule_set(rule.term, references.rule_sets))
+                throw OptionError(fmt::format(
+                    "dns.fake-ip-filter [{}] error: rule-set '{}' not found", rule.text, *name));
+    }
+
+    // Of the hosts that a script answers for.
+    void remove_unknown_scripts() {
+        for (size_t i = 0; i < mitm_.modules.size(); ++i)
+            for (const ModuleHost& host : mitm_.modules[i].hosts)
+                for (const std::string& value : host.values) {
+                    constexpr std::string_view kScript = "script:";
+                    if (!value.starts_with(kScript)) continue;
+                    const std::string_view name =
+                        trim(std::string_view(value).substr(kScript.size()));
+                    if (mitm_.dns_scripts.contains(name)) continue;
+                    profile_.module_problems.push_back(
+                        {i, host.line, fmt::format("dns script [{}] not found", name)});
+                    break;
+                }
+        std::erase_if(profile_.hosts, [&](const HostsRecord& host) {
+            auto* script = std::get_if<HostScript>(&host.value);
+            if (!script || mitm_.dns_scripts.contains(script->name)) return false;
+            warn(Level::Warning, "invalid_host", "hosts." + host.name,
+                 fmt::format("dns script [{}] not found, so the entry is left out", script->name));
+            return true;
+        });
+    }
+
+    void check_congestion_controller() {
+        const std::string& name = profile_.tun.congestion_controller;
+        const std::string word = to_lower(trim(name));
+        if (word.empty() || word == "cubic" || word == "reno" || word == "bbr") return;
+        warn(Level::Info, std::string(kNotApplied), "tun.congestion-controller",
+             name + " is not available, so cubic runs instead");
+    }
+
+    void warn(Level level, std::string code, std::string path, std::string message) {
+        warnings_.push_back({.level = level,
+                             .code = std::move(code),
+                             .path = std::move(path),
+                             .message = std::move(message)});
+    }
+
+    RawProfile raw_;
+    const MitmInput& mitm_;
+    Profile profile_;
+    std::vector<ProfileWarning>& warnings_;
+    ProfileNames names_{false};
+};
+
+}  // namespace
+
+Result<Profile> convert_profile(RawProfile raw, const MitmInput& mitm) {
+    return catch_option_error([&] { return Converter(std::move(raw), mitm).run(); });
+}
+
+Result<Profile> load_profile(std::string_view bytes) {
+    return convert_profile(TRY(load_raw_profile(bytes)));
+}
+
+Profile default_profile() {
+    return convert_profile(read_raw_profile({}).value()).value();
+}
+
+}  // namespace torvale

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "options/warning.h"
+#include "profile/mitm_input.h"
+#include "profile/names.h"
+#include "rules/rule_line.h"
+#include "yaml/document.h"
+
+namespace torvale {
+
+using SubRules = std::vector<std::pair<std::string, std::vector<RuleLine>>>;
+
+struct ProfileRules {
+    TextList rules;  // checked; those of modules first
+    SubRules sub_rules;
+};
+
+// What rules may refer to.
+struct RuleReferences {
+    const ProfileNames& outbounds;
+    NameSet rule_sets;
+    NameSet scripts;
+};
+
+// Checks every rule of a profile and its modules. Throws an `OptionError`; a module's rule that
+// can't work is only left out.
+ProfileRules read_rules(
+    TextList rules, const std::vector<uint32_t>& lines,
+    const std::vector<std::pair<std::string, std::vector<std::string>>>& sub_rules,
+    const MitmInput& mitm, const RuleReferences& references, std::vector<ProfileWarning>& warnings,
+    std::vector<ModuleProblem>& problems);
+
+// The first of the rule sets that a rule names and that isn't there; null: all are.
+const std::string* find_missing_rule_set(const RuleTerm& rule, const NameSet& rule_sets);
+
+}  // namespace torvale
