@@ -25,8 +25,8 @@ struct DnsUpstream {
     std::optional<std::string> outbound;                          // the part without "="
     std::string text;                                             // as written
 
-    // Whether both are the same server, however they are written.
-    bool is_same_server(const DnsUpstream& other) const;
+    // The same text for the same server, however it is written.
+    std::string server_key() const;
 };
 
 struct DnsPolicyEntry {

@@ -15,6 +15,16 @@
 
 namespace torvale {
 
+Error while_opening(const std::string& path, const Error& error) {
+    auto because = [&](std::string reason) {
+        return Error(error.kind, std::move(reason)).while_doing("open " + path);
+    };
+    if (error.os_code == ENOENT) return because("no such file or directory");
+    if (error.os_code == EACCES) return because("permission denied");
+    if (error.os_code == EISDIR) return because("is a directory");
+    return error.while_doing("open " + path);
+}
+
 Result<OwnedFd> open_beneath(const OwnedFd& folder, const std::string& path, int flags,
                              mode_t mode) {
     open_how how{};

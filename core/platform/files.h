@@ -11,6 +11,9 @@
 // Work on open files and folders. All of it blocks.
 namespace torvale {
 
+// Says of a file that the user named what went wrong: "open a.yaml: no such file or directory".
+Error while_opening(const std::string& path, const Error& error);
+
 struct FolderEntry {
     std::string name;
     bool is_folder = false;

@@ -31,7 +31,7 @@ void write(json::Writer& writer, const ProfileWarning& warning) {
 
 Result<Profile> load_profile_file(const std::string& path) {
     auto bytes = read_named_file(nullptr, path);
-    if (!bytes) return fail(bytes.error().while_doing("open " + path));
+    if (!bytes) return fail(while_opening(path, bytes.error()));
     return load_profile(*bytes);
 }
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "base/domain_text.h"
 #include "base/text.h"
@@ -127,6 +128,7 @@ class DnsSection {
     // A list that is left with no server refuses every question: nothing must leak to others.
     Upstreams read_upstreams(const Texts& texts, const std::string& list) {
         Upstreams upstreams;
+        std::unordered_set<std::string> seen;
         bool skipped = false;
         for (size_t i = 0; i < texts.size(); ++i) {
             if (is_set_aside(texts[i])) {
@@ -141,8 +143,8 @@ class DnsSection {
             if (!upstream)
                 throw OptionError(fmt::format("{}: DNS NameServer[{}] format error: {}", list, i,
                                               upstream.error().text()));
-            auto is_same = [&](const DnsUpstream& old) { return old.is_same_server(*upstream); };
-            if (std::ranges::none_of(upstreams, is_same)) upstreams.push_back(std::move(*upstream));
+            if (seen.insert(upstream->server_key()).second)
+                upstreams.push_back(std::move(*upstream));
         }
         if (skipped && upstreams.empty())
             upstreams.push_back(parse_dns_upstream("rcode://refused").value());

@@ -106,6 +106,7 @@ class MemberSettler {
             if (!group.include_all_proxies) refuse("`use` or `proxies` missing");
             group.proxies = {group.empty_fallback};
         }
+        bound_size(group);
         check_providers(group);
 
         const bool had_proxies = !group.proxies.empty();
@@ -140,6 +141,15 @@ class MemberSettler {
                 fmt::format("{}: empty fallback proxy '{}' not found", group.name, name));
     }
 
+    // A short profile could ask for every node in every one of thousands of groups.
+    void bound_size(const GroupConfig& group) {
+        constexpr size_t kMostMembers = 2'000'000;
+        members_ += group.proxies.size() + group.use.size();
+        if (members_ > kMostMembers)
+            throw OptionError(fmt::format("{}: more than {} members in all groups together",
+                                          group.name, kMostMembers));
+    }
+
     void check_providers(const GroupConfig& group) const {
         for (const std::string& name : group.use) {
             if (std::ranges::binary_search(providers_, name)) continue;
@@ -169,6 +179,7 @@ class MemberSettler {
     Names nodes_;
     Names providers_;
     Names set_aside_;
+    size_t members_ = 0;  // of all groups so far
 
     const ProfileNames& names_;
     std::vector<ProfileWarning>& warnings_;

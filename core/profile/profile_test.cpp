@@ -1,11 +1,20 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <cstdio>
+#include <fstream>
+
+#include "profile/check.h"
 #include "profile/profile.h"
 #include "profile/raw_profile.h"
+#include "profile/settings_overlay.h"
+#include "yaml/json.h"
 
 namespace torvale {
 namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
 
 std::string show(const std::vector<ProfileWarning>& warnings) {
     std::string out;
@@ -336,6 +345,84 @@ TEST(Profile, ReportsFaultsOfProvidersAndRules) {
     };
     for (const Case& c : cases)
         EXPECT_EQ(load(c.text), c.outcome) << c.text;
+}
+
+TEST(SettingsOverlay, TakesSettingsFromOneTextAndNodesFromTheOther) {
+    auto document = merge_settings_overlay(
+        "dns: {enable: true}\nproxies: [{name: p, type: direct}]\nrules:\n- DOMAIN,a.com,p\n- "
+        "MATCH,x",
+        "\xEF\xBB\xBFmode: global\nrules: ['DOMAIN,b.com,DIRECT']");
+    ASSERT_TRUE(document);
+    EXPECT_EQ(to_json(document->root),
+              R"({"mode":"global","proxies":[{"name":"p","type":"direct"}],)"
+              R"("rules":["DOMAIN,b.com,DIRECT","DOMAIN,a.com,p","MATCH,x"]})");
+    EXPECT_EQ(show(convert_profile(read_raw_profile(std::move(*document)).value()).error()),
+              "rules[2] [MATCH,x] error: proxy [x] not found @5");
+    EXPECT_EQ(show(merge_settings_overlay("rules: [a]", "rules: {a: 1}").error()),
+              "rules must be a list");
+}
+
+TEST(ModuleOverlay, AddsWhatModulesBring) {
+    MitmInput mitm{.policies = {{"Proxy", "REJECT"}}, .dns_scripts = {"known"}};
+    mitm.modules.resize(2);
+    mitm.modules[0].nameserver = ListPatch{.insert = {"1.0.0.1"}, .append = {"1.0.0.2"}};
+    mitm.modules[1].nameserver = ListPatch{.insert = {"2.0.0.1"}, .append = {"2.0.0.2"}};
+    mitm.modules[0].rule_sets = {{"mine", ModuleRuleSet::File{"x"}},
+                                 {"ads", ModuleRuleSet::File{"ads.list"}},
+                                 {"key", ModuleRuleSet::File{"../ca.key"}}};
+    mitm.modules[1].hosts = {{"a", {"script:known"}, 3}, {"b", {"script: lost"}, 4}};
+    mitm.modules[1].rules = {{.text = "RULE-SET,ads", .policy = "Proxy", .no_resolve = true},
+                             {.text = "DOMAIN,a", .policy = "nowhere", .line = 7}};
+    auto raw = load_raw_profile(
+        "dns: {nameserver: [9.9.9.9]}\nrule-providers: {mine: {type: inline}}\nrules: "
+        "['MATCH,DIRECT']");
+    const Profile profile = convert_profile(std::move(*raw), mitm).value();
+
+    std::vector<std::string> servers;
+    for (const DnsUpstream& server : profile.dns.nameserver)
+        servers.push_back(server.host);
+    EXPECT_THAT(servers, ElementsAre("2.0.0.1", "1.0.0.1", "9.9.9.9", "1.0.0.2", "2.0.0.2"));
+    ASSERT_EQ(profile.rule_providers.size(), 2u);
+    EXPECT_FALSE(profile.rule_providers[0].reads_module_file);
+    EXPECT_TRUE(profile.rule_providers[1].reads_module_file);
+    EXPECT_EQ(profile.rules.rules.size(), 2u);
+    EXPECT_EQ(profile.rules.rules[0], "RULE-SET,ads,REJECT,no-resolve");
+    EXPECT_EQ(profile.hosts.size(), 2u);
+
+    std::vector<std::string> problems;
+    for (const ModuleProblem& problem : profile.module_problems)
+        problems.push_back(fmt::format("{}:{} {}", problem.module, problem.line, problem.message));
+    EXPECT_THAT(problems,
+                ElementsAre("0:0 ../ca.key is not a path inside the MITM directory",
+                            "1:7 rules[0] [DOMAIN,a,nowhere] error: proxy [nowhere] not found",
+                            "1:4 dns script [lost] not found"));
+}
+
+TEST(Profile, HasDefaultsThatWork) {
+    const Profile profile = default_profile();
+    EXPECT_THAT(profile.warnings, IsEmpty());
+    EXPECT_EQ(profile.general.global_user_agent, "zemra.ostra/1.10.0");
+    ASSERT_EQ(profile.groups.size(), 1u);
+    EXPECT_THAT(profile.groups[0].proxies, ElementsAre("DIRECT", "REJECT"));
+    EXPECT_EQ(profile.dns.default_nameserver.size(), 4u);
+}
+
+TEST(CheckProfile, PrintsOneLine) {
+    const std::string path = testing::TempDir() + "check_profile_test.yaml";
+    auto check = [&](std::string_view text) {
+        std::ofstream(path) << text;
+        return check_profile(path).json;
+    };
+    EXPECT_EQ(check("mode: rule"), R"({"warnings":[]})");
+    EXPECT_EQ(check("port: -1\nproxies: [{name: a, type: sudoku}]"),
+              R"({"warnings":[{"level":"warning","code":"out_of_range","path":"port","message":)"
+              R"("port is ignored: -1 is out of range","key":"port"},{"level":"warning","code":)"
+              R"("proxy_quarantined","path":"proxies.a","message":"a: proxy type 'sudoku' is not )"
+              R"(supported by this core","subject":{"kind":"node","name":"a"}}]})");
+    EXPECT_EQ(check("["), R"({"error":"yaml: line 2: did not find expected node content"})");
+    std::remove(path.c_str());
+    EXPECT_EQ(check_profile(path).json,
+              R"({"error":"open )" + path + R"(: no such file or directory"})");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "crypto/age.h"
 #include "options/section_reader.h"
 #include "profile/defaults.h"
 #include "profile/general_section.h"
@@ -199,12 +200,20 @@ std::vector<std::string> read_text_list(const YamlValue& value, std::string_view
     return texts;
 }
 
+Result<YamlDocument> load_profile_document(std::string_view bytes) {
+    if (!is_age_file(bytes)) return load_yaml_file(bytes);
+    // There is no key to open it with, but damage deserves to be told apart.
+    const Error error = decrypt_age_file(bytes, "").error().while_doing("decrypt config error");
+    return fail(
+        Error(ErrorKind::InvalidData, std::make_shared<TextFault>(error.text(), std::nullopt)));
+}
+
 Result<RawProfile> read_raw_profile(YamlDocument document) {
     return catch_option_error([&] { return Reader(std::move(document)).run(); });
 }
 
 Result<RawProfile> load_raw_profile(std::string_view bytes) {
-    return read_raw_profile(TRY(load_yaml_file(bytes)));
+    return read_raw_profile(TRY(load_profile_document(bytes)));
 }
 
 YamlMapping to_mapping(const RawProfile& profile, ProfileView view) {

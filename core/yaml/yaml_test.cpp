@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "yaml/document.h"
+#include "yaml/emitter.h"
 #include "yaml/scalar.h"
 
 namespace torvale {
@@ -173,6 +174,66 @@ TEST(Yaml, KeepsTheOrderOfALongMapping) {
     EXPECT_EQ(mapping.size(), 99u);
     EXPECT_EQ(*mapping.find("Key_51"), YamlValue("new"));
     EXPECT_EQ(mapping.find("Key_99"), nullptr);
+}
+
+TEST(Yaml, WritesWhatReadsBackTheSame) {
+    const YamlMapping document = load_yaml(R"(
+a: 1
+b: [x, [z, []], {k: p1, t: {}, u: {v: ~}}]
+plain: [DIRECT, a b, x.y.z, /path/to, key=value, a-b_c, ".", über, 3rd, me@home]
+quoted: ['', 'yes', 'No', '<<', 'true', 'null', '~', '123', '1.5', .hidden, 'a: b', 'a #b',
+  'trailing:', 'trailing ', '-lead', '#x', 50%, "tab\there \x7f\u0085\u2028\uFFFE\"\\"]
+"two\nlines": true
+e: 1.25
+)")
+                                     .value()
+                                     .root;
+    EXPECT_EQ(write_yaml(document), R"(a: 1
+b:
+  - x
+  - - z
+    - []
+  - k: p1
+    t: {}
+    u:
+      v: null
+plain:
+  - DIRECT
+  - a b
+  - x.y.z
+  - /path/to
+  - key=value
+  - a-b_c
+  - .
+  - über
+  - 3rd
+  - me@home
+quoted:
+  - ""
+  - "yes"
+  - "No"
+  - "<<"
+  - "true"
+  - "null"
+  - "~"
+  - "123"
+  - "1.5"
+  - ".hidden"
+  - "a: b"
+  - "a #b"
+  - "trailing:"
+  - "trailing "
+  - "-lead"
+  - "#x"
+  - "50%"
+  - "tab\there \x7f\N\L\ufffe\"\\"
+? "two\nlines"
+: true
+e: 1.25
+)");
+    EXPECT_EQ(load_yaml(write_yaml(document)).value().root, document);
+    EXPECT_EQ(write_yaml({{std::string(1024, 'k'), 100.0}}),
+              "? " + std::string(1024, 'k') + "\n: 100.0\n");
 }
 
 }  // namespace
