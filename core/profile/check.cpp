@@ -1,7 +1,6 @@
 #include "profile/check.h"
 
 #include "json/writer.h"
-#include "platform/home.h"
 #include "profile/profile.h"
 
 namespace torvale {
@@ -29,16 +28,10 @@ void write(json::Writer& writer, const ProfileWarning& warning) {
     writer.end_object();
 }
 
-Result<Profile> load_profile_file(const std::string& path) {
-    auto bytes = read_named_file(nullptr, path);
-    if (!bytes) return fail(while_opening(path, bytes.error()));
-    return load_profile(*bytes);
-}
-
 }  // namespace
 
 CheckReport check_profile(const std::string& path) {
-    const auto profile = load_profile_file(path);
+    const auto profile = load_profile_file(nullptr, path);
     CheckReport report{.is_good = profile.has_value()};
     json::Writer writer(report.json);
     writer.begin_object();

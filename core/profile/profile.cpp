@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "options/section_reader.h"
+#include "platform/home.h"
 #include "profile/dns_section.h"
 #include "profile/general_section.h"
 #include "profile/groups.h"
@@ -203,6 +204,12 @@ Result<Profile> convert_profile(RawProfile raw, const MitmInput& mitm) {
 
 Result<Profile> load_profile(std::string_view bytes) {
     return convert_profile(TRY(load_raw_profile(bytes)));
+}
+
+Result<Profile> load_profile_file(const Home* home, const std::string& path) {
+    auto bytes = read_named_file(home, path);
+    if (!bytes) return fail(while_opening(path, bytes.error()));
+    return load_profile(*bytes);
 }
 
 Profile default_profile() {

@@ -20,6 +20,8 @@
 
 namespace torvale {
 
+class Home;
+
 // A profile as the engine applies it: every value has its type, every name in it exists. What was
 // odd about it is in the warnings, in the order in which it was found.
 struct Profile {
@@ -50,6 +52,8 @@ struct Profile {
 // The cause of an error is a `TextFault`: a profile works as a whole or not at all.
 Result<Profile> convert_profile(RawProfile raw, const MitmInput& mitm = {});
 Result<Profile> load_profile(std::string_view bytes);
+Result<Profile> load_profile_file(const Home* home,
+                                  const std::string& path);  // see read_named_file
 
 Profile default_profile();
 

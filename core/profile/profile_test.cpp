@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <fstream>
 
+#include "profile/capabilities.h"
 #include "profile/check.h"
 #include "profile/profile.h"
 #include "profile/raw_profile.h"
@@ -405,6 +406,13 @@ TEST(Profile, HasDefaultsThatWork) {
     ASSERT_EQ(profile.groups.size(), 1u);
     EXPECT_THAT(profile.groups[0].proxies, ElementsAre("DIRECT", "REJECT"));
     EXPECT_EQ(profile.dns.default_nameserver.size(), 4u);
+}
+
+TEST(Capabilities, NameTypesThatRulesReallyHave) {
+    const Capabilities core = core_capabilities();
+    for (std::string_view type : core.rule_types)
+        EXPECT_TRUE(rule_type_from_name(type)) << type;
+    EXPECT_EQ(core.rule_types.size() + 1, rule_type_names().size());
 }
 
 TEST(CheckProfile, PrintsOneLine) {

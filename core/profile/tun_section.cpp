@@ -65,9 +65,6 @@ Verdict judge(std::string_view key, const YamlValue& value, const TunConfig& con
     const Verdict other_traffic = {
         fmt::format("{}, so the TUN captures other traffic than the profile says", kUnsupportedKey),
         kWarning};
-    auto is_one_of = [&](std::initializer_list<std::string_view> keys) {
-        return std::ranges::find(keys, key) != keys.end();
-    };
 
     if (key == "dns-mode" && config.auto_route && value == YamlValue("disabled"))
         return {
@@ -80,14 +77,14 @@ Verdict judge(std::string_view key, const YamlValue& value, const TunConfig& con
     }
     if (key == "loopback-address") return other_traffic;
     if (key == "auto-redirect" && !std::holds_alternative<bool>(value.content())) return rejected;
-    if (is_one_of({"include-package", "exclude-package", "include-android-user"}))
+    if (is_one_of(key, {"include-package", "exclude-package", "include-android-user"}))
         return {
             fmt::format("{}, so the TUN captures other apps than the profile says; an app that "
                         "embeds the core picks the apps itself",
                         kUnsupportedKey)};
-    if (is_one_of({"route-address-set", "route-exclude-address-set", "include-uid-range",
-                   "exclude-uid-range", "include-mac-address", "exclude-mac-address",
-                   "exclude-src-port-range", "exclude-dst-port-range"}) &&
+    if (is_one_of(key, {"route-address-set", "route-exclude-address-set", "include-uid-range",
+                        "exclude-uid-range", "include-mac-address", "exclude-mac-address",
+                        "exclude-src-port-range", "exclude-dst-port-range"}) &&
         !is_text_list(value))
         return rejected;
     return {};
