@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """CPU time per GB and memory per idle connection: the core's relay beside nginx and haproxy.
 
-    QUILLMONT_CORE=build/bin/QuillmontCore bench/relay.py [GB]
+    bench/run relay [GB]
 """
 import contextlib
 import os

@@ -16,7 +16,7 @@ TEST(Machine, AnswersInBytesAndSeconds) {
     asm volatile("" ::"g"(used.data()) : "memory");  // or the compiler leaves it out
     const uint64_t more = process_memory()->anonymous - before;
     EXPECT_GT(more, 45'000'000u);
-    EXPECT_LT(more, 60'000'000u);
+    EXPECT_LT(more, 500'000'000u);  // sanitizers add some of their own
     EXPECT_GT(*available_memory(), 1'000'000u);
 
     setenv("TZ", "TEST-2SUMMER,M3.5.0,M10.5.0", 1);
