@@ -65,6 +65,7 @@ class Converter {
         read_settings();
         read_outbounds();
         read_rules_section(module_files);
+        read_listeners_section();
         remove_unknown_scripts();
         profile_.store_selected = read_flag(raw_.profile, "store-selected");
         profile_.store_fake_ip = read_flag(raw_.profile, "store-fake-ip");
@@ -149,6 +150,24 @@ class Converter {
             if (auto* name = find_missing_rule_set(rule.term, references.rule_sets))
                 throw OptionError(fmt::format(
                     "dns.fake-ip-filter [{}] error: rule-set '{}' not found", rule.text, *name));
+    }
+
+    void read_listeners_section() {
+        profile_.listeners = read_listeners(raw_.general, warnings_);
+        for (const ListenerConfig& listener : profile_.listeners.listeners) {
+            const std::string& proxy = listener.special_proxy;
+            const std::string& rules = listener.special_rules;
+            if (!proxy.empty() && !names_.is_known(proxy))
+                throw OptionError(
+                    fmt::format("listener {}: proxy {} not found", listener.name, proxy));
+            auto is_named = [&](const auto& list) { return list.first == rules; };
+            if (!rules.empty() && std::ranges::none_of(profile_.rules.sub_rules, is_named))
+                throw OptionError(
+                    fmt::format("listener {}: sub-rule {} not found", listener.name, rules));
+        }
+        for (const TunnelConfig& tunnel : profile_.listeners.tunnels)
+            if (!tunnel.proxy.empty() && !names_.is_known(tunnel.proxy))
+                throw OptionError(fmt::format("tunnel proxy {} not found", tunnel.proxy));
     }
 
     // Of the hosts that a script answers for.

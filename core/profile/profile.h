@@ -17,6 +17,7 @@
 #include "profile/rules_section.h"
 #include "profile/sniffer_config.h"
 #include "profile/tun_config.h"
+#include "proxy/catalogue/read_listeners.h"
 
 namespace torvale {
 
@@ -39,6 +40,7 @@ struct Profile {
     std::vector<std::string> refused_groups;  // no member of them can be used
     std::vector<RuleProviderConfig> rule_providers;
     ProfileRules rules;
+    ProfileListeners listeners;
 
     bool store_selected = false;
     bool store_fake_ip = false;

@@ -348,6 +348,22 @@ TEST(Profile, ReportsFaultsOfProvidersAndRules) {
         EXPECT_EQ(load(c.text), c.outcome) << c.text;
 }
 
+TEST(Profile, ChecksWhereListenersLead) {
+    const Case cases[] = {
+        {"listeners: [{name: a, type: socks, port: 1080, proxy: x, rule: y}]",
+         "listener a: proxy x not found"},
+        {"listeners: [{name: a, type: socks, port: 1080, proxy: DIRECT, rule: y}]",
+         "listener a: sub-rule y not found"},
+        {"{listeners: [{name: a, type: socks, port: 1080, rule: y}], sub-rules: {y: []}}", ""},
+        {"tunnels: ['tcp,127.0.0.1:6000,1.1.1.1:80,x']", "tunnel proxy x not found"},
+        {"listeners: [{name: a, type: tun}]",
+         "warning listener_skipped listeners[0]: a: listener type 'tun' is not supported by this "
+         "core"},
+    };
+    for (const Case& c : cases)
+        EXPECT_EQ(load(c.text), c.outcome) << c.text;
+}
+
 TEST(SettingsOverlay, TakesSettingsFromOneTextAndNodesFromTheOther) {
     auto document = merge_settings_overlay(
         "dns: {enable: true}\nproxies: [{name: p, type: direct}]\nrules:\n- DOMAIN,a.com,p\n- "
