@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/text.h"
 #include "options/notes.h"
 #include "options/values.h"
 
@@ -82,9 +81,12 @@ constexpr Section kSections[] = {
 };
 
 bool is_among(std::string_view words, std::string_view key) {
-    if (key.find(' ') != key.npos) return false;
-    for (std::string_view word : Split(words, ' '))
-        if (word == key) return true;
+    if (key.empty() || key.contains(' ')) return false;
+    for (size_t at = words.find(key); at != words.npos; at = words.find(key, at + 1)) {
+        const size_t end = at + key.size();
+        if ((at == 0 || words[at - 1] == ' ') && (end == words.size() || words[end] == ' '))
+            return true;
+    }
     return false;
 }
 
@@ -126,8 +128,8 @@ std::optional<KeyClass> class_of_key(std::string_view section, std::string_view 
     return {};
 }
 
-void check_key(std::vector<ProfileWarning>& warnings, std::string_view section,
-               std::string_view key, const YamlValue& value) {
+std::optional<KeyClass> check_key(std::vector<ProfileWarning>& warnings, std::string_view section,
+                                  std::string_view key, const YamlValue& value) {
     const auto key_class = class_of_key(section, key);
     std::string path = join(section, key);
     if (!key_class) {
@@ -145,6 +147,7 @@ void check_key(std::vector<ProfileWarning>& warnings, std::string_view section,
                             .message = std::string(message),
                             .key = path});
     }
+    return key_class;
 }
 
 void check_section_keys(std::vector<ProfileWarning>& warnings, std::string_view section,

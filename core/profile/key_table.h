@@ -21,9 +21,9 @@ enum class KeyClass : uint8_t {
 // for the root. Absent: the key is unknown there.
 std::optional<KeyClass> class_of_key(std::string_view section, std::string_view key);
 
-// Warns of a key that is unknown, or set and unsupported.
-void check_key(std::vector<ProfileWarning>& warnings, std::string_view section,
-               std::string_view key, const YamlValue& value);
+// Warns of a key that is unknown, or set and unsupported. Gives its class.
+std::optional<KeyClass> check_key(std::vector<ProfileWarning>& warnings, std::string_view section,
+                                  std::string_view key, const YamlValue& value);
 
 // The same for all keys of a section and of the sections inside it.
 void check_section_keys(std::vector<ProfileWarning>& warnings, std::string_view section,

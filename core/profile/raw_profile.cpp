@@ -163,13 +163,9 @@ class Reader {
     }
 
     void read_setting(const std::string& key, const YamlValue& value) {
-        const auto key_class = class_of_key("", key);
-        if (key_class == KeyClass::Read || key_class == KeyClass::WithoutEffect) {
-            settings_.add(key, value);
-            return;
-        }
-        check_key(profile_.warnings, "", key, value);
-        profile_.other.add(key, value);
+        const auto key_class = check_key(profile_.warnings, "", key, value);
+        const bool is_setting = key_class && *key_class != KeyClass::Unsupported;
+        (is_setting ? settings_ : profile_.other).add(key, value);
     }
 
     YamlDocument document_;
