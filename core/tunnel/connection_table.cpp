@@ -24,11 +24,7 @@ std::string host_of(const Metadata& metadata) {
 }  // namespace
 
 ConnectionGuard::~ConnectionGuard() {
-    if (table_) table_->remove(*entry_);
-}
-
-void ConnectionGuard::publish() {
-    table_->publish(*entry_);
+    if (table_) table_->remove(entry_);
 }
 
 ConnectionTable::ConnectionTable(TaskScope scope)
@@ -44,21 +40,22 @@ std::optional<ConnectionGuard> ConnectionTable::add(std::shared_ptr<ConnectionEn
     return ConnectionGuard(shared_from_this(), std::move(entry));
 }
 
-void ConnectionTable::publish(ConnectionEntry& entry) {
-    if (std::exchange(entry.is_listed_, true)) return;
-    if (observer_) observer_->connection_opened(entries_.at(entry.number));
+void ConnectionTable::publish(const std::shared_ptr<ConnectionEntry>& entry) {
+    if (std::exchange(entry->is_listed_, true)) return;
+    if (observer_) observer_->connection_opened(entry);
+    if (!entries_.contains(entry->number) && observer_) observer_->connection_closed(entry);
     start_reports();
 }
 
-void ConnectionTable::remove(ConnectionEntry& entry) {
+void ConnectionTable::remove(const std::shared_ptr<ConnectionEntry>& entry) {
     assert(scope_.loop().is_here());
     if (usage_ && usage_->slot != slot_of(Clock::wall())) record_all_usage();
-    record_usage(entry);
-    entry.finish(entry.closed.is_cancelled() ? ConnectionEnd::Reason::Core
-                                             : ConnectionEnd::Reason::Finished);
-    entry.closed.cancel();
-    auto node = entries_.extract(entry.number);
-    if (entry.is_listed_ && observer_) observer_->connection_closed(node.mapped());
+    record_usage(*entry);
+    entry->finish(entry->closed.is_cancelled() ? ConnectionEnd::Reason::Core
+                                               : ConnectionEnd::Reason::Finished);
+    entry->closed.cancel();
+    entries_.erase(entry->number);
+    if (entry->is_listed_ && observer_) observer_->connection_closed(entry);
 }
 
 std::vector<std::shared_ptr<const ConnectionEntry>> ConnectionTable::list() const {

@@ -24,7 +24,7 @@ struct Table {
 
     ConnectionGuard add(std::string host) {
         auto guard = table->add(entry_to(std::move(host)), table->all_closed());
-        guard->publish();
+        table->publish(guard->entry());
         return std::move(*guard);
     }
 

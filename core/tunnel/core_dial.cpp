@@ -59,7 +59,7 @@ Task<Result<TunnelStream>> dial_for_core(ConnectionStart start, TunnelDial asked
         asked.to = CO_TRY(co_await resolve(&asked, start.snapshot->dial_services->ipv6));
     Metadata metadata = CO_TRY(describe(asked, Network::Tcp, *start.snapshot->dns));
     Upstream upstream = CO_TRY(co_await connect(std::move(start), std::move(metadata), &asked));
-    std::vector<std::string> chain = upstream.listed.entry()->decision.route.chain;
+    std::vector<std::string> chain = upstream.guard.entry()->decision.route.chain;
     co_return TunnelStream{track(std::move(upstream)), std::move(chain)};
 }
 
@@ -78,13 +78,13 @@ Task<Result<std::unique_ptr<PacketSession>>> open_udp_for_core(ConnectionStart s
     metadata.trace->mark(ConnectionPhase::DialEnd);
 
     std::string server = decision.route.outbound->node_info().server;
-    auto listed =
+    auto guard =
         start.connections->add(std::make_shared<ConnectionEntry>(
                                    std::move(metadata), std::move(decision), std::move(server)),
                                start.all_closed);
-    if (!listed) co_return fail(all_were_closed());
-    listed->publish();
-    co_return track(std::move(session), std::move(*listed));
+    if (!guard) co_return fail(all_were_closed());
+    start.connections->publish(guard->entry());
+    co_return track(std::move(session), std::move(*guard));
 }
 
 }  // namespace torvale

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <nghttp2/nghttp2.h>
-#include <openssl/ssl.h>
 
 #include "tunnel/http_sniff.h"
 #include "tunnel/sniffer.h"
@@ -19,19 +18,6 @@ std::string answer(const SniffedName& result) {
     if (auto* name = std::get_if<std::string>(&result)) return *name;
     if (auto* more = std::get_if<NeedMore>(&result)) return "more " + std::to_string(more->bytes);
     return "no";
-}
-
-std::string client_hello(const char* name) {
-    const bssl::UniquePtr<SSL_CTX> context(SSL_CTX_new(TLS_method()));
-    const bssl::UniquePtr<SSL> client(SSL_new(context.get()));
-    BIO* sent = BIO_new(BIO_s_mem());
-    SSL_set_bio(client.get(), BIO_new(BIO_s_mem()), sent);
-    if (name) SSL_set_tlsext_host_name(client.get(), name);
-    SSL_connect(client.get());
-    const uint8_t* data = nullptr;
-    size_t size = 0;
-    BIO_mem_contents(sent, &data, &size);
-    return std::string(as_text({data, size}));
 }
 
 std::string record(std::string_view payload) {

@@ -11,7 +11,6 @@ namespace torvale {
 // Listed connections as others than the tunnel use them: every byte is counted, closing the
 // connection through the table fails what is under way, and dropping it takes it off the list.
 std::unique_ptr<Stream> track(Upstream upstream);
-std::unique_ptr<PacketSession> track(std::unique_ptr<PacketSession> session,
-                                     ConnectionGuard listed);
+std::unique_ptr<PacketSession> track(std::unique_ptr<PacketSession> session, ConnectionGuard guard);
 
 }  // namespace torvale

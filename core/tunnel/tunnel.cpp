@@ -62,6 +62,12 @@ void Tunnel::handle_tcp(InboundRequest request, std::unique_ptr<Stream> stream) 
 
 void Tunnel::handle_udp(const UdpClient&, DatagramBatch) {}
 
+Task<Result<InterceptedUpstream>> Tunnel::route_upstream(InboundRequest request) {
+    auto connection = start(request.inbound->kind);
+    if (!connection) return fail(not_running());
+    return InterceptedUpstream::route(std::move(*connection), std::move(request));
+}
+
 bool Tunnel::has_outbound(std::string_view name) const {
     return admission_ != Admission::None && snapshot_ && snapshot_->outbounds->contains(name);
 }
