@@ -55,22 +55,17 @@ ConnectionFailure describe_failure(const Error& error) {
     return {refusal ? kind_of(refusal->reason) : kind_of(error.kind), error.text()};
 }
 
-ConnectionEntry::ConnectionEntry(Metadata m, RouteDecision d, std::string dialed)
-    : number(next_number()),
-      metadata(std::move(m)),
-      decision(std::move(d)),
-      remote(std::move(dialed)),
-      is_direct(decision.route.outbound &&
-                is_direct_kind(decision.route.outbound->node_info().kind)) {}
+ConnectionEntry::ConnectionEntry(InboundRequest request)
+    : number(next_number()), metadata(std::move(request)) {}
 
 void ConnectionEntry::add_upload(uint64_t bytes) {
     upload_.fetch_add(bytes, std::memory_order_relaxed);
-    meter_->add_upload(bytes, is_direct);
+    meter_->add_upload(bytes, is_direct_);
 }
 
 void ConnectionEntry::add_download(uint64_t bytes) {
     download_.fetch_add(bytes, std::memory_order_relaxed);
-    meter_->add_download(bytes, is_direct);
+    meter_->add_download(bytes, is_direct_);
 }
 
 void ConnectionEntry::finish(ConnectionEnd::Reason reason, std::string message) {

@@ -36,6 +36,7 @@ std::optional<ConnectionGuard> ConnectionTable::add(std::shared_ptr<ConnectionEn
     if (all_closed.is_cancelled()) return {};
     entry->closed = all_closed_.child();
     entry->meter_ = meter_;
+    entry->is_direct_ = is_direct_kind(entry->decision.route.outbound->node_info().kind);
     entries_.emplace_hint(entries_.end(), entry->number, entry);
     return ConnectionGuard(shared_from_this(), std::move(entry));
 }
@@ -94,7 +95,7 @@ void ConnectionTable::record_usage(ConnectionEntry& entry) {
     const auto& chain = entry.decision.route.chain;
     const auto& process = entry.metadata.process;
     usage_->ledger.add({usage_->slot, process ? process->name : "", host_of(entry.metadata),
-                        chain.empty() ? "" : chain.front(), entry.is_direct, moved});
+                        chain.empty() ? "" : chain.front(), entry.is_direct(), moved});
 }
 
 void ConnectionTable::record_all_usage() {

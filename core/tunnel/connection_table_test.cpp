@@ -3,27 +3,31 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "async/runtime.h"
+#include "tunnel/testing.h"
 
 namespace torvale {
 namespace {
 
 using namespace std::chrono_literals;
+using namespace testing;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
-std::shared_ptr<ConnectionEntry> entry_to(std::string host) {
-    Metadata metadata({.inbound = std::make_shared<const InboundInfo>(InboundKind::Socks5),
-                       .destination = DomainAddress{std::move(host), 80}});
-    return std::make_shared<ConnectionEntry>(std::move(metadata), RouteDecision{});
+Task<> hang_up(std::unique_ptr<Stream>) {
+    co_return;
 }
 
 struct Table {
     TaskScope scope{Loop::here(), std::make_shared<TaskTracker>(), Token()};
+    std::shared_ptr<Outbound> outbound = std::make_shared<FakeOutbound>("A", hang_up);
     std::shared_ptr<ConnectionTable> table = std::make_shared<ConnectionTable>(scope);
 
     ConnectionGuard add(std::string host) {
-        auto guard = table->add(entry_to(std::move(host)), table->all_closed());
+        auto entry = std::make_shared<ConnectionEntry>(
+            InboundRequest{.inbound = std::make_shared<const InboundInfo>(InboundKind::Socks5),
+                           .destination = DomainAddress{std::move(host), 80}});
+        entry->decision.route.outbound = outbound;
+        auto guard = table->add(std::move(entry), table->all_closed());
         table->publish(guard->entry());
         return std::move(*guard);
     }

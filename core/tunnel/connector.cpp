@@ -16,22 +16,20 @@ std::string remote_text(const Stream& stream, const Outbound& outbound) {
     return peer ? peer->ip.text() : outbound.node_info().server;
 }
 
-void report_failure(ConnectionTable& connections, Metadata metadata, RouteDecision decision,
+void report_failure(ConnectionTable& connections, std::shared_ptr<ConnectionEntry> entry,
                     const Error& error) {
-    const Outbound* outbound = decision.route.outbound.get();  // null when there is no route
-    std::string server = outbound ? outbound->node_info().server : "";
-    auto entry = std::make_shared<ConnectionEntry>(std::move(metadata), std::move(decision),
-                                                   std::move(server));
+    if (!connections.is_observed()) return;
     entry->failure = describe_failure(error);
+    const Outbound* outbound = entry->decision.route.outbound.get();  // null when there is no route
+    if (outbound) entry->remote = outbound->node_info().server;
     connections.report_failure(std::move(entry));
 }
 
-Task<Result<std::unique_ptr<Stream>>> route_and_dial(const ConnectionStart* start,
-                                                     Metadata* metadata, RouteDecision* decision,
-                                                     const TunnelDial* asked) {
-    *decision = CO_TRY(co_await route(start, metadata));
-    co_return co_await dial(
-        {start->snapshot.get(), start->connections.get(), metadata, decision, asked});
+Task<Result<Upstream>> route_and_connect(const ConnectionStart* start,
+                                         std::shared_ptr<ConnectionEntry> entry,
+                                         const TunnelDial* asked) {
+    CO_TRY(co_await find_route(start, entry.get()));
+    co_return co_await connect_route(start, std::move(entry), asked);
 }
 
 }  // namespace
@@ -40,39 +38,36 @@ Error all_were_closed() {
     return {ErrorKind::Cancelled, "every connection was closed while this one was dialing"};
 }
 
-Task<Result<RouteDecision>> route(const ConnectionStart* start, Metadata* metadata) {
-    auto decision = co_await choose_route(start->snapshot.get(), metadata);
-    if (decision)
-        metadata->trace->mark(ConnectionPhase::Routed);
-    else
+Task<Result<>> find_route(const ConnectionStart* start, ConnectionEntry* entry) {
+    auto decision = co_await choose_route(start->snapshot.get(), &entry->metadata);
+    if (!decision) {
         log_warning("[Metadata] parse failed: {}", decision.error().text());
-    co_return decision;
-}
-
-Result<Upstream> enter(const ConnectionStart& start, Metadata metadata, RouteDecision decision,
-                       std::unique_ptr<Stream> stream) {
-    log_route(decision, metadata, start.snapshot->policy->mode);
-    std::string remote = remote_text(*stream, *decision.route.outbound);
-    auto guard =
-        start.connections->add(std::make_shared<ConnectionEntry>(
-                                   std::move(metadata), std::move(decision), std::move(remote)),
-                               start.all_closed);
-    if (!guard) return fail(all_were_closed());
-    return Upstream{std::move(stream), std::move(*guard)};
-}
-
-Task<Result<Upstream>> connect(ConnectionStart start, Metadata metadata, const TunnelDial* asked) {
-    RouteDecision decision;
-    auto stream = co_await route_and_dial(&start, &metadata, &decision, asked);
-    if (!stream) {
-        if (!asked && start.connections->is_observed())
-            report_failure(*start.connections, std::move(metadata), std::move(decision),
-                           stream.error());
-        co_return fail(std::move(stream).error());
+        co_return fail(std::move(decision).error());
     }
-    Upstream upstream =
-        CO_TRY(enter(start, std::move(metadata), std::move(decision), std::move(*stream)));
-    start.connections->publish(upstream.guard.entry());
+    entry->metadata.trace->mark(ConnectionPhase::Routed);
+    entry->decision = std::move(*decision);
+    co_return Result<>{};
+}
+
+Task<Result<Upstream>> connect_route(const ConnectionStart* start,
+                                     std::shared_ptr<ConnectionEntry> entry,
+                                     const TunnelDial* asked) {
+    auto stream = CO_TRY(co_await dial({start->snapshot.get(), start->connections.get(),
+                                        &entry->metadata, &entry->decision, asked}));
+    log_route(entry->decision, entry->metadata, start->snapshot->policy->mode);
+    entry->remote = remote_text(*stream, *entry->decision.route.outbound);
+    auto guard = start->connections->add(std::move(entry), start->all_closed);
+    if (!guard) co_return fail(all_were_closed());
+    co_return Upstream{std::move(stream), std::move(*guard)};
+}
+
+Task<Result<Upstream>> connect(ConnectionStart start, std::shared_ptr<ConnectionEntry> entry,
+                               const TunnelDial* asked) {
+    auto upstream = co_await route_and_connect(&start, entry, asked);
+    if (upstream)
+        start.connections->publish(entry);
+    else if (!asked)
+        report_failure(*start.connections, std::move(entry), upstream.error());
     co_return upstream;
 }
 

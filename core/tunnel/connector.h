@@ -30,11 +30,14 @@ Error all_were_closed();
 
 // Routes and dials a TCP connection and lists it. `asked` is null for a client's connection; only
 // those are reported when they fail.
-Task<Result<Upstream>> connect(ConnectionStart start, Metadata metadata, const TunnelDial* asked);
+Task<Result<Upstream>> connect(ConnectionStart start, std::shared_ptr<ConnectionEntry> entry,
+                               const TunnelDial* asked);
 
-// The steps of that, for those who do something in between. `enter` doesn't list the connection.
-Task<Result<RouteDecision>> route(const ConnectionStart* start, Metadata* metadata);
-Result<Upstream> enter(const ConnectionStart& start, Metadata metadata, RouteDecision decision,
-                       std::unique_ptr<Stream> stream);
+// The steps of that, for those who do something in between. `connect_route` doesn't list the
+// connection yet.
+Task<Result<>> find_route(const ConnectionStart* start, ConnectionEntry* entry);
+Task<Result<Upstream>> connect_route(const ConnectionStart* start,
+                                     std::shared_ptr<ConnectionEntry> entry,
+                                     const TunnelDial* asked);
 
 }  // namespace torvale

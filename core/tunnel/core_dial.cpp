@@ -18,13 +18,15 @@ using namespace std::chrono_literals;
 
 constexpr auto kOpenLimit = 5s;
 
-Result<Metadata> describe(const TunnelDial& asked, Network network, DnsEngine& dns) {
+Result<std::shared_ptr<ConnectionEntry>> describe(const TunnelDial& asked, Network network,
+                                                  DnsEngine& dns) {
     InboundInfo inbound{.kind = InboundKind::Inner, .special_proxy = asked.through};
-    Metadata metadata({.inbound = std::make_shared<const InboundInfo>(std::move(inbound)),
+    auto entry = std::make_shared<ConnectionEntry>(
+        InboundRequest{.inbound = std::make_shared<const InboundInfo>(std::move(inbound)),
                        .network = network,
                        .destination = asked.to});
-    TRY(recover_destination(metadata, dns));
-    return metadata;
+    TRY(recover_destination(entry->metadata, dns));
+    return entry;
 }
 
 // The rules are to see an address, so that they need no look-up of their own: whoever asks may be
@@ -39,14 +41,14 @@ Task<Result<Address>> resolve(const TunnelDial* asked, bool ipv6) {
 }
 
 Task<Result<std::unique_ptr<PacketSession>>> open_route(const RuntimeSnapshot* snapshot,
-                                                        const Metadata* metadata,
-                                                        RouteDecision* decision, DialChain chain,
+                                                        ConnectionEntry* entry, DialChain chain,
                                                         Clock::time_point deadline) {
+    Address wanted = udp_destination(entry->metadata, entry->decision);
     DialTarget target = CO_TRY(
-        co_await plan_target(snapshot, metadata, decision, udp_destination(*metadata, *decision)));
-    const std::shared_ptr<Outbound> outbound = decision->route.outbound;
+        co_await plan_target(snapshot, &entry->metadata, &entry->decision, std::move(wanted)));
+    const std::shared_ptr<Outbound> outbound = entry->decision.route.outbound;
     DialContext context =
-        CO_TRY(start_dial(*snapshot, *metadata, *outbound, std::move(target.resolved)));
+        CO_TRY(start_dial(*snapshot, entry->metadata, *outbound, std::move(target.resolved)));
     context.deadline = deadline;
     context.chain = std::move(chain);
     co_return co_await outbound->open_udp(std::move(context), std::move(target.address));
@@ -57,33 +59,27 @@ Task<Result<std::unique_ptr<PacketSession>>> open_route(const RuntimeSnapshot* s
 Task<Result<TunnelStream>> dial_for_core(ConnectionStart start, TunnelDial asked) {
     if (asked.through.empty() && asked.resolver && asked.to.domain())
         asked.to = CO_TRY(co_await resolve(&asked, start.snapshot->dial_services->ipv6));
-    Metadata metadata = CO_TRY(describe(asked, Network::Tcp, *start.snapshot->dns));
-    Upstream upstream = CO_TRY(co_await connect(std::move(start), std::move(metadata), &asked));
-    std::vector<std::string> chain = upstream.guard.entry()->decision.route.chain;
-    co_return TunnelStream{track(std::move(upstream)), std::move(chain)};
+    auto entry = CO_TRY(describe(asked, Network::Tcp, *start.snapshot->dns));
+    Upstream upstream = CO_TRY(co_await connect(std::move(start), entry, &asked));
+    co_return TunnelStream{track(std::move(upstream)), entry->decision.route.chain};
 }
 
 Task<Result<std::unique_ptr<PacketSession>>> open_udp_for_core(ConnectionStart start,
                                                                TunnelDial asked) {
-    const RuntimeSnapshot& snapshot = *start.snapshot;
-    Metadata metadata = CO_TRY(describe(asked, Network::Udp, *snapshot.dns));
-    RouteDecision decision = CO_TRY(co_await choose_route(&snapshot, &metadata));
-    metadata.trace->mark(ConnectionPhase::Routed);
-    metadata.trace->mark(ConnectionPhase::DialStart);
-
+    auto entry = CO_TRY(describe(asked, Network::Udp, *start.snapshot->dns));
+    CO_TRY(co_await find_route(&start, entry.get()));
+    ConnectionTrace& trace = *entry->metadata.trace;
+    trace.mark(ConnectionPhase::DialStart);
     auto deadline = Clock::now() + kOpenLimit;
     if (asked.deadline) deadline = std::min(deadline, *asked.deadline);
-    auto open = open_route(&snapshot, &metadata, &decision, asked.chain, deadline);
+    auto open = open_route(start.snapshot.get(), entry.get(), asked.chain, deadline);
     auto session = CO_TRY(co_await timeout(deadline - Clock::now(), std::move(open)));
-    metadata.trace->mark(ConnectionPhase::DialEnd);
+    trace.mark(ConnectionPhase::DialEnd);
 
-    std::string server = decision.route.outbound->node_info().server;
-    auto guard =
-        start.connections->add(std::make_shared<ConnectionEntry>(
-                                   std::move(metadata), std::move(decision), std::move(server)),
-                               start.all_closed);
+    entry->remote = entry->decision.route.outbound->node_info().server;
+    auto guard = start.connections->add(entry, start.all_closed);
     if (!guard) co_return fail(all_were_closed());
-    start.connections->publish(guard->entry());
+    start.connections->publish(entry);
     co_return track(std::move(session), std::move(*guard));
 }
 

@@ -121,7 +121,7 @@ class Dialer {
         return metadata_.destination();
     }
 
-    Task<Result<std::unique_ptr<Stream>>> connect() {
+    Task<Result<DialTarget>> find_target() {
         Address wanted = destination();
         std::shared_ptr<const ResolvedAddresses> resolved;
         if (wanted.domain() && resolves_as_asked() && job_.asked->resolver) {
@@ -133,15 +133,21 @@ class Dialer {
         DialTarget target =
             CO_TRY(co_await plan_target(job_.snapshot, &metadata_, &decision_, std::move(wanted)));
         if (!target.resolved) target.resolved = std::move(resolved);
+        co_return target;
+    }
 
-        const std::shared_ptr<Outbound> outbound = decision_.route.outbound;
-        DialContext context =
-            CO_TRY(start_dial(*job_.snapshot, metadata_, *outbound, std::move(target.resolved)));
-        context.deadline = deadline_;
-        if (job_.asked) context.chain = job_.asked->chain;
-        auto stream =
-            CO_TRY(co_await outbound->dial_tcp(std::move(context), std::move(target.address)));
-        if (is_direct_kind(outbound->node_info().kind))
+    Task<Result<std::unique_ptr<Stream>>> open(DialTarget target) {
+        Outbound& outbound = *decision_.route.outbound;
+        auto context = start_dial(*job_.snapshot, metadata_, outbound, std::move(target.resolved));
+        if (!context) return fail(std::move(context).error());
+        context->deadline = deadline_;
+        if (job_.asked) context->chain = job_.asked->chain;
+        return outbound.dial_tcp(std::move(*context), std::move(target.address));
+    }
+
+    Task<Result<std::unique_ptr<Stream>>> connect() {
+        auto stream = CO_TRY(co_await open(CO_TRY(co_await find_target())));
+        if (is_direct_kind(decision_.route.outbound->node_info().kind))
             if (const auto peer = stream->peer_address()) metadata_.destination_ip = peer->ip;
         co_return stream;
     }

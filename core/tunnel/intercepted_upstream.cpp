@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "tunnel/dialer.h"
 #include "tunnel/tracked.h"
 
 namespace torvale {
@@ -18,17 +17,14 @@ void DeferredListing::publish(Outcome outcome) {
 
 Task<Result<InterceptedUpstream>> InterceptedUpstream::route(ConnectionStart start,
                                                              InboundRequest request) {
-    Metadata metadata(std::move(request));
-    RouteDecision decision = CO_TRY(co_await torvale::route(&start, &metadata));
-    co_return InterceptedUpstream(std::move(start), std::move(metadata), std::move(decision));
+    auto entry = std::make_shared<ConnectionEntry>(std::move(request));
+    CO_TRY(co_await find_route(&start, entry.get()));
+    co_return InterceptedUpstream(std::move(start), std::move(entry));
 }
 
 Task<Result<InterceptedUpstream::Dialed>> InterceptedUpstream::dial() {
-    auto stream = CO_TRY(co_await torvale::dial(
-        {start_.snapshot.get(), start_.connections.get(), &metadata_, &decision_, nullptr}));
-    Upstream upstream = CO_TRY(enter(start_, std::move(metadata_), decision_, std::move(stream)));
-    DeferredListing listing(start_.connections, upstream.guard.entry());
-    co_return Dialed{track(std::move(upstream)), std::move(listing)};
+    Upstream upstream = CO_TRY(co_await connect_route(&start_, entry_, nullptr));
+    co_return Dialed{track(std::move(upstream)), DeferredListing(start_.connections, entry_)};
 }
 
 }  // namespace torvale

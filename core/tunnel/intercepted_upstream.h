@@ -43,18 +43,15 @@ class InterceptedUpstream {
 
     static Task<Result<InterceptedUpstream>> route(ConnectionStart start, InboundRequest request);
 
-    const RouteDecision& decision() const { return decision_; }  // also of a failed dial
-    Task<Result<Dialed>> dial();                                 // once
+    const RouteDecision& decision() const { return entry_->decision; }  // also of a failed dial
+    Task<Result<Dialed>> dial();                                        // once
 
   private:
-    InterceptedUpstream(ConnectionStart start, Metadata metadata, RouteDecision decision)
-        : start_(std::move(start)),
-          metadata_(std::move(metadata)),
-          decision_(std::move(decision)) {}
+    InterceptedUpstream(ConnectionStart start, std::shared_ptr<ConnectionEntry> entry)
+        : start_(std::move(start)), entry_(std::move(entry)) {}
 
     ConnectionStart start_;
-    Metadata metadata_;
-    RouteDecision decision_;
+    std::shared_ptr<ConnectionEntry> entry_;
 };
 
 }  // namespace torvale
