@@ -52,8 +52,7 @@ Task<Result<>> find_route(const ConnectionStart* start, ConnectionEntry* entry) 
 Task<Result<Upstream>> connect_route(const ConnectionStart* start,
                                      std::shared_ptr<ConnectionEntry> entry,
                                      const TunnelDial* asked) {
-    auto stream = CO_TRY(co_await dial({start->snapshot.get(), start->connections.get(),
-                                        &entry->metadata, &entry->decision, asked}));
+    auto stream = CO_TRY(co_await dial({start, entry.get(), asked}));
     log_route(entry->decision, entry->metadata, start->snapshot->policy->mode);
     entry->remote = remote_text(*stream, *entry->decision.route.outbound);
     auto guard = start->connections->add(std::move(entry), start->all_closed);
@@ -66,7 +65,7 @@ Task<Result<Upstream>> connect(ConnectionStart start, std::shared_ptr<Connection
     auto upstream = co_await route_and_connect(&start, entry, asked);
     if (upstream)
         start.connections->publish(entry);
-    else if (!asked)
+    else if (!asked && !start.all_closed.is_cancelled())
         report_failure(*start.connections, std::move(entry), upstream.error());
     co_return upstream;
 }

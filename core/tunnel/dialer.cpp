@@ -7,7 +7,6 @@
 
 #include "async/race.h"
 #include "log/log.h"
-#include "tunnel/destination.h"
 #include "tunnel/dial_target.h"
 #include "tunnel/route_log.h"
 
@@ -20,20 +19,13 @@ using std::chrono::milliseconds;
 constexpr auto kOverallLimit = 5s;
 constexpr int kMostAttempts = 5;
 
-// Outbounds that connect to addresses themselves; all others hand a name on.
-bool dials_addresses(OutboundKind kind) {
-    return is_direct_kind(kind) || kind == OutboundKind::WireGuard ||
-           kind == OutboundKind::Masque || kind == OutboundKind::OpenVpn ||
-           kind == OutboundKind::Mesh;
-}
-
 class Dialer {
   public:
     explicit Dialer(const DialJob& job)
         : job_(job),
-          metadata_(*job.metadata),
-          decision_(*job.decision),
-          outbounds_(*job.snapshot->outbounds),
+          metadata_(job.entry->metadata),
+          decision_(job.entry->decision),
+          outbounds_(*job.start->snapshot->outbounds),
           deadline_(Clock::now() + kOverallLimit) {
         if (job.asked && job.asked->deadline) deadline_ = std::min(deadline_, *job.asked->deadline);
     }
@@ -88,7 +80,7 @@ class Dialer {
     };
 
     uint64_t proxied_download() const {
-        return job_.connections->totals(TrafficScope::Proxied).download;
+        return job_.start->connections->totals(TrafficScope::Proxied).download;
     }
 
     void report(const Failure& failed, const Error& error, bool network_alive) {
@@ -101,52 +93,14 @@ class Dialer {
             report(late, ErrorKind::TimedOut, network_alive);
     }
 
-    // The core's own connections by name, where the outbound needs an address, are resolved as the
-    // core wishes.
-    bool resolves_as_asked() const {
-        return job_.asked && dials_addresses(decision_.route.outbound->node_info().kind);
-    }
-
-    Address destination() {
-        if (decision_.destination_override)
-            return SocketAddress{*decision_.destination_override, metadata_.destination_port};
-        // A name that some client once gave this address means nothing to the core.
-        if (resolves_as_asked() && job_.asked->to.socket()) return job_.asked->to;
-        const DnsEngine& dns = *job_.snapshot->dns;
-        if (const auto ip = hosts_address(metadata_, dns); ip && !dns.is_fake_ip(*ip)) {
-            metadata_.destination_ip = ip;
-            metadata_.dns_mode = DnsMode::Hosts;
-            return SocketAddress{*ip, metadata_.destination_port};
-        }
-        return metadata_.destination();
-    }
-
-    Task<Result<DialTarget>> find_target() {
-        Address wanted = destination();
-        std::shared_ptr<const ResolvedAddresses> resolved;
-        if (wanted.domain() && resolves_as_asked() && job_.asked->resolver) {
-            const Asker asker{ResolvePurpose::Other, deadline_, job_.asked->chain, metadata_.trace};
-            auto found = co_await job_.asked->resolver->resolve_host(wanted.domain()->name,
-                                                                     IpStrategy::Dual, asker);
-            resolved = std::make_shared<const ResolvedAddresses>(CO_TRY(std::move(found)));
-        }
-        DialTarget target =
-            CO_TRY(co_await plan_target(job_.snapshot, &metadata_, &decision_, std::move(wanted)));
-        if (!target.resolved) target.resolved = std::move(resolved);
-        co_return target;
-    }
-
     Task<Result<std::unique_ptr<Stream>>> open(DialTarget target) {
-        Outbound& outbound = *decision_.route.outbound;
-        auto context = start_dial(*job_.snapshot, metadata_, outbound, std::move(target.resolved));
+        auto context = start_dial(job_, target, deadline_);
         if (!context) return fail(std::move(context).error());
-        context->deadline = deadline_;
-        if (job_.asked) context->chain = job_.asked->chain;
-        return outbound.dial_tcp(std::move(*context), std::move(target.address));
+        return decision_.route.outbound->dial_tcp(std::move(*context), std::move(target.address));
     }
 
     Task<Result<std::unique_ptr<Stream>>> connect() {
-        auto stream = CO_TRY(co_await open(CO_TRY(co_await find_target())));
+        auto stream = CO_TRY(co_await open(CO_TRY(co_await find_target(job_))));
         if (is_direct_kind(decision_.route.outbound->node_info().kind))
             if (const auto peer = stream->peer_address()) metadata_.destination_ip = peer->ip;
         co_return stream;

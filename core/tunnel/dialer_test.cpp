@@ -26,12 +26,12 @@ const IpAddress kIp = *IpAddress::parse("192.0.2.1");
 // Routes to the target and dials. The result is the chain that led to a connection, or the error.
 Task<std::string> dial_to(TestTunnel* test, Address to, std::string target) {
     InboundInfo inbound{.kind = InboundKind::Socks5, .special_proxy = std::move(target)};
-    Metadata metadata(
-        {.inbound = std::make_shared<const InboundInfo>(inbound), .destination = std::move(to)});
-    RouteDecision decision = must(co_await choose_route(test->snapshot.get(), &metadata));
-    const auto stream = co_await dial(
-        {test->snapshot.get(), &test->tunnel.connections(), &metadata, &decision, nullptr});
-    co_return stream ? decision.route.chain.front() : stream.error().text();
+    const ConnectionStart start{test->snapshot, test->tunnel.connections().shared_from_this()};
+    ConnectionEntry entry({.inbound = std::make_shared<const InboundInfo>(std::move(inbound)),
+                           .destination = std::move(to)});
+    entry.decision = must(co_await choose_route(test->snapshot.get(), &entry.metadata));
+    const auto stream = co_await dial({&start, &entry, nullptr});
+    co_return stream ? entry.decision.route.chain.front() : stream.error().text();
 }
 
 TEST(Dialer, TriesOtherMembersAndReportsEach) {
@@ -124,6 +124,31 @@ TEST(CoreDial, ResolvesAsAskedAndIsListed) {
         EXPECT_FALSE(test.tunnel.has_outbound("PROXY"));
         EXPECT_EQ((co_await test.tunnel.dial_tcp({.to = to})).error().text(),
                   "the core is not running");
+    }());
+}
+
+TEST(CoreDial, OpensUdpToWhereTheHostsSay) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        TestTunnel test;
+        auto& node = test.outbounds->add("A", hang_up);
+        test.dns->hosts["dns.example"] = std::vector{kIp};
+        const Address to = DomainAddress{"dns.example", 53};
+        {
+            auto session = must(co_await test.tunnel.open_udp({.to = to, .through = "A"}));
+            DatagramBatch batch;
+            batch.push_back({Buffer::copy_of(as_bytes("query")), to});
+            must(co_await session->send(std::move(batch)));
+            const DatagramBatch answers = must(co_await session->receive());
+            EXPECT_EQ(answers.at(0).peer, Address(SocketAddress{kIp, 53}));
+            const auto listed = test.tunnel.connections().list();
+            EXPECT_EQ(listed.at(0)->traffic(), (TrafficTotals{5, 5}));
+        }
+        EXPECT_TRUE(test.tunnel.connections().list().empty());
+        node.delay = 1h;
+        const auto start = Clock::now();
+        EXPECT_EQ((co_await test.tunnel.open_udp({.to = to, .through = "A"})).error().kind,
+                  ErrorKind::TimedOut);
+        EXPECT_EQ(Clock::now() - start, 5s);
     }());
 }
 

@@ -60,7 +60,9 @@ void Tunnel::handle_tcp(InboundRequest request, std::unique_ptr<Stream> stream) 
             carry_tcp(std::move(*connection), interceptor_, std::move(request), std::move(stream)));
 }
 
-void Tunnel::handle_udp(const UdpClient&, DatagramBatch) {}
+void Tunnel::handle_udp(const UdpClient&, DatagramBatch) {
+    // Datagrams of clients are not carried yet.
+}
 
 Task<Result<InterceptedUpstream>> Tunnel::route_upstream(InboundRequest request) {
     auto connection = start(request.inbound->kind);
