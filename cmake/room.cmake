@@ -1,8 +1,9 @@
+add_custom_target(fuzzers)
+
 # room(FOLDER [ONLY rooms...] [LINKS libraries...]) makes one library of core/FOLDER, and of its
 # *_test.cpp files one test program. Rooms are declared from the ground up: a room may use every
 # room declared before it, or just those named by ONLY. Files *_bench.cpp and *_fuzz.cpp are
 # programs of their own; a fuzz target starts from the inputs in the folder fuzz/PROGRAM, if any.
-add_custom_target(fuzzers)
 function(room folder)
     cmake_parse_arguments(ARG "" "" "ONLY;LINKS" ${ARGN})
     string(REPLACE "/" "_" name ${folder})
@@ -13,13 +14,11 @@ function(room folder)
     list(REVERSE below)  # the linker wants users before what they use
 
     file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
-    set(tests ${sources})
-    set(benches ${sources})
-    set(fuzzers ${sources})
-    list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
-    list(FILTER benches INCLUDE REGEX "_bench\\.cpp$")
-    list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cpp$")
-    list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz)\\.cpp$|/main\\.cpp$")
+    file(GLOB tests ${folder}/*_test.cpp)
+    file(GLOB benches ${folder}/*_bench.cpp)
+    file(GLOB fuzzers ${folder}/*_fuzz.cpp)
+    file(GLOB program ${folder}/main.cpp)
+    list(REMOVE_ITEM sources ${tests} ${benches} ${fuzzers} ${program})
 
     if(sources)
         add_library(${name} STATIC ${sources})
