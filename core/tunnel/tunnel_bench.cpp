@@ -68,6 +68,7 @@ void tunnel(benchmark::State& state) {
         for (auto _ : *state)
             co_await talk(test.connect(SocketAddress{*IpAddress::parse("192.0.2.1"), 443}));
         if (!test.outbounds->reports.back().starts_with("PROXY")) state->SkipWithError("wrong way");
+        state->SetItemsProcessed(state->iterations());
         co_await test.stop();
     }(&state, rules.programs));
 }
