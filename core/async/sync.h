@@ -147,14 +147,17 @@ class Channel {
 
     // Nothing once the channel is closed and empty. Dropping the call loses no item.
     Task<std::optional<T>> receive() {
-        while (items_.empty()) {
-            if (closed_) co_return std::nullopt;
+        while (items_.empty() && !closed_)
             co_await there_.wait();
-        }
+        co_return try_receive();
+    }
+
+    std::optional<T> try_receive() {
+        if (items_.empty()) return {};
         std::optional<T> item = std::move(items_.front());
         items_.pop_front();
         room_.wake_one();
-        co_return item;
+        return item;
     }
 
     // What was sent before still arrives.

@@ -1,5 +1,6 @@
 #include "async/task_scope.h"
 
+#include <cassert>
 #include <exception>
 #include <string>
 
@@ -42,6 +43,10 @@ RootTask run(Places, Task<> task) {
     } catch (...) {
         report_fault("a task failed");
     }
+}
+
+Task<> until_cancelled(Token token, Task<> task) {
+    (void)co_await race(token.wait(), std::move(task));
 }
 
 }  // namespace
@@ -87,9 +92,15 @@ bool TaskScope::spawn(Task<> task) const {
 }
 
 bool TaskScope::spawn_until_cancelled(Task<> task) const {
-    return spawn([](Token token, Task<> task) -> Task<> {
-        (void)co_await race(token.wait(), std::move(task));
-    }(token_, std::move(task)));
+    return spawn(until_cancelled(token_, std::move(task)));
+}
+
+bool TaskScope::start_until_cancelled(Task<> task) const {
+    assert(loop_->is_here());
+    Places places;
+    if (!places.take(levels_)) return false;
+    run(std::move(places), until_cancelled(token_, std::move(task)))();
+    return true;
 }
 
 }  // namespace torvale

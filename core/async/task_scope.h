@@ -51,6 +51,9 @@ class TaskScope {
     // Drops the task at its next suspension once the token is cancelled.
     bool spawn_until_cancelled(Task<> task) const;
 
+    // The same from the scope's own loop, where the task runs up to its first wait at once.
+    bool start_until_cancelled(Task<> task) const;
+
   private:
     Loop* loop_;
     std::vector<std::shared_ptr<TaskTracker>> levels_;

@@ -2,6 +2,7 @@
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -101,6 +102,13 @@ Task<Result<>> TcpStream::shutdown() {
     }
     if (::shutdown(fd_.get(), SHUT_WR) != 0 && errno != ENOTCONN) co_return fail_errno(errno);
     co_return Result<>{};
+}
+
+Task<> TcpStream::has_room() {
+    pollfd poll{fd_.get(), POLLOUT, 0};
+    if (!fd_.is_full() && ::poll(&poll, 1, 0) == 0) fd_.mark_full();
+    while (fd_.is_full())
+        co_await fd_.writable();
 }
 
 Task<Result<>> TcpStream::connected() {

@@ -25,6 +25,9 @@ class TcpStream final : public Stream {
     bool leave_loop() override;
     void join_loop() override;
 
+    // Waits until a write would be taken, at least in part.
+    Task<> has_room();
+
     // Waits until a non-blocking connect has come to its end.
     Task<Result<>> connected();
 
