@@ -148,9 +148,9 @@ Task<> serve(std::unique_ptr<TcpStream> link, std::shared_ptr<Api> api) {
     };
     {
         const End end{scope, *session};
-        scope.spawn_until_cancelled(session->run_lane());
-        (void)co_await race(read_all(link.get(), session.get()),
-                            write_all(link.get(), outbox.get()));
+        auto link_ended =
+            race(read_all(link.get(), session.get()), write_all(link.get(), outbox.get()));
+        (void)co_await race(std::move(link_ended), session->run_lane());
     }
     co_await tracker->close_and_wait();
 }
