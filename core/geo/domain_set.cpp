@@ -34,6 +34,55 @@ void reverse_characters(std::string_view text, char* out) {
     }
 }
 
+struct Children {
+    size_t first;  // position among the labels
+    size_t count;
+};
+
+Children children(const DomainSet::Trie& trie, const uint32_t* starts, size_t node) {
+    size_t begin = starts[node / kNodesPerStart];
+    size_t skip = node % kNodesPerStart;
+    __builtin_prefetch(trie.labels.data() + begin - (node - skip));  // or very near
+    size_t i = begin / 64;
+    uint64_t ones = trie.edges[i] & ~uint64_t{0} << (begin % 64);
+    for (size_t count; (count = std::popcount(ones)) <= skip; ones = trie.edges[++i]) {
+        if (count) begin = i * 64 + std::bit_width(ones);
+        skip -= count;
+    }
+    for (; skip > 0; skip--) {
+        begin = i * 64 + std::countr_zero(ones) + 1;
+        ones &= ones - 1;
+    }
+    return {begin - node, i * 64 + std::countr_zero(ones) - begin};
+}
+
+// Begins at the root, or behind a label that a * took.
+bool search(const DomainSet::Trie& trie, const uint32_t* starts, size_t node,
+            std::string_view rest) {
+    bool at_label = node == 0;
+    for (; !rest.empty(); rest.remove_prefix(1)) {
+        auto [label, count] = children(trie, starts, node);
+        const uint8_t* labels = trie.labels.data() + label;
+        size_t i = 0;
+        if (at_label) {
+            for (; i < count && labels[i] <= '+'; i++) {
+                if (labels[i] == '+') return true;
+                if (labels[i] != '*') continue;
+                size_t dot = std::min(rest.find('.'), rest.size());
+                if (search(trie, starts, label + i + 1, rest.substr(dot))) return true;
+            }
+            i = 0;
+        }
+        auto next = static_cast<uint8_t>(rest[0]);
+        while (i < count && labels[i] != next)
+            i++;
+        if (i == count) return false;
+        node = label + i + 1;
+        at_label = next == '.';
+    }
+    return has_bit(trie.ends, node);
+}
+
 }  // namespace
 
 DomainSet::DomainSet(Trie trie) : trie_(std::move(trie)) {
@@ -75,53 +124,11 @@ Result<DomainSet> DomainSet::from_trie(Trie trie) {
     return DomainSet(std::move(trie));
 }
 
-DomainSet::Children DomainSet::children(size_t node) const {
-    size_t begin = starts_[node / kNodesPerStart];
-    size_t i = begin / 64;
-    uint64_t ones = trie_.edges[i] & ~uint64_t{0} << (begin % 64);
-    size_t skip = node % kNodesPerStart;
-    for (size_t count; (count = std::popcount(ones)) <= skip; ones = trie_.edges[++i]) {
-        if (count) begin = i * 64 + std::bit_width(ones);
-        skip -= count;
-    }
-    for (; skip > 0; skip--) {
-        begin = i * 64 + std::countr_zero(ones) + 1;
-        ones &= ones - 1;
-    }
-    return {begin - node, i * 64 + std::countr_zero(ones) - begin};
-}
-
 bool DomainSet::matches(std::string_view name) const {
     if (is_empty() || name.empty() || name.size() > kLongestName) return false;
     std::array<char, kLongestName> reversed;
     reverse_characters(name, reversed.data());
-    return search(0, {reversed.data(), name.size()});
-}
-
-// Begins at the root, or behind a label that a * took.
-bool DomainSet::search(size_t node, std::string_view rest) const {
-    bool at_label = node == 0;
-    for (; !rest.empty(); rest.remove_prefix(1)) {
-        auto [label, count] = children(node);
-        const uint8_t* labels = trie_.labels.data() + label;
-        size_t i = 0;
-        if (at_label) {
-            for (; i < count && labels[i] <= '+'; i++) {
-                if (labels[i] == '+') return true;
-                if (labels[i] != '*') continue;
-                size_t dot = std::min(rest.find('.'), rest.size());
-                if (search(label + i + 1, rest.substr(dot))) return true;
-            }
-            i = 0;
-        }
-        auto next = static_cast<uint8_t>(rest[0]);
-        while (i < count && labels[i] != next)
-            i++;
-        if (i == count) return false;
-        node = label + i + 1;
-        at_label = next == '.';
-    }
-    return has_bit(trie_.ends, node);
+    return search(trie_, starts_.data(), 0, {reversed.data(), name.size()});
 }
 
 Result<void> DomainSetBuilder::add(std::string_view pattern) {

@@ -44,14 +44,7 @@ class DomainSet final : public DomainMatcher {
   private:
     friend class DomainSetBuilder;
 
-    struct Children {
-        size_t first;  // position among the labels
-        size_t count;
-    };
-
     explicit DomainSet(Trie trie);
-    Children children(size_t node) const;
-    bool search(size_t node, std::string_view reversed) const;
 
     Trie trie_;
     std::vector<uint32_t> starts_;  // where the edges of every 32nd node begin

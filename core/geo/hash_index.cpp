@@ -30,8 +30,4 @@ size_t HashIndex::first_from(size_t start, uint32_t lowest) const {
     return static_cast<size_t>(found - entries_.begin());
 }
 
-size_t HashIndex::memory() const {
-    return entries_.capacity() * sizeof(Entry) + slots_.capacity() * sizeof(uint32_t);
-}
-
 }  // namespace torvale

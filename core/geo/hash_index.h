@@ -38,7 +38,6 @@ class HashIndex {
     explicit HashIndex(std::vector<Entry> entries);
 
     bool is_empty() const { return entries_.empty(); }
-    size_t memory() const;
 
     // The lowest number from `lowest` on that was entered with this hash and passes the test, which
     // is to compare the texts; else kNone.

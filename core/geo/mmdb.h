@@ -77,7 +77,6 @@ class Mmdb {
     static Result<Mmdb> open(std::string content);
 
     std::string_view type() const { return type_; }  // such as GeoLite2-Country
-    size_t size() const { return content_.size(); }
 
     std::optional<MmdbValue> find(const IpAddress& address) const;
 
