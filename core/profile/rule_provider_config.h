@@ -7,14 +7,15 @@
 #include <vector>
 
 #include "options/provider_fetch.h"
+#include "rules/rule_set_kind.h"
 #include "yaml/value.h"
 
 namespace torvale {
 
 // One entry of a profile's `rule-providers`.
 struct RuleProviderConfig {
-    enum class Behavior : uint8_t { Domain, IpCidr, Classical };
-    enum class Format : uint8_t { Yaml, Text, Ors, DomainSet };
+    using Behavior = RuleSetBehavior;
+    using Format = RuleSetFormat;
     struct Inline {
         std::vector<std::string> rules;
     };

@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "base/wildcard.h"
-#include "rules/rule_set.h"
 
 namespace torvale {
 namespace {
@@ -65,6 +64,10 @@ class Evaluator {
             [&](const auto& test) { return try_entry(test, program.rules, lowest); }, entry.test);
         if (std::holds_alternative<Condition>(entry.test)) out_.rule = entry.first;
         return out_;
+    }
+
+    Answer evaluate(const RuleSet& set) {
+        return std::visit([&](const auto& content) { return try_set(content); }, set.content);
     }
 
   private:
@@ -241,8 +244,7 @@ class Evaluator {
         const bool swapped = swapped_, no_resolve = no_resolve_;
         swapped_ |= test.address.src;
         no_resolve_ |= test.address.src || !test.address.resolve;
-        Answer answer = std::visit([&](const auto& content) { return try_set(content); },
-                                   test.set->get().content);
+        Answer answer = evaluate(test.set->get());
         swapped_ = swapped;
         no_resolve_ = no_resolve;
         return answer;
@@ -333,6 +335,19 @@ GeoLookups AddressLookups::texts() const {
 Evaluation evaluate(const RuleProgram& program, const RuleProgram::Entry& entry, uint32_t lowest,
                     const RuleMatchInput& input, AddressLookups& lookups, uint32_t unanswered) {
     return Evaluator(input, lookups, unanswered).evaluate(program, entry, lowest);
+}
+
+bool rule_set_matches(const RuleSet& set, std::string_view name, std::optional<IpAddress> address,
+                      const std::shared_ptr<const GeoDatabases>& geo) {
+    static const InboundRequest kNothingKnown{.inbound = std::make_shared<InboundInfo>(),
+                                              .destination = DomainAddress()};
+    RuleMatchInput input{.request = &kNothingKnown,
+                         .host = name,
+                         .destination_ip = address,
+                         .resolved = true,
+                         .process_looked_up = true};
+    AddressLookups lookups(geo);
+    return Evaluator(input, lookups, 0).evaluate(set) == Answer::Yes;
 }
 
 }  // namespace torvale

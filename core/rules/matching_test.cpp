@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "geo/sample_files.h"
 #include "rules/profile_rules.h"
+#include "rules/rule_set_compiler.h"
 #include "rules/testing.h"
 
 // Compiled rules against a matcher so plain that it can be seen to be right: it tries one rule
@@ -17,6 +18,9 @@ namespace {
 const std::vector<std::pair<std::string, std::string>> kCountries = {
     {"10.0.0.0/15", "CN"}, {"10.2.0.0/16", "DE"}, {"2001:db8::/33", "CN"}};
 const std::vector<std::string> kListedDomains = {"a.b", "c"};  // with all below them
+
+// The rule sets, as lines of rules.
+using RuleSetLines = std::map<std::string, std::vector<RuleLine>>;
 
 struct Connection {
     InboundInfo inbound;
@@ -42,8 +46,12 @@ struct Outcome {
 class PlainMatcher {
   public:
     PlainMatcher(const std::vector<RuleLine>& rules, const std::vector<SubRuleList>& sub_rules,
-                 const Connection& connection)
-        : rules_(rules), sub_rules_(sub_rules), c_(connection), address_(connection.address) {}
+                 const RuleSetLines& rule_sets, const Connection& connection)
+        : rules_(rules),
+          sub_rules_(sub_rules),
+          rule_sets_(rule_sets),
+          c_(connection),
+          address_(connection.address) {}
 
     Outcome match() {
         for (uint32_t i = 0; i < rules_.size(); i++)
@@ -74,7 +82,7 @@ class PlainMatcher {
     }
 
     const IpAddress* destination(bool resolve) {
-        if (!address_ && !is_resolved_ && !c_.host.empty() && resolve) {
+        if (!address_ && !is_resolved_ && !c_.host.empty() && resolve && may_resolve_) {
             is_resolved_ = true;
             address_ = c_.resolved;
         }
@@ -129,12 +137,26 @@ class PlainMatcher {
             case IpCidr:
             case SrcIpCidr:
             case IpSuffix: {
-                const IpAddress* ip =
-                    term.src ? &c_.request.source.ip : destination(!term.no_resolve);
+                const IpAddress* ip = &c_.request.source.ip;
+                if (term.src == is_swapped_) ip = destination(!term.no_resolve);
                 return truth(ip && address_fits(term, *ip));
             }
             case DstPort:
-                return ranges(c_.request.destination.port());
+                return ranges(is_swapped_ ? c_.request.source.port : c_.request.destination.port());
+            case RuleSet: {
+                const bool was_swapped = is_swapped_, might_resolve = may_resolve_;
+                is_swapped_ |= term.src;
+                may_resolve_ &= !term.no_resolve;
+                Truth any = No;
+                for (const RuleLine& line : rule_sets_.at(term.payload)) {
+                    Truth one = test(line.term);
+                    if (one != No) any = one;
+                    if (one == Yes) break;
+                }
+                is_swapped_ = was_swapped;
+                may_resolve_ = might_resolve;
+                return any;
+            }
             case RuleType::Network:
                 return truth(std::get<torvale::Network>(term.value) == c_.request.network);
             case InUser:
@@ -191,9 +213,12 @@ class PlainMatcher {
 
     const std::vector<RuleLine>& rules_;
     const std::vector<SubRuleList>& sub_rules_;
+    const RuleSetLines& rule_sets_;
     const Connection& c_;
     std::optional<IpAddress> address_;
     bool is_resolved_ = false;
+    bool is_swapped_ = false;  // in a rule set that is tried on the source
+    bool may_resolve_ = true;
 };
 
 // Answers the questions of the real matcher and follows the same targets.
@@ -293,18 +318,21 @@ class Generator {
             case 11:
                 return {"DST-PORT," + std::to_string(below(4)) + "-" + std::to_string(below(4)),
                         ""};
+            case 14:
+                return {"RULE-SET," + one_of<std::string>({"domains", "networks", "rules"}),
+                        option};
             case 12:
                 return {one_of<std::string>({"NETWORK,udp", "NETWORK,tcp", "IN-USER,me"}), ""};
             case 13:
                 return {"PROCESS-NAME," + name(), ""};
-            case 14:
+            case 15:
                 return {"SCRIPT,s", one_of<std::string>({"", ",requires-resolve"})};
             default:
                 return {"MATCH", ""};
         }
     }
     static constexpr size_t kRunKinds = 8;
-    static constexpr size_t kKinds = 15;
+    static constexpr size_t kKinds = 16;
 
     std::string logic(int depth) {
         std::string type = one_of<std::string>({"AND", "OR", "NOT"});
@@ -365,6 +393,19 @@ class Generator {
 
 class Matching : public RulesTest {
   protected:
+    void add_rule_set(const std::string& name, std::optional<RuleSetBehavior> behavior,
+                      const std::vector<std::string>& lines) {
+        TextList entries;
+        for (const std::string& line : lines) {
+            entries.add(line);
+            rule_set_lines[name].push_back(parse_rule_set_line(line).value());
+        }
+        auto compiled = compile_rule_set(entries, behavior, sources);
+        EXPECT_TRUE(compiled.warnings.empty());
+        rule_sets[name] = std::make_shared<RuleSetSlot>(compiled.set->behavior());
+        rule_sets[name]->replace(compiled.set);
+    }
+
     Matching() {
         std::vector<std::pair<std::string, std::string>> countries;
         for (const auto& [network, code] : kCountries)
@@ -374,7 +415,25 @@ class Matching : public RulesTest {
             domains.push_back({GeoSiteDomain::Domain, domain, {}});
         write("Country.mmdb", sample::mmdb(countries));
         write("GeoSite.dat", sample::geosite({{"listed", domains}}));
+
+        Generator generate(0);
+        std::vector<std::string> names, networks, rules;
+        for (int i = 0; i < 10; i++) {
+            names.push_back("DOMAIN-SUFFIX," + generate.name() + "." + generate.name());
+            networks.push_back("IP-CIDR," + generate.network());
+        }
+        networks.resize(4);  // so few that some addresses are left
+        add_rule_set("domains", {}, names);
+        add_rule_set("networks", {}, networks);
+        while (rules.size() < 12)
+            rules.push_back("AND,((" + generate.plain(generate.below(14)).first + "),(" +
+                            generate.plain(generate.below(15)).first + "))");
+        for (int i = 0; i < 10; i++)
+            rules.push_back("IP-CIDR," + generate.address(true) + "/32");
+        add_rule_set("rules", RuleSetBehavior::Classical, rules);
     }
+
+    RuleSetLines rule_set_lines;
 };
 
 TEST_F(Matching, EqualsAPlainMatcher) {
@@ -399,7 +458,7 @@ TEST_F(Matching, EqualsAPlainMatcher) {
         for (int i = 0; i < 100; i++) {
             Connection connection = generate.connection();
             connection.request.inbound = std::make_shared<InboundInfo>(connection.inbound);
-            Outcome expected = PlainMatcher(lines, sub_rules, connection).match();
+            Outcome expected = PlainMatcher(lines, sub_rules, rule_set_lines, connection).match();
             ASSERT_EQ(match(*compiled->programs, connection), expected)
                 << "seed " << seed << ", host " << connection.host;
             matched += expected.target != "none";

@@ -207,14 +207,6 @@ class ProgramSet final : public RuleProgramSet {
     std::shared_ptr<Programs> set_;
 };
 
-Result<> add(ProgramBuilder& builder, std::string_view section, std::string_view text,
-             const Result<RuleLine>& line) {
-    const uint32_t index = builder.rule_count();
-    auto added = line ? builder.add(*line) : fail(line.error());
-    if (added) return {};
-    return fail(added.error().while_doing(fmt::format("{}[{}] [{}] error", section, index, text)));
-}
-
 }  // namespace
 
 Result<CompiledRules> compile_profile_rules(const TextList& rules,
@@ -228,15 +220,17 @@ Result<CompiledRules> compile_profile_rules(const TextList& rules,
         set.names.push_back(list.name);
     }
 
-    ProgramBuilder top(sources, &scope);
-    for (size_t i = 0; i < rules.size(); i++)
-        TRY(add(top, "rules", rules[i], parse_rule_line(rules[i])));
+    ProgramBuilder top("rules", sources, &scope);
+    for (size_t i = 0; i < rules.size(); i++) {
+        auto line = parse_rule_line(rules[i]);
+        if (!line) return fail(top.error_at_next(rules[i], line.error()));
+        TRY(top.add(*line));
+    }
     set.programs.push_back(std::move(top).finish());
     for (const SubRuleList& list : sub_rules) {
-        ProgramBuilder builder(sources, &scope);
-        const std::string section = fmt::format("sub-rules[{}]", list.name);
+        ProgramBuilder builder(fmt::format("sub-rules[{}]", list.name), sources, &scope);
         for (const RuleLine& line : list.rules)
-            TRY(add(builder, section, line.text, line));
+            TRY(builder.add(line));
         set.programs.push_back(std::move(builder).finish());
     }
     set.targets = std::move(scope.targets).take();

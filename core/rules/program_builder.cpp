@@ -57,8 +57,14 @@ uint32_t NameTable::number_of(const std::string& name) {
     return known->second;
 }
 
+Error ProgramBuilder::error_at_next(std::string_view text, const Error& error) const {
+    return error.while_doing(fmt::format("{}[{}] [{}] error", list_, program_.rules.size(), text));
+}
+
 Result<> ProgramBuilder::add(const RuleLine& line) {
-    Condition condition = TRY(compile(line.term));
+    auto compiled = compile(line.term);
+    if (!compiled) return fail(error_at_next(line.text, compiled.error()));
+    Condition condition = std::move(*compiled);
     if (auto* host = std::get_if<test::Host>(&condition.test))
         host->any_name = line.extended_matching;
     if (line.term.type == RuleType::SubRule) {

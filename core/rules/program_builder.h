@@ -44,14 +44,16 @@ struct ProfileRuleScope {
 // Compiles one list of rules. Rules of one kind in a row wait until it is known how many they are.
 class ProgramBuilder {
   public:
-    // Without a scope these are the rules of a classical rule set.
-    ProgramBuilder(const RuleSources& sources, ProfileRuleScope* scope)
-        : sources_(sources), scope_(scope) {}
+    // Errors name the list. Without a scope these are the rules of a classical rule set.
+    ProgramBuilder(std::string list, const RuleSources& sources, ProfileRuleScope* scope)
+        : list_(std::move(list)), sources_(sources), scope_(scope) {}
 
     // A rule that fails leaves no trace.
     Result<> add(const RuleLine& line);
 
-    uint32_t rule_count() const { return program_.rules.size(); }
+    // What went wrong with the rule that would be next.
+    Error error_at_next(std::string_view text, const Error& error) const;
+
     RuleProgram finish() &&;
 
   private:
@@ -73,6 +75,7 @@ class ProgramBuilder {
     Result<Condition> compile_rule_set(const RuleTerm& term);
     void close_group();
 
+    std::string list_;
     const RuleSources& sources_;
     ProfileRuleScope* scope_;
     RuleProgram program_;

@@ -9,4 +9,10 @@ std::shared_ptr<const RuleSet> RuleSet::empty(RuleSetBehavior behavior) {
     return std::make_shared<const RuleSet>(std::move(set));
 }
 
+RuleSetBehavior RuleSet::behavior() const {
+    if (std::holds_alternative<DomainSet>(content)) return RuleSetBehavior::Domain;
+    if (std::holds_alternative<IpRangeSet>(content)) return RuleSetBehavior::IpCidr;
+    return RuleSetBehavior::Classical;
+}
+
 }  // namespace torvale

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -12,10 +14,9 @@
 #include "base/slot.h"
 #include "geo/domain_set.h"
 #include "rules/program.h"
+#include "rules/rule_set_kind.h"
 
 namespace torvale {
-
-enum class RuleSetBehavior : uint8_t { Domain, IpCidr, Classical };
 
 // A list of domains, of networks or of whole rules that profiles refer to by name. Immutable.
 struct RuleSet {
@@ -29,7 +30,6 @@ struct RuleSet {
     static std::shared_ptr<const RuleSet> empty(RuleSetBehavior behavior);
 
     RuleSetBehavior behavior() const;
-    size_t memory() const;
 };
 
 // A rule set under its name. Its provider replaces the content, and all that refers to the slot
@@ -48,9 +48,14 @@ class RuleSetSlot {
     std::shared_ptr<const RuleSet> share() const { return content_.share(); }
     void replace(std::shared_ptr<const RuleSet> content) { content_.replace(std::move(content)); }
 
+    // Somebody looks addresses up in it, so domains would be of no use there.
+    void use_for_addresses() { is_used_for_addresses_ = true; }
+    bool is_used_for_addresses() const { return is_used_for_addresses_; }
+
   private:
     std::optional<RuleSetBehavior> declared_;
     Slot<RuleSet> content_;
+    std::atomic<bool> is_used_for_addresses_ = false;
 };
 
 using RuleSetTable = std::map<std::string, std::shared_ptr<RuleSetSlot>, std::less<>>;

@@ -43,10 +43,6 @@ std::string_view RuleListing::payload(uint32_t rule) const {
     return std::string_view(payloads_).substr(start, rules_[rule].payload_end - start);
 }
 
-size_t RuleListing::memory() const {
-    return rules_.capacity() * sizeof(Rule) + payloads_.capacity();
-}
-
 DomainRun::DomainRun(std::vector<Condition> tests, uint32_t first, bool any_name,
                      const RuleListing& listing)
     : any_name_(any_name) {
@@ -115,10 +111,6 @@ uint32_t DomainRun::find_by_ending(std::string_view host, uint32_t lowest,
     return best;
 }
 
-size_t DomainRun::memory() const {
-    return exact_.memory() + suffixes_.memory() + wildcards_by_ending_.memory();
-}
-
 NetworkRun::NetworkRun(std::vector<IpNetwork> networks, uint32_t first, AddressChoice address)
     : networks_(std::move(networks)), first_(first), address_(address) {
     std::vector<HashIndex::Entry> entries;
@@ -138,10 +130,6 @@ uint32_t NetworkRun::find(const IpAddress& address, uint32_t lowest) const {
     for (uint8_t length : address.is_v4() ? v4_lengths_ : v6_lengths_)
         best = std::min(best, index_.find(network_hash(address, length), lowest, contains));
     return best;
-}
-
-size_t NetworkRun::memory() const {
-    return networks_.capacity() * sizeof(IpNetwork) + index_.memory();
 }
 
 uint32_t UrlRun::find(std::string_view url, uint32_t lowest) const {

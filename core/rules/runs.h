@@ -23,7 +23,6 @@ class RuleListing {
     uint32_t size() const { return static_cast<uint32_t>(rules_.size()); }
     std::string_view type(uint32_t rule) const;
     std::string_view payload(uint32_t rule) const;
-    size_t memory() const;
 
   private:
     struct Rule {
@@ -48,7 +47,6 @@ class DomainRun {
     uint32_t find(std::string_view host, uint32_t lowest, const RuleListing& listing) const;
 
     bool any_name() const { return any_name_; }  // all names of the connection count
-    size_t memory() const;
 
   private:
     uint32_t find_by_ending(std::string_view host, uint32_t lowest,
@@ -71,7 +69,6 @@ class NetworkRun {
     uint32_t find(const IpAddress& address, uint32_t lowest) const;
 
     AddressChoice address() const { return address_; }
-    size_t memory() const;
 
   private:
     std::vector<IpNetwork> networks_;

@@ -1,0 +1,87 @@
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+#include <new>
+#include <random>
+
+#include "rules/profile_rules.h"
+
+// Matching must not allocate.
+static size_t allocations = 0;
+
+void* operator new(size_t size) {
+    allocations++;
+    if (void* memory = std::malloc(size)) return memory;
+    throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept {
+    std::free(memory);
+}
+void operator delete(void* memory, size_t) noexcept {
+    std::free(memory);
+}
+
+namespace torvale {
+namespace {
+
+constexpr size_t kRules = 50'000;
+
+std::string random_name(std::mt19937& random) {
+    std::string name;
+    for (size_t size = 5 + random() % 10; size > 0; size--)
+        name += static_cast<char>('a' + random() % 26);
+    return name;
+}
+
+// 50,000 rules of which none matches, in five runs.
+TextList make_rules() {
+    std::mt19937 random(1);
+    TextList rules;
+    for (std::string_view type : {"DOMAIN", "DOMAIN-SUFFIX", "DOMAIN-KEYWORD", "DOMAIN-WILDCARD"})
+        for (size_t i = 0; i < kRules / 5; i++)
+            rules.add(std::string(type) + (type == "DOMAIN-WILDCARD" ? ",*." : ",") +
+                      random_name(random) + ".com,Proxy" +
+                      (type == "DOMAIN-SUFFIX" ? ",extended-matching" : ""));
+    for (size_t i = 0; i < kRules / 5; i++)
+        rules.add("IP-CIDR,10." + std::to_string(random() % 256) + "." +
+                  std::to_string(random() % 256) + ".0/" + std::to_string(16 + random() % 17) +
+                  ",Proxy,no-resolve");
+    return rules;
+}
+
+void BM_match_50k_rules(benchmark::State& state) {
+    RuleSetTable no_sets;
+    RuleSources sources{std::make_shared<GeoDatabases>("/nowhere"), &no_sets};
+    auto rules = compile_profile_rules(make_rules(), {}, sources).value().programs;
+
+    InboundRequest request{.inbound = std::make_shared<InboundInfo>(),
+                           .destination = DomainAddress()};
+    std::mt19937 random(2);
+    std::vector<std::string> hosts;
+    for (int i = 0; i < 1024; i++)
+        hosts.push_back("www." + random_name(random) + ".com");
+    RuleMatchInput input{
+        .request = &request, .destination_ip = IpAddress::parse("192.0.2.1"), .resolved = true};
+    auto matcher = rules->start();
+    const size_t before = allocations;
+    size_t i = 0;
+    for (auto _ : state) {
+        input.host = hosts[i++ % hosts.size()];
+        if (matcher->next(input).index() != 1) std::abort();
+        matcher->restart({});
+    }
+    state.counters["allocations"] = static_cast<double>(allocations - before);
+}
+BENCHMARK(BM_match_50k_rules);
+
+void BM_compile_50k_rules(benchmark::State& state) {
+    RuleSetTable no_sets;
+    RuleSources sources{std::make_shared<GeoDatabases>("/nowhere"), &no_sets};
+    const TextList rules = make_rules();
+    for (auto _ : state)
+        if (!compile_profile_rules(rules, {}, sources)) std::abort();
+}
+BENCHMARK(BM_compile_50k_rules)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace torvale

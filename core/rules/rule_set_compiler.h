@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+#include "rules/program_builder.h"
+#include "rules/rule_set.h"
+#include "rules/rule_set_kind.h"
+#include "yaml/document.h"
+
+namespace torvale {
+
+struct CompiledRuleSet {
+    std::shared_ptr<const RuleSet> set;
+    std::vector<std::string> warnings;         // one for each entry that was left out
+    std::vector<GeoDatabaseFault> geo_faults;  // each once, that entries were left out for
+    std::optional<RuleSetFormat> format;       // of a file
+};
+
+// Compiles entries by what they are said to be; without a word on that, by what they look like.
+CompiledRuleSet compile_rule_set(const TextList& entries, std::optional<RuleSetBehavior> behavior,
+                                 const RuleSources& sources);
+
+// The same from a file, which fails only when it can't be read at all. `size_limit` bounds what a
+// compact file may hold.
+Result<CompiledRuleSet> compile_rule_set_file(std::string_view file,
+                                              std::optional<RuleSetFormat> format,
+                                              std::optional<RuleSetBehavior> behavior,
+                                              uint64_t size_limit, const RuleSources& sources);
+
+// What a rule-set file turns out to be. A file of rules has no compact form.
+struct InspectedRuleSet {
+    RuleSetFormat format;
+    RuleSetBehavior behavior;
+    std::string compact;  // empty, too, when the file is compact already
+};
+
+// The first leaves the compact form out, and takes a mix of domains and networks for rules.
+Result<InspectedRuleSet> inspect_rule_set(std::string_view file, bool may_be_empty);
+Result<InspectedRuleSet> convert_rule_set(std::string_view file, bool may_be_empty);
+
+}  // namespace torvale
