@@ -1,0 +1,53 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "api/event_queue.h"
+#include "base/core_events.h"
+#include "ipc/config.h"
+#include "ipc/events.h"
+
+namespace torvale {
+
+// Hands what the core reports to those who watch it. An event is written as JSON once, for all of
+// its subscribers, and not at all when there are none. Belongs to the main loop and must outlive
+// the streams that it gives.
+class EventHub final : public EventSink {
+  public:
+    // `general` gives the settings as an event of their change shows them; `watch_routes` is told
+    // whether anybody wants route stamps.
+    EventHub(std::function<ipc::GeneralState()> general, std::function<void(bool)> watch_routes);
+
+    std::unique_ptr<rpc::ItemStream> watch_routes();
+    std::unique_ptr<rpc::ItemStream> watch_dns();
+
+    // Resource updates and dialer loops always; the others as wanted.
+    std::unique_ptr<rpc::ItemStream> watch_events(bool delays, bool state);
+
+    bool wants_dns_queries() const override { return !dns_.empty(); }
+    void deliver(CoreEvent event) override;
+
+  private:
+    class Stream;
+    struct Filter {
+        bool delays;
+        bool state;
+    };
+    using Streams = std::vector<Stream*>;
+
+    std::unique_ptr<rpc::ItemStream> add(Streams& streams, ipc::StreamClass overflow,
+                                         size_t capacity, Filter filter);
+    void remove(Streams& streams, Stream* stream);
+    template <class Record>
+    void send(const Streams& streams, const Record& record, bool Filter::* only = nullptr);
+
+    std::function<ipc::GeneralState()> general_;
+    std::function<void(bool)> watch_routes_;
+    Streams routes_;
+    Streams dns_;
+    Streams events_;
+};
+
+}  // namespace torvale
