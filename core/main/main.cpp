@@ -24,6 +24,7 @@ struct Start {
     }
     int operator()(const CheckRequest&) const { return refuse("profile check"); }
     int operator()(const StandaloneArgs& arguments) const {
+        Signals::block({SIGHUP});
         return Runtime(Runtime::default_workers()).run(run_standalone(arguments));
     }
     int operator()(const HostedArgs&) const {

@@ -1,0 +1,46 @@
+#include "engine/profile_source.h"
+
+#include <utility>
+
+#include "platform/files.h"
+#include "profile/raw_profile.h"
+#include "profile/settings_overlay.h"
+#include "yaml/emitter.h"
+
+namespace torvale {
+namespace {
+
+struct Reader {
+    const Home& home;
+
+    Result<ReadProfile> operator()(const StoredProfile&) const {
+        const auto text = home.read(kStoredProfile);
+        if (!text) return fail(while_opening(home.path() + "/" + kStoredProfile, text.error()));
+        return ReadProfile{TRY(load_profile(*text)), {}};
+    }
+
+    Result<ReadProfile> operator()(const ProfileText& source) const { return load(source.text); }
+
+    Result<ReadProfile> operator()(const ProfileFile& source) const {
+        std::string text = TRY(read_named_file(&home, source.path));
+        if (source.overlay.empty()) return load(std::move(text));
+        const RawProfile merged =
+            TRY(read_raw_profile(TRY(merge_settings_overlay(text, source.overlay))));
+        std::string result = write_yaml(to_mapping(merged, ProfileView::Full));
+        return ReadProfile{TRY(convert_profile(merged)), std::move(result)};
+    }
+
+    static Result<ReadProfile> load(std::string text) {
+        if (text.empty()) return fail(ErrorKind::InvalidData, "the profile is empty");
+        Profile profile = TRY(load_profile(text));
+        return ReadProfile{std::move(profile), std::move(text)};
+    }
+};
+
+}  // namespace
+
+Result<ReadProfile> read_profile(const Home& home, const ProfileSource& source) {
+    return std::visit(Reader{home}, source);
+}
+
+}  // namespace torvale

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "engine/engine.h"
+
+namespace torvale {
+
+// The settings after a change that somebody asked for. What can't be is left as it is.
+AppliedSettings patched(AppliedSettings settings, const SettingsPatch& patch);
+ControllerSettings patched(ControllerSettings settings, const ControllerPatch& patch);
+HostOptions merged(HostOptions current, const HostOptions& update);
+
+// Whether people could see a difference. The controller's settings are nobody else's business.
+bool looks_equal(const AppliedSettings& a, const AppliedSettings& b);
+
+// "user:password", where the password may have colons. Without one there is no credential.
+std::optional<Credential> parse_credential(std::string_view text);
+
+}  // namespace torvale
