@@ -10,8 +10,10 @@
 
 #include "async/runtime.h"
 #include "main/command_line.h"
+#include "main/hosted.h"
 #include "main/standalone.h"
 #include "platform/signals.h"
+#include "profile/check.h"
 
 namespace torvale {
 namespace {
@@ -22,23 +24,23 @@ struct Start {
         fmt::print(stderr, "{}", text.error);
         return text.status;
     }
-    int operator()(const CheckRequest&) const { return refuse("profile check"); }
+    int operator()(const CheckRequest& request) const {
+        const CheckReport report = check_profile(request.profile);
+        fmt::print("{}\n", report.json);
+        return report.is_good ? 0 : 1;
+    }
     int operator()(const StandaloneArgs& arguments) const {
         Signals::block({SIGHUP});
         return Runtime(Runtime::default_workers()).run(run_standalone(arguments));
     }
-    int operator()(const HostedArgs&) const {
+    int operator()(const HostedArgs& arguments) const {
         const auto token = read_session_token(STDIN_FILENO);
         if (auto* error = std::get_if<const char*>(&token)) {
             fmt::print(stderr, "[ERROR] session token: {}\n", *error);
             return 1;
         }
-        return refuse("hosted mode");
-    }
-
-    static int refuse(const char* mode) {
-        fmt::print(stderr, "[ERROR] {} is not built yet\n", mode);
-        return 1;
+        return Runtime(Runtime::default_workers())
+            .run(run_hosted(arguments.endpoint, std::get<std::string>(token)));
     }
 };
 

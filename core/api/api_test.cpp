@@ -1,0 +1,47 @@
+#include <gtest/gtest.h>
+
+#include "api/event_queue.h"
+#include "async/runtime.h"
+
+namespace torvale {
+namespace {
+
+std::string drain(EventQueue& queue) {
+    std::string seen;
+    for (;;) {
+        const auto next = queue.take();
+        if (!next) return seen;
+        if (const auto* item = std::get_if<rpc::Item>(&*next))
+            seen += (item->lost ? "-" + std::to_string(item->lost) + " " : "") + item->json;
+        else
+            seen += std::holds_alternative<rpc::Resync>(*next) ? "resync" : "end";
+        if (std::holds_alternative<rpc::End>(*next)) return seen;
+    }
+}
+
+TEST(EventQueue, ASlowReaderLosesWhatItsMethodCanLose) {
+    Runtime().run([]() -> Task<> {
+        struct Case {
+            ipc::StreamClass overflow;
+            size_t capacity;
+            std::string seen;
+        };
+        using enum ipc::StreamClass;
+        for (const Case& c : {Case{Latest, 1, "5"}, Case{DropOldest, 3, "-2 345"},
+                              Case{Resync, 3, "resyncend"}, Case{Resync, 5, "12345"}}) {
+            EventQueue queue(c.overflow, c.capacity);
+            for (int i = 1; i <= 5; ++i)
+                queue.push(std::to_string(i));
+            EXPECT_EQ(drain(queue), c.seen);
+        }
+        EventQueue closed(Resync, 3);
+        closed.push("1");
+        closed.close();
+        closed.push("2");
+        EXPECT_EQ(drain(closed), "1end");
+        co_return;
+    }());
+}
+
+}  // namespace
+}  // namespace torvale

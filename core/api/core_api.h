@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "api/method.h"
+
+namespace torvale {
+
+inline constexpr std::string_view kImplementation = "torvale";
+inline constexpr std::string_view kVersion = "0.1.0";
+
+ipc::Features core_features();
+
+// The core's methods as the GUI calls them.
+class CoreApi final : public rpc::Api {
+  public:
+    CoreApi(std::shared_ptr<Engine> engine, TaskScope scope);
+    ~CoreApi() override;
+
+    ipc::ApiResult<std::string> hello(const std::optional<json::Raw>& params) override;
+    Task<rpc::Outcome> call(const ipc::Method& method, std::optional<json::Raw> params,
+                            size_t room) override;
+
+  private:
+    struct Events;
+
+    ApiContext context_;
+    std::shared_ptr<Events> events_;
+    Methods methods_;
+};
+
+}  // namespace torvale

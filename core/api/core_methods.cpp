@@ -1,0 +1,167 @@
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "api/core_api.h"
+#include "api/method.h"
+#include "api/times.h"
+#include "ipc/stats.h"
+#include "log/log_watch.h"
+#include "net/buffer.h"
+#include "platform/machine.h"
+#include "profile/capabilities.h"
+#include "tunnel/tunnel.h"
+
+namespace torvale {
+namespace {
+
+using ipc::ApiResult;
+
+std::vector<std::string> owned(const std::vector<std::string_view>& names) {
+    return {names.begin(), names.end()};
+}
+
+Task<ApiResult<>> init(ApiContext* api, ipc::CoreInitParams params) {
+    if (params.home.empty())
+        co_return std::unexpected(
+            ipc::ApiError(ipc::InvalidParams{"home"}, "home must not be empty"));
+    if (auto done = co_await api->engine->init(std::move(params.home)); !done)
+        co_return std::unexpected(api_error(done.error()));
+    co_return ApiResult<>{};
+}
+
+Task<ApiResult<>> release_memory(ApiContext* api, ipc::Nothing) {
+    api->engine->release_memory();
+    co_return ApiResult<>{};
+}
+
+Task<ApiResult<ipc::Capabilities>> capabilities(ApiContext*, ipc::Nothing) {
+    const Capabilities known = core_capabilities();
+    co_return ipc::Capabilities{.implementation = std::string(kImplementation),
+                                .version = std::string(kVersion),
+                                .proxy_types = owned(known.proxy_types),
+                                .transports = owned(known.transports),
+                                .rule_types = owned(known.rule_types),
+                                .ss_plugins = owned(known.shadowsocks_plugins),
+                                .congestion_controllers = {"cubic", "reno", "bbr"},
+                                .features = core_features()};
+}
+
+Task<ApiResult<>> set_pressure(ApiContext* api, ipc::SetPressureParams params) {
+    api->engine->set_pressure(params.level);
+    co_return ApiResult<>{};
+}
+
+Task<ApiResult<ipc::WarningList>> last_warnings(ApiContext* api, ipc::Nothing) {
+    const SettingsPtr settings = api->engine->settings();
+    if (!settings) co_return ipc::WarningList{};
+    co_return ipc::WarningList{view_warnings(*settings->warnings)};
+}
+
+Task<ApiResult<ipc::CoreStats>> stats(ApiContext* api, ipc::StatsParams params) {
+    ipc::CoreStats stats;
+    const auto memory = process_memory();
+    if (memory) stats.rss = memory->total();
+    if (!params.view || !api->engine->ready()) co_return stats;
+    if (memory)
+        stats.process = {.rss_anon_bytes = memory->anonymous,
+                         .rss_file_bytes = memory->files,
+                         .rss_shmem_bytes = memory->shared};
+    const auto entries = api->engine->tunnel().connections().list();
+    const auto is_udp = [](const auto& e) { return e->metadata.request.network == Network::Udp; };
+    stats.connections = {.open = entries.size(),
+                         .udp_flows = uint64_t(std::ranges::count_if(entries, is_udp))};
+    stats.shared_idle_bytes = BufferPool::idle_bytes();
+    co_return stats;
+}
+
+Task<ApiResult<>> start(ApiContext* api, ipc::Nothing) {
+    if (auto ready = require_init(*api->engine); !ready) co_return ready;
+    if (auto done = co_await api->engine->start(); !done)
+        co_return std::unexpected(api_error(done.error()));
+    co_return ApiResult<>{};
+}
+
+Task<ApiResult<>> stop(ApiContext* api, ipc::Nothing) {
+    if (auto ready = require_init(*api->engine); !ready) co_return ready;
+    if (auto done = co_await api->engine->stop(); !done)
+        co_return std::unexpected(api_error(done.error()));
+    co_return ApiResult<>{};
+}
+
+// The newest status, whenever it has changed.
+class StatusStream final : public rpc::ItemStream {
+  public:
+    explicit StatusStream(ApiContext& api) : api_(api), last_(view_status(api.engine->status())) {}
+
+    const ipc::EngineStatus& last() const { return last_; }
+
+    std::optional<Next> take() override {
+        ipc::EngineStatus now = view_status(api_.engine->status());
+        if (now == last_) return {};
+        last_ = std::move(now);
+        return rpc::Item{json::write(last_)};
+    }
+    Task<> wait() override { co_await api_.status_changed.wait(); }
+
+  private:
+    ApiContext& api_;
+    ipc::EngineStatus last_;
+};
+
+Task<ApiResult<rpc::Subscription>> watch_state(ApiContext* api, ipc::StreamCredit credit) {
+    auto stream = std::make_unique<StatusStream>(*api);
+    std::string first = json::write(stream->last());
+    co_return rpc::Subscription{std::move(stream), std::move(first), credit};
+}
+
+Task<ApiResult<rpc::Subscription>> watch_events(ApiContext* api, ipc::EventsWatchParams params) {
+    co_return rpc::Subscription{
+        api->events.watch_events(params.delays, params.state), {}, params.credit};
+}
+
+class LogStream final : public rpc::ItemStream {
+  public:
+    LogStream(LogLevel lowest, LogWatch::Scope scope) : watch_(lowest, scope) {}
+
+    std::optional<Next> take() override {
+        if (lines_.lines.empty()) lines_ = watch_.take();
+        if (lines_.lines.empty()) return {};
+        const LogLine line = std::move(lines_.lines.front());
+        lines_.lines.pop_front();
+        const ipc::LogEntry entry{line.level, epoch_millis(line.time), line.text};
+        return rpc::Item{json::write(entry), std::exchange(lines_.lost, 0)};
+    }
+    Task<> wait() override { return watch_.wait(); }
+
+  private:
+    LogWatch watch_;
+    LogWatch::Lines lines_;
+};
+
+Task<ApiResult<rpc::Subscription>> watch_log(ApiContext*, ipc::LogWatchParams params) {
+    const auto scope =
+        params.ignore_log_level.value_or(false) ? LogWatch::Scope::Forced : LogWatch::Scope::AsSet;
+    co_return rpc::Subscription{
+        std::make_unique<LogStream>(params.level.value_or(LogLevel::Info), scope),
+        {},
+        params.credit};
+}
+
+}  // namespace
+
+void add_core_methods(Methods& methods) {
+    methods["core.init"] = method(init);
+    methods["core.releaseMemory"] = method(release_memory);
+    methods["core.capabilities"] = method(capabilities);
+    methods["core.setPressure"] = method(set_pressure);
+    methods["core.lastWarnings"] = method(last_warnings);
+    methods["core.stats"] = method(stats);
+    methods["engine.start"] = method(start);
+    methods["engine.stop"] = method(stop);
+    methods["engine.state"] = method(watch_state);
+    methods["events.watch"] = method(watch_events);
+    methods["log.watch"] = method(watch_log);
+}
+
+}  // namespace torvale

@@ -1,0 +1,39 @@
+#include "main/hosted.h"
+
+#include <fmt/core.h>
+
+#include <csignal>
+#include <memory>
+#include <utility>
+
+#include "api/core_api.h"
+#include "async/race.h"
+#include "async/task_scope.h"
+#include "engine/engine.h"
+#include "platform/signals.h"
+#include "rpc/link.h"
+
+namespace torvale {
+
+Task<int> run_hosted(std::string endpoint, std::string token) {
+    Signals stop{SIGINT, SIGTERM};
+    auto link = co_await rpc::dial_gui(endpoint);
+    if (!link) {
+        fmt::print(stderr, "[ERROR] dial {}: {}\n", endpoint, link.error().text());
+        co_return 1;
+    }
+    if (auto proven = co_await rpc::authenticate(link->get(), std::move(token)); !proven) {
+        fmt::print(stderr, "[ERROR] ipc authentication: {}\n", proven.error().text());
+        co_return 1;
+    }
+
+    const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+    const auto engine = make_engine(scope, ProfileOwner::Host);
+    (void)co_await race(stop.next(),
+                        rpc::serve(std::move(*link), std::make_shared<CoreApi>(engine, scope)));
+    co_await engine->shut_down();
+    scope.token().cancel();
+    co_return 0;
+}
+
+}  // namespace torvale

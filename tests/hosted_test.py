@@ -1,0 +1,78 @@
+"""The core as the GUI runs it."""
+import subprocess
+import unittest
+
+from core_program import PROGRAM, curl, free_port, tcp_server
+from gui_client import HostedCore, RpcError
+
+BODY = b"x" * 3_000_000
+
+
+def answer(connection):
+    request = b""
+    while b"\r\n\r\n" not in request:
+        request += connection.recv(65536)
+    connection.sendall(b"HTTP/1.0 200 OK\r\n\r\n" + BODY)
+
+
+class Hosted(unittest.TestCase):
+    def test_the_calls_of_a_whole_session(self):
+        for over in ("socket", "port"):
+            with self.subTest(over), tcp_server(answer) as server, HostedCore(over) as core:
+                hello = core.greet()
+                self.assertEqual(hello["engine"]["state"], "created")
+                with self.assertRaises(RpcError) as refused:
+                    core.call("engine.start")
+                self.assertEqual(refused.exception.data["state"], "created")
+
+                core.call("core.init", home=str(core.home))
+                port = free_port()
+                profile = core.home / "profile.yaml"
+                profile.write_text(f"mixed-port: {port}\nmode: direct\n")
+                state = core.call("engine.state")
+                self.assertEqual(state["snapshot"]["state"], "initialized")
+                self.assertEqual(core.call("config.apply", profile={"path": str(profile)}),
+                                 {"warnings": []})
+                core.call("engine.start")
+                self.assertEqual(core.next_event(state["sub"])["data"][-1]["state"], "running")
+
+                connections = core.call("connection.watch")
+                self.assertEqual(connections["snapshot"], {"connections": []})
+                traffic = core.call("traffic.watch", intervalMs=100, changesOnly=True)
+                self.assertEqual(curl("--proxy", f"socks5h://127.0.0.1:{port}",
+                                      f"http://127.0.0.1:{server}/"), BODY)
+                opened, closed, download = [], [], 0
+                while not closed:
+                    for delta in core.next_event(connections["sub"])["data"]:
+                        opened += delta.get("opened", [])
+                        closed += delta.get("closed", [])
+                        for counter in delta.get("counters", []):
+                            download = max(download, counter["download"])
+                self.assertEqual([one["destinationPort"] for one in opened], [server])
+                self.assertEqual(closed, [opened[0]["id"]])
+                self.assertGreater(download, len(BODY))
+                sample = core.next_event(traffic["sub"])["data"][-1]
+                self.assertGreater(sample["totalDown"], 0)
+
+                core.call("config.patch", mixedPort=0)
+                self.assertEqual(core.call("config.general")["mixedPort"], 0)
+                with self.assertRaises(subprocess.CalledProcessError):
+                    curl("--proxy", f"socks5h://127.0.0.1:{port}", f"http://127.0.0.1:{server}/")
+                core.call("engine.stop")
+                self.assertEqual(core.close(), 0)
+
+    def test_what_goes_wrong_before_there_is_a_link(self):
+        for endpoint, token, error in (
+            ("65536", "0" * 32, "[ERROR] dial 65536: port 65536: "),
+            ("/nowhere/link.sock", "0" * 32, "[ERROR] dial /nowhere/link.sock: "),
+            ("/nowhere/link.sock", "0", "[ERROR] session token: malformed\n"),
+        ):
+            with self.subTest(endpoint):
+                run = subprocess.run([PROGRAM, endpoint], input=token, capture_output=True,
+                                     text=True, timeout=20, check=False)
+                self.assertEqual(run.returncode, 1)
+                self.assertTrue(run.stderr.startswith(error), run.stderr)
+
+
+if __name__ == "__main__":
+    unittest.main()
