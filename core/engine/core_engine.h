@@ -10,6 +10,7 @@
 #include "engine/engine.h"
 #include "engine/lifecycle.h"
 #include "engine/listener_service.h"
+#include "engine/memory_watchdog.h"
 #include "engine/profile_build.h"
 #include "engine/profile_source.h"
 #include "net/own_sockets.h"
@@ -54,6 +55,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     struct Applied {
         Profile profile;  // less what its live objects are made of
         std::shared_ptr<ProxyControl> proxies;
+        std::shared_ptr<const RuleProviders> rule_providers;
         SettingsPtr settings;
         Token token;  // its tasks
     };
@@ -68,6 +70,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
         std::shared_ptr<Home> home;
         std::shared_ptr<GeoDatabases> geo;
         ListenerService listeners;
+        std::shared_ptr<MemoryWatchdog> watchdog;
         std::optional<Applied> applied;
         bool is_running = false;
     };
@@ -111,6 +114,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     Token preparing_;  // the apply that has not begun to take effect
     std::unique_ptr<Session> session_;
     ControllerSettings host_controller_;
+    HostOptions options_;
 
     std::optional<Error> failure_;
     std::vector<ServiceFault> faults_;

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "async/sync.h"
+#include "async/task_scope.h"
+#include "engine/engine.h"
+#include "engine/memory_judge.h"
+
+namespace torvale {
+
+class Tunnel;
+
+// Tells all pools how short memory is, by its own samples and by what the host program says. Closes
+// all connections before the process would run out of it, unless it shall only report. Its tasks
+// end with the scope.
+class MemoryWatchdog : public std::enable_shared_from_this<MemoryWatchdog> {
+  public:
+    MemoryWatchdog(TaskScope scope, std::shared_ptr<Tunnel> tunnel)
+        : scope_(std::move(scope)), tunnel_(std::move(tunnel)) {}
+
+    // Absent: takes no samples. One that runs by the same settings goes on.
+    void run_by(std::optional<WatchdogSettings> settings);
+
+    // From 1 to 3, as the host program sees it. Holds for a minute; a lower one changes nothing.
+    void request(int32_t level);
+
+  private:
+    struct Request {
+        uint8_t level;
+        Token ended;
+    };
+
+    static Task<> watch(std::shared_ptr<MemoryWatchdog> self, WatchdogSettings settings);
+    static Task<> end_request(std::shared_ptr<MemoryWatchdog> self);
+    void act(const MemoryJudge::Verdict& verdict, const MemorySample& sample,
+             const WatchdogSettings& settings);
+    void publish() const;
+
+    const TaskScope scope_;
+    const std::shared_ptr<Tunnel> tunnel_;
+    std::optional<WatchdogSettings> settings_;
+    Token stopped_;
+    WaitList requested_;
+    PressureLevel observed_ = PressureLevel::Normal;
+    std::optional<Request> request_;
+};
+
+// Any one of the memory settings turns the watchdog on. The host program's numbers come first.
+std::optional<WatchdogSettings> watchdog_settings(const HostOptions& options,
+                                                  const GeneralSettings& general);
+
+// Gives what pools keep for later back to the system.
+void release_pooled_memory();
+
+}  // namespace torvale
