@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 
+#include "api/context.h"
 #include "async/race.h"
 #include "async/runtime.h"
 #include "async/task_scope.h"
@@ -32,6 +33,13 @@ Result<std::string> make_directory(const std::string& path) {
     return absolute.string();
 }
 
+// Errors of the engine say first which kind they are, as in answers of the API.
+template <class T>
+Result<T> with_kind(Result<T> result) {
+    if (!result) return fail(result.error().kind, api_error(result.error()).text());
+    return result;
+}
+
 // A core that is its own host: what a host program would ask of the engine, the command line and
 // signals do here.
 class Standalone {
@@ -45,9 +53,8 @@ class Standalone {
         int status = 0;
         auto started = co_await race(stop_.next(), race(hang_up_.next(), start()));
         if (auto* outcome = std::get_if<1>(&started)) {
-            Result<> result = outcome->index() == 1
-                                  ? std::get<1>(std::move(*outcome))
-                                  : fail(ErrorKind::Other, "SIGHUP before the core had started");
+            Result<> result = fail(ErrorKind::Other, "SIGHUP before the core had started");
+            if (outcome->index() == 1) result = std::get<1>(std::move(*outcome));
             if (result) {
                 fmt::print(stderr, "[INFO] started\n");
                 co_await serve();
@@ -64,9 +71,9 @@ class Standalone {
     Task<Result<>> start() {
         home_ = CO_TRY(
             co_await run_blocking([path = arguments_.directory] { return make_directory(path); }));
-        CO_TRY(co_await engine_->init(home_));
+        CO_TRY(with_kind(co_await engine_->init(home_)));
         CO_TRY(co_await apply());
-        co_return co_await engine_->start();
+        co_return with_kind(co_await engine_->start());
     }
 
     Task<> serve() {
@@ -97,7 +104,7 @@ class Standalone {
         request.options.memory_safety_margin = arguments_.memory_safety_margin;
         request.options.memory_report_only = arguments_.memory_report_only;
 
-        const auto applied = co_await engine_->apply(std::move(request));
+        const auto applied = with_kind(co_await engine_->apply(std::move(request)));
         if (!applied) co_return fail(applied.error().while_doing(path));
         for (const ProfileWarning& warning : *(*applied)->warnings)
             fmt::print(stderr, "[WARNING] {}: {}\n", warning.path, warning.message);
