@@ -81,7 +81,7 @@ std::string IpAddress::text() const {
             continue;
         }
         if (!out.empty() && out.back() != ':') out += ':';
-        fmt::format_to(std::back_inserter(out), "{:x}", groups[i++]);
+        out += fmt::format("{:x}", groups[i++]);
     }
     return out;
 }

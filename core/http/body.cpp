@@ -107,13 +107,11 @@ Result<BodyFraming> response_framing(const ResponseHead& head, std::string_view 
 }
 
 void write_framing(const BodyFraming& framing, std::string& head) {
-    if (framing.form == Form::Sized)
-        fmt::format_to(std::back_inserter(head), "Content-Length: {}\r\n", framing.length);
+    if (framing.form == Form::Sized) head += fmt::format("Content-Length: {}\r\n", framing.length);
     if (framing.form != Form::Chunked) return;
     head += "Transfer-Encoding: chunked\r\n";
     if (!framing.trailers.empty())
-        fmt::format_to(std::back_inserter(head), "Trailer: {}\r\n",
-                       fmt::join(framing.trailers, ","));
+        head += fmt::format("Trailer: {}\r\n", fmt::join(framing.trailers, ","));
 }
 
 BodyReader::BodyReader(StreamReader& reader, BodyFraming framing)
@@ -237,7 +235,7 @@ Task<Result<>> write_chunk(Stream* stream, Bytes data) {
 Task<Result<>> write_last_chunk(Stream* stream, Trailers trailers) {
     std::string end = "0\r\n";
     for (const auto& [name, value] : trailers)
-        fmt::format_to(std::back_inserter(end), "{}: {}\r\n", name, value);
+        end += fmt::format("{}: {}\r\n", name, value);
     end += "\r\n";
     co_return co_await stream->write(as_bytes(end));
 }
