@@ -40,6 +40,7 @@ struct FakeApi : Api {
         if (!params) return std::unexpected(ipc::invalid_params("missing field `protocol`"));
         return "{}";
     }
+    // Methods are rows of a constant table. NOLINTNEXTLINE(*-reference-coroutine-parameters)
     Task<Outcome> call(const ipc::Method& method, std::optional<json::Raw> params,
                        size_t) override {
         if (method.kind == ipc::MethodKind::Stream) co_return subscribe();
