@@ -13,6 +13,7 @@
 #include "engine/memory_watchdog.h"
 #include "engine/profile_build.h"
 #include "engine/profile_source.h"
+#include "engine/selections.h"
 #include "net/own_sockets.h"
 #include "tunnel/tunnel.h"
 
@@ -69,6 +70,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
         std::shared_ptr<TaskTracker> tasks;
         std::shared_ptr<Home> home;
         std::shared_ptr<GeoDatabases> geo;
+        std::shared_ptr<Selections> selections;
         ListenerService listeners;
         std::shared_ptr<MemoryWatchdog> watchdog;
         std::optional<Applied> applied;
@@ -96,6 +98,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     Task<Result<>> set_running(bool running);
     Task<Result<>> switch_services(Mutex::Lock turn, bool running);
     Task<> reconcile();
+    void start_tasks();
     Task<> take_down();
 
     void publish(AppliedSettings settings);
@@ -113,7 +116,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     Mutex lane_;       // one change at a time
     Token preparing_;  // the apply that has not begun to take effect
     std::unique_ptr<Session> session_;
-    ControllerSettings host_controller_;
+    std::optional<ControllerSettings> host_controller_;  // absent: the profile's count
     HostOptions options_;
 
     std::optional<Error> failure_;

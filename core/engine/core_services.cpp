@@ -36,6 +36,8 @@ Task<Result<SelectionResult>> CoreEngine::select_member(std::string group, std::
     if (!proxies()) co_return fail(refusal(Reason::NotApplied));
     const bool changed = CO_TRY(proxies()->select(group, member));
     if (changed) announce(SelectionChanged{group, member}, origin);
+    const auto selections = session_->selections;
+    co_await selections->set(std::move(group), std::move(member));
     co_return SelectionResult{changed, last_change_};
 }
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "log/log.h"
 #include "platform/files.h"
 #include "profile/raw_profile.h"
 #include "profile/settings_overlay.h"
@@ -9,6 +10,9 @@
 
 namespace torvale {
 namespace {
+
+// It holds passwords. Like all that `Home` saves, it is for its owner's eyes only.
+constexpr const char* kStoredProfile = "config.yaml";
 
 struct Reader {
     const Home& home;
@@ -41,6 +45,14 @@ struct Reader {
 
 Result<ReadProfile> read_profile(const Home& home, const ProfileSource& source) {
     return std::visit(Reader{home}, source);
+}
+
+Result<> store_profile(const Home& home, std::string_view text) {
+    const auto saved = TRY(home.save(kStoredProfile, as_bytes(text)));
+    if (saved.risk)
+        log_warning("the profile was saved and may not survive a power loss: {}",
+                    saved.risk->text());
+    return {};
 }
 
 }  // namespace torvale

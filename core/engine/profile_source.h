@@ -10,10 +10,6 @@
 
 namespace torvale {
 
-// Where the home directory keeps the profile that runs. It holds passwords, like all that `Home`
-// saves it is for its owner's eyes only.
-inline constexpr const char* kStoredProfile = "config.yaml";
-
 struct ReadProfile {
     Profile profile;
     std::optional<std::string> text;  // to store in the home directory; absent: it is there already
@@ -21,5 +17,8 @@ struct ReadProfile {
 
 // Reads and converts what a source names. Takes its time: not for the main loop.
 Result<ReadProfile> read_profile(const Home& home, const ProfileSource& source);
+
+// Makes it the stored one. Blocks.
+Result<> store_profile(const Home& home, std::string_view text);
 
 }  // namespace torvale

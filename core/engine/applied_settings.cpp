@@ -1,5 +1,6 @@
-#include "engine/settings_patch.h"
+#include "engine/applied_settings.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
@@ -48,7 +49,41 @@ void patch_geo(GeneralSettings& general, const SettingsPatch& patch) {
         general.geo_update_interval = std::chrono::hours(*hours);
 }
 
+void log_warning_of(const ProfileWarning& warning) {
+    if (warning.level == ProfileWarning::Level::Warning)
+        log_warning("[Config] {}: {}", warning.path, warning.message);
+    else
+        log_info("[Config] {}: {}", warning.path, warning.message);
+}
+
 }  // namespace
+
+AppliedSettings settings_of(Profile* profile, const ControllerSettings* host) {
+    AppliedSettings settings{.general = profile->general};
+    const TunConfig& tun = profile->tun;
+    settings.tun = {tun.enable,     tun.device, tun.auto_route, tun.auto_detect_interface,
+                    tun.dns_hijack, tun.mtu};
+    settings.sniffing = profile->sniffer.enable;
+    auto& warnings = profile->warnings;
+    if (host) {
+        ControllerSettings& own = settings.general.controller;
+        const auto ignore = [&](const char* key, bool is_set) {
+            if (is_set)
+                warnings.push_back({ProfileWarning::Level::Info, "host_owned_key", key,
+                                    "the host sets this; the profile's value is ignored"});
+        };
+        const ControllerSettings usual;
+        ignore("external-controller", !own.address.empty());
+        ignore("secret", !own.secret.empty());
+        ignore("external-controller-cors",
+               own.allow_origins != usual.allow_origins ||
+                   own.allow_private_network != usual.allow_private_network);
+        own = *host;
+    }
+    std::ranges::for_each(warnings, log_warning_of);
+    settings.warnings = std::make_shared<const std::vector<ProfileWarning>>(std::move(warnings));
+    return settings;
+}
 
 AppliedSettings patched(AppliedSettings settings, const SettingsPatch& patch) {
     GeneralSettings& general = settings.general;
