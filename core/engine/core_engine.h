@@ -8,6 +8,7 @@
 #include "async/sync.h"
 #include "async/task_scope.h"
 #include "engine/engine.h"
+#include "engine/later_services.h"
 #include "engine/lifecycle.h"
 #include "engine/listener_service.h"
 #include "engine/memory_watchdog.h"
@@ -72,6 +73,8 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
         std::shared_ptr<GeoDatabases> geo;
         std::shared_ptr<Selections> selections;
         ListenerService listeners;
+        TunService tun;
+        MeshService mesh;
         std::shared_ptr<MemoryWatchdog> watchdog;
         std::optional<Applied> applied;
         bool is_running = false;
@@ -99,6 +102,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     Task<Result<>> switch_services(Mutex::Lock turn, bool running);
     Task<> reconcile();
     void start_tasks();
+    Task<> stop_services();
     Task<> take_down();
 
     void publish(AppliedSettings settings);
@@ -117,10 +121,12 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     Token preparing_;  // the apply that has not begun to take effect
     std::unique_ptr<Session> session_;
     std::optional<ControllerSettings> host_controller_;  // absent: the profile's count
+    std::optional<Credential> host_credential_;
     HostOptions options_;
 
+    std::optional<std::vector<SocketAddress>> system_servers_;  // as the host program knows them
+
     std::optional<Error> failure_;
-    std::vector<ServiceFault> faults_;
     uint64_t last_change_ = 0;
     RouteStamp stamp_;
     std::shared_ptr<EventSink> events_;

@@ -41,6 +41,7 @@ struct OnlyDirect final : InterimOutbounds {
     Task<Result<std::chrono::milliseconds>> test_delay(DelayTest) override {
         return fail(ErrorKind::Unsupported);
     }
+    void drop_sessions(Change) override {}
 };
 
 struct NoDns final : DnsEngine {

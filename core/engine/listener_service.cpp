@@ -15,21 +15,22 @@ Task<> run(std::shared_ptr<MixedListener> listener, TaskScope scope) {
 
 }  // namespace
 
-Task<std::vector<ServiceFault>> ListenerService::reconcile(const GeneralSettings* settings) {
+Task<> ListenerService::reconcile(const GeneralSettings* settings) {
     std::optional<SocketAddress> wanted;
     if (settings->mixed_port)
         wanted = SocketAddress{*IpAddress::parse("127.0.0.1"), *settings->mixed_port};
-    if (mixed_ && wanted == mixed_->address) co_return std::vector<ServiceFault>();
+    if (mixed_ && wanted == mixed_->address) co_return;
     co_await stop();
-    if (!wanted) co_return std::vector<ServiceFault>();
+    if (!wanted) co_return;
 
     auto listener = TcpListener::open(*wanted);
     if (!listener) {
         const Error& error = listener.error();
-        co_return std::vector{
+        faults_ = {
             log_service_fault(ServiceFault::Service::Mixed, "", wanted->text(), error,
                               fmt::format("Start Mixed(http+socks) server error: listen {}: {}",
                                           wanted->text(), error.text()))};
+        co_return;
     }
     const Token token = scope_.token().child();
     const auto [scope, tasks] = scope_.nested(token);
@@ -37,10 +38,11 @@ Task<std::vector<ServiceFault>> ListenerService::reconcile(const GeneralSettings
         run(std::make_shared<MixedListener>(std::move(*listener), tunnel_), scope));
     mixed_ = {*wanted, token, tasks};
     log_info("Mixed(http+socks) proxy listening at: {}", wanted->text());
-    co_return std::vector<ServiceFault>();
+    co_return;
 }
 
 Task<> ListenerService::stop() {
+    faults_.clear();
     if (!mixed_) co_return;
     const Running stopped = *std::exchange(mixed_, std::nullopt);
     stopped.token.cancel();

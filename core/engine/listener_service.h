@@ -16,9 +16,9 @@ class ListenerService {
     ListenerService(TaskScope scope, std::shared_ptr<InboundHandler> tunnel)
         : scope_(std::move(scope)), tunnel_(std::move(tunnel)) {}
 
-    // Makes them what the settings want, and tells which don't run.
-    Task<std::vector<ServiceFault>> reconcile(const GeneralSettings* settings);
+    Task<> reconcile(const GeneralSettings* settings);
     Task<> stop();
+    const std::vector<ServiceFault>& faults() const { return faults_; }
 
   private:
     struct Running {
@@ -30,6 +30,7 @@ class ListenerService {
     const TaskScope scope_;
     const std::shared_ptr<InboundHandler> tunnel_;
     std::optional<Running> mixed_;
+    std::vector<ServiceFault> faults_;
 };
 
 }  // namespace torvale

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "engine/later_services.h"
 #include "log/log.h"
 #include "platform/files.h"
 #include "profile/raw_profile.h"
@@ -26,18 +27,25 @@ struct Reader {
     Result<ReadProfile> operator()(const ProfileText& source) const { return load(source.text); }
 
     Result<ReadProfile> operator()(const ProfileFile& source) const {
-        std::string text = TRY(read_named_file(&home, source.path));
-        if (source.overlay.empty()) return load(std::move(text));
-        const RawProfile merged =
-            TRY(read_raw_profile(TRY(merge_settings_overlay(text, source.overlay))));
+        auto text = read_named_file(&home, source.path);
+        if (!text) return fail(while_opening(source.path, text.error()));
+        if (source.overlay.empty()) return load(std::move(*text));
+        RawProfile merged =
+            TRY(read_raw_profile(TRY(merge_settings_overlay(*text, source.overlay))));
         std::string result = write_yaml(to_mapping(merged, ProfileView::Full));
-        return ReadProfile{TRY(convert_profile(merged)), std::move(result)};
+        return ReadProfile{TRY(convert(std::move(merged))), std::move(result)};
     }
 
     static Result<ReadProfile> load(std::string text) {
         if (text.empty()) return fail(ErrorKind::InvalidData, "the profile is empty");
-        Profile profile = TRY(load_profile(text));
+        Profile profile = TRY(convert(load_raw_profile(text)));
         return ReadProfile{std::move(profile), std::move(text)};
+    }
+
+    static Result<Profile> convert(Result<RawProfile> raw) {
+        if (!raw) return fail(raw.error());
+        const MitmInput mitm = read_interception(raw->mitm);
+        return convert_profile(std::move(*raw), mitm);
     }
 };
 
