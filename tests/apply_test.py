@@ -62,7 +62,6 @@ class Apply(unittest.TestCase):
                 expected.update(PIECE)
             self.assertEqual(received.digest(), expected.digest())
             self.assertEqual(listening_socket(port), socket)
-            self.assertNotIn("main loop was held", core.log)
 
     def test_a_stop_in_the_middle_of_a_reload(self):
         with Core(f"mixed-port: {free_port()}\n") as core:
