@@ -1,0 +1,78 @@
+#include "transport/websocket_frame.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/random.h"
+
+namespace torvale::websocket {
+namespace {
+
+constexpr uint8_t kFinal = 0x80;
+constexpr uint8_t kMasked = 0x80;
+constexpr uint8_t kLength16 = 126;
+constexpr uint8_t kLength64 = 127;
+
+}  // namespace
+
+Result<std::optional<FrameHeader>> read_frame_header(Bytes bytes) {
+    if (bytes.size() < 2) return std::nullopt;
+    const uint8_t short_length = bytes[1] & 0x7f;
+    const size_t length_size = short_length == kLength16 ? 2 : short_length == kLength64 ? 8 : 0;
+    const bool is_masked = bytes[1] & kMasked;
+    FrameHeader header{.opcode = Opcode(bytes[0] & 0x0f)};
+    header.size = 2 + length_size + (is_masked ? 4 : 0);
+    if (bytes.size() < header.size) return std::nullopt;
+
+    header.length = length_size ? 0 : short_length;
+    for (const uint8_t byte : bytes.subspan(2, length_size))
+        header.length = header.length << 8 | byte;
+    if (length_size == 8 && bytes[2] & 0x80)
+        return fail(ErrorKind::InvalidData, "frame length has the high bit set");
+    if (header.is_control() && header.length > kLongestControl)
+        return fail(ErrorKind::InvalidData, "oversized control frame");
+    if (is_masked) {
+        header.mask.emplace();
+        std::ranges::copy(bytes.subspan(header.size - 4, 4), header.mask->begin());
+    }
+    return header;
+}
+
+void apply_mask(const MaskKey& key, uint64_t offset, std::span<uint8_t> bytes) {
+    MaskKey turned;
+    for (size_t i = 0; i < 4; ++i)
+        turned[i] = key[(offset + i) % 4];
+    for (size_t i = 0; i < bytes.size(); ++i)
+        bytes[i] ^= turned[i % 4];
+}
+
+Buffer make_frame(Opcode opcode, Buffer payload, Role role) {
+    const size_t length = payload.size();
+    std::array<uint8_t, kLongestHeader> header{uint8_t(kFinal | uint8_t(opcode))};
+    size_t size = 2;
+    if (length <= kLongestControl) {
+        header[1] = uint8_t(length);
+    } else {
+        const size_t length_size = length <= 0xffff ? 2 : 8;
+        header[1] = length_size == 2 ? kLength16 : kLength64;
+        for (size_t i = length_size; i > 0; --i)
+            header[size++] = uint8_t(length >> 8 * (i - 1));
+    }
+    if (role == Role::Client) {
+        MaskKey key;
+        fill_random(key);
+        header[1] |= kMasked;
+        std::ranges::copy(key, header.begin() + size);
+        size += key.size();
+        apply_mask(key, 0, payload.mutable_data());
+    }
+    auto room = payload.prepend(size);
+    if (room.empty()) {
+        payload = Buffer::copy_of(payload.data(), size);
+        room = payload.prepend(size);
+    }
+    std::copy_n(header.begin(), size, room.begin());
+    return payload;
+}
+
+}  // namespace torvale::websocket

@@ -1,0 +1,84 @@
+#include "transport/websocket.h"
+
+#include <gtest/gtest.h>
+
+#include "async/race.h"
+#include "net/testing.h"
+
+namespace torvale::websocket {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::must;
+using testing::socket_pair;
+
+TEST(WebSocket, CarriesAllLengthsBetweenBothRoles) {
+    Runtime().run([]() -> Task<> {
+        for (const Role role : {Role::Client, Role::Server}) {
+            auto [near, far] = socket_pair();
+            const Role other = role == Role::Client ? Role::Server : Role::Client;
+            WebSocketStream sender(std::move(near), role), receiver(std::move(far), other);
+            for (const size_t length : {1, 125, 126, 65'535, 65'536, 300'000}) {
+                std::string text(length, 0);
+                for (size_t i = 0; i < length; ++i)
+                    text[i] = char(i * 7);
+                auto both = co_await race(testing::read_all(&receiver, length),
+                                          [](Stream* to, std::string text) -> Task<> {
+                                              must(co_await to->write(as_bytes(text)));
+                                              co_await sleep(10s);
+                                          }(&sender, text));
+                EXPECT_TRUE(std::get<0>(both) == text) << length;
+            }
+            must(co_await sender.shutdown());
+            EXPECT_TRUE(must(co_await receiver.read()).empty());
+            EXPECT_TRUE(must(co_await sender.read()).empty());  // the answer to the close
+            EXPECT_EQ((co_await receiver.write(as_bytes("x"))).error().kind, ErrorKind::BrokenPipe);
+        }
+    }());
+}
+
+TEST(WebSocket, ReadsWhatAnotherSideSends) {
+    struct Case {
+        std::string bytes;
+        std::string read;
+        std::string answered;
+        std::string error;
+    };
+    const std::string ping("\x89\x02hi", 4), pong("\x8a\x02hi", 4), close("\x88\x02\x03\xe8", 4);
+    const Case cases[] = {
+        {std::string("\x81\x85\x37\xfa\x21\x3d\x7f\x9f\x4d\x51\x58", 11), "Hello", "", ""},
+        {"\x01\x03Hel" + ping + "\x80\x02lo", "Hello", pong, ""},  // a ping between two parts
+        {std::string("\x82\x00", 2) + std::string("\x82\x7e\x00\x01x", 5), "x", "", ""},
+        {std::string("\x83\x02??") + "\x81\x01x" + close + "\x81\x01y", "x", close, ""},
+        {"\x89\x7e", "", "", "unexpected end of stream"},
+        {std::string("\x89\x7e\x00\x7e", 4), "", "", "oversized control frame"},
+        {std::string("\x82\x7f\x80", 3) + std::string(7, 0), "", "",
+         "frame length has the high bit set"},
+        {"\x81\x05Hel", "Hel", "", "unexpected end of stream"}};
+    for (const Case& c : cases)
+        Runtime().run([](const Case* c) -> Task<> {
+            auto [near, far] = socket_pair();
+            must(co_await far->write(as_bytes(c->bytes)));
+            must(co_await far->shutdown());
+            std::string read, error;
+            {
+                WebSocketStream stream(std::move(near), Role::Server);
+                for (;;) {
+                    auto data = co_await stream.read();
+                    if (!data) error = data.error().text();
+                    if (!data || data->empty()) break;
+                    read += as_text(data->data());
+                }
+            }
+            EXPECT_EQ(read, c->read);
+            EXPECT_EQ(error, c->error);
+            EXPECT_EQ(co_await testing::read_all(far.get()), c->answered);
+        }(&c));
+}
+
+TEST(WebSocket, AcceptsAKeyAsTheStandardDoes) {
+    EXPECT_EQ(accept_key("dGhlIHNhbXBsZSBub25jZQ=="), "s3pPLMBiTxaQ9kYGzzhZRbK+xOo=");
+}
+
+}  // namespace
+}  // namespace torvale::websocket
