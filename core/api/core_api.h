@@ -15,18 +15,14 @@ ipc::Features core_features();
 // The core's methods as the GUI calls them.
 class CoreApi final : public rpc::Api {
   public:
-    CoreApi(std::shared_ptr<Engine> engine, TaskScope scope);
-    ~CoreApi() override;
+    explicit CoreApi(std::shared_ptr<ApiContext> context);
 
     ipc::ApiResult<std::string> hello(const std::optional<json::Raw>& params) override;
     Task<rpc::Outcome> call(const ipc::Method& method, std::optional<json::Raw> params,
                             size_t room) override;
 
   private:
-    struct Events;
-
-    ApiContext context_;
-    std::shared_ptr<Events> events_;
+    std::shared_ptr<ApiContext> context_;
     Methods methods_;
 };
 

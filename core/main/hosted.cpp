@@ -9,6 +9,7 @@
 #include "api/core_api.h"
 #include "async/race.h"
 #include "async/task_scope.h"
+#include "controller/controller.h"
 #include "engine/engine.h"
 #include "platform/signals.h"
 #include "rpc/link.h"
@@ -29,8 +30,11 @@ Task<int> run_hosted(std::string endpoint, std::string token) {
 
     const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
     const auto engine = make_engine(scope, ProfileOwner::Host);
-    (void)co_await race(stop.next(),
-                        rpc::serve(std::move(*link), std::make_shared<CoreApi>(engine, scope)));
+    {
+        const auto api = std::make_shared<ApiContext>(engine, scope);
+        auto served = rpc::serve(std::move(*link), std::make_shared<CoreApi>(api));
+        (void)co_await race(stop.next(), race(std::move(served), run_controller(api)));
+    }
     co_await engine->shut_down();
     scope.token().cancel();
     co_return 0;

@@ -12,6 +12,7 @@
 #include "async/race.h"
 #include "async/runtime.h"
 #include "async/task_scope.h"
+#include "controller/controller.h"
 #include "engine/engine.h"
 #include "log/log.h"
 #include "log/log_watch.h"
@@ -46,11 +47,12 @@ class Standalone {
   public:
     explicit Standalone(StandaloneArgs arguments)
         : arguments_(std::move(arguments)),
-          engine_(make_engine(TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token()),
-                              ProfileOwner::CommandLine)) {}
+          engine_(make_engine(scope_, ProfileOwner::CommandLine)),
+          api_(std::make_shared<ApiContext>(engine_, scope_)) {}
 
     Task<int> run() {
         int status = 0;
+        scope_.spawn_until_cancelled(run_controller(api_));
         auto started = co_await race(stop_.next(), race(hang_up_.next(), start()));
         if (auto* outcome = std::get_if<1>(&started)) {
             Result<> result = fail(ErrorKind::Other, "SIGHUP before the core had started");
@@ -64,6 +66,7 @@ class Standalone {
             }
         }
         co_await engine_->shut_down();
+        scope_.token().cancel();
         co_return status;
     }
 
@@ -104,6 +107,7 @@ class Standalone {
         request.options.memory_safety_margin = arguments_.memory_safety_margin;
         request.options.memory_report_only = arguments_.memory_report_only;
 
+        api_->own_profile = request.profile;
         const auto applied = with_kind(co_await engine_->apply(std::move(request)));
         if (!applied) co_return fail(applied.error().while_doing(path));
         for (const ProfileWarning& warning : *(*applied)->warnings)
@@ -112,7 +116,9 @@ class Standalone {
     }
 
     const StandaloneArgs arguments_;
+    const TaskScope scope_{Loop::here(), std::make_shared<TaskTracker>(), Token()};
     const std::shared_ptr<Engine> engine_;
+    const std::shared_ptr<ApiContext> api_;
     Signals stop_{SIGINT, SIGTERM};
     Signals hang_up_{SIGHUP};
     std::string home_;

@@ -1,0 +1,134 @@
+#include "controller/controller.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "async/race.h"
+#include "async/task_scope.h"
+#include "base/host_port.h"
+#include "controller/endpoints.h"
+#include "controller/front.h"
+#include "log/log.h"
+#include "net/system_resolver.h"
+#include "net/tcp_listener.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t kMostConnections = 256;
+
+ControllerSettings wanted_settings(const ApiContext& api) {
+    const SettingsPtr settings = api.engine->settings();
+    return settings ? settings->general.controller : ControllerSettings{};
+}
+
+Task<Result<std::unique_ptr<TcpListener>>> listen_at(std::string address) {
+    if (address.starts_with(':')) address = "0.0.0.0" + address;
+    const auto parts = parse_host_port(address);
+    if (!parts) co_return fail(ErrorKind::InvalidInput, "invalid address " + address);
+    if (const auto ip = IpAddress::parse(parts->host))
+        co_return TcpListener::open({*ip, parts->port});
+    const uint16_t port = parts->port;
+    const auto found = CO_TRY(
+        co_await SystemResolver().resolve_host(std::string(parts->host), IpStrategy::Dual, {}));
+    Error last(ErrorKind::NotFound, "could not resolve to any address");
+    for (const auto* list : {&found.v4, &found.v6})
+        for (const IpAddress& ip : *list) {
+            auto listener = TcpListener::open({ip, port});
+            if (listener) co_return listener;
+            last = listener.error();
+        }
+    co_return fail(std::move(last));
+}
+
+// One listener with the settings that it was opened for.
+struct Generation {
+    std::shared_ptr<ApiContext> api;
+    ControllerSettings settings;
+    std::unique_ptr<TcpListener> listener;
+    size_t open = 0;
+    WaitList closed;
+};
+
+Task<> serve(std::shared_ptr<Generation> generation, std::unique_ptr<Stream> stream) {
+    struct Open {
+        Generation& generation;
+        explicit Open(Generation& g) : generation(g) { ++generation.open; }
+        ~Open() {
+            --generation.open;
+            generation.closed.wake_one();
+        }
+    } open(*generation);
+    const auto answer = [&generation](http::Request* request) {
+        return controller::guard(&generation->settings, request, [&generation, request] {
+            return controller::route({.api = generation->api, .request = request});
+        });
+    };
+    co_await http::serve_connection(std::move(stream), answer);
+}
+
+Task<> accept_all(std::shared_ptr<Generation> generation, TaskScope scope) {
+    auto pause = 0ms;
+    for (;;) {
+        while (generation->open >= kMostConnections)
+            co_await generation->closed.wait();
+        auto stream = co_await generation->listener->accept();
+        if (stream) {
+            pause = 0ms;
+            scope.start_until_cancelled(serve(generation, std::move(*stream)));
+            continue;
+        }
+        pause = std::clamp(pause * 2, 5ms, 1000ms);
+        log_warning("external controller accept: {}; retrying in {}ms", stream.error().text(),
+                    pause.count());
+        co_await sleep(pause);
+    }
+}
+
+Task<> settings_changed(ApiContext* api, const ControllerSettings* settings) {
+    while (wanted_settings(*api) == *settings)
+        co_await api->status_changed.wait();
+}
+
+Task<> serve_settings(std::shared_ptr<ApiContext> api, ControllerSettings settings) {
+    if (settings.address.empty()) co_return co_await settings_changed(api.get(), &settings);
+    auto listener = co_await listen_at(settings.address);
+    if (!listener) {
+        log_error("External controller listen error: {}", listener.error().text());
+        co_return co_await settings_changed(api.get(), &settings);
+    }
+    const SocketAddress address = (*listener)->address();
+    log_info("RESTful API listening at: {}", address.text());
+    const bool is_loopback = address.ip == *IpAddress::parse("::1") ||
+                             (address.ip.is_v4() && address.ip.bytes[0] == 127);
+    if (settings.secret.empty() && !is_loopback)
+        log_warning(
+            "the external controller at {} has no secret, so anyone who can reach it controls the "
+            "core",
+            address.text());
+
+    auto generation = std::make_shared<Generation>(api, settings, std::move(*listener));
+    auto [scope, tracker] = api->scope.nested(api->scope.token().child());
+    struct End {
+        const TaskScope& scope;
+        ~End() { scope.token().cancel(); }
+    } end{scope};
+    (void)co_await race(accept_all(generation, scope), settings_changed(api.get(), &settings));
+    generation->listener.reset();
+    // The request that changed the settings still gets its answer.
+    (void)co_await timeout(1s, tracker->close_and_wait());
+    scope.token().cancel();
+    co_await tracker->close_and_wait();
+}
+
+}  // namespace
+
+Task<> run_controller(std::shared_ptr<ApiContext> api) {
+    for (;;)
+        co_await serve_settings(api, wanted_settings(*api));
+}
+
+}  // namespace torvale

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "api/context.h"
+#include "controller/replies.h"
+
+// One function for each area of the controller. They read the request, ask the engine and shape the
+// answer; nothing else here knows HTTP.
+namespace torvale::controller {
+
+struct Call {
+    std::shared_ptr<ApiContext> api;
+    http::Request* request;
+    std::vector<std::string> path;  // the decoded segments
+
+    const std::string& method() const { return request->head.method; }
+    bool is(std::string_view method) const { return request->head.method == method; }
+    std::optional<std::string> param(std::string_view name) const {
+        return query_param(request->head.target, name);
+    }
+};
+
+using Endpoint = Task<http::Reply> (*)(Call);
+
+Task<http::Reply> answer_configs(Call call);      // /configs and below
+Task<http::Reply> answer_proxies(Call call);      // /proxies and below
+Task<http::Reply> answer_groups(Call call);       // GET /group and below
+Task<http::Reply> answer_providers(Call call);    // /providers/proxies and /providers/rules
+Task<http::Reply> answer_connections(Call call);  // /connections and below
+Task<http::Reply> update_geo_databases(Call call);
+Task<http::Reply> list_rules(Call call);
+Task<http::Reply> disable_rules(Call call);
+
+// Endless answers: over a WebSocket where the client asks for one, else in pieces.
+http::Reply stream_traffic(const Call& call);
+http::Reply stream_memory(const Call& call);
+http::Reply stream_log(const Call& call);
+http::Reply stream_connections(const Call& call);
+
+// The delay of one name, as GET .../delay answers it.
+Task<http::Reply> test_delay(Call call, std::string name);
+
+Task<http::Reply> route(Call call);
+
+}  // namespace torvale::controller

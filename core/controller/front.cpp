@@ -1,0 +1,100 @@
+#include "controller/front.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "base/text.h"
+#include "crypto/secret.h"
+
+namespace torvale::controller {
+namespace {
+
+constexpr std::array<std::string_view, 6> kMethods = {"GET",   "POST",   "PUT",
+                                                      "PATCH", "DELETE", "OPTIONS"};
+constexpr std::array<std::string_view, 3> kHeaders = {"content-type", "authorization", "origin"};
+
+http::Reply answer_preflight(const ControllerSettings& settings, const http::Headers& headers) {
+    http::Reply reply;
+    for (const std::string_view name :
+         {"Origin", "Access-Control-Request-Method", "Access-Control-Request-Headers"})
+        reply.headers.add("Vary", name);
+    const std::string method = to_upper(headers.find("access-control-request-method").value_or(""));
+    std::string wanted;
+    bool all_allowed = std::ranges::count(kMethods, method) > 0;
+    for (std::string_view name :
+         Split(headers.find("access-control-request-headers").value_or(""), ',')) {
+        name = trim(name);
+        if (name.empty()) continue;
+        const std::string lower = to_lower(name);
+        all_allowed = all_allowed && std::ranges::count(kHeaders, lower) > 0;
+        wanted += (wanted.empty() ? "" : ", ") + lower;
+    }
+    const auto origin = allowed_origin(settings.allow_origins, headers.find("origin"));
+    if (!origin || !all_allowed) return reply;
+
+    reply.headers.add("Access-Control-Allow-Origin", *origin);
+    reply.headers.add("Access-Control-Allow-Methods", method);
+    if (!wanted.empty()) reply.headers.add("Access-Control-Allow-Headers", wanted);
+    if (settings.allow_private_network &&
+        headers.find("access-control-request-private-network") == "true")
+        reply.headers.add("Access-Control-Allow-Private-Network", "true");
+    reply.headers.add("Access-Control-Max-Age", "300");
+    return reply;
+}
+
+bool is_authorised(const std::string& secret, const http::RequestHead& head) {
+    if (secret.empty()) return true;
+    const auto equals = [&](std::string_view given) {
+        return is_equal_secret(as_bytes(given), as_bytes(secret));
+    };
+    // Browsers can't set headers on a WebSocket.
+    if (head.headers.find("upgrade") == "websocket")
+        if (const auto token = query_param(head.target, "token"); token && !token->empty())
+            return equals(*token);
+    const auto parts = split_once(head.headers.find("authorization").value_or(""), " ");
+    return parts && parts->first == "Bearer" && equals(parts->second);
+}
+
+}  // namespace
+
+std::optional<std::string> allowed_origin(const std::vector<std::string>& allowed,
+                                          std::optional<std::string_view> origin) {
+    if (std::ranges::count(allowed, "*")) return "*";
+    if (!origin) return {};
+    const std::string given = to_lower(*origin);
+    for (const std::string& entry : allowed) {
+        const std::string pattern = to_lower(entry);
+        const auto parts = split_once(pattern, "*");
+        const bool fits = parts ? given.size() >= parts->first.size() + parts->second.size() &&
+                                      given.starts_with(parts->first) &&
+                                      given.ends_with(parts->second)
+                                : given == pattern;
+        if (fits) return std::string(*origin);
+    }
+    return {};
+}
+
+Task<http::Reply> guard(const ControllerSettings* settings, http::Request* request,
+                        std::function<Task<http::Reply>()> next) {
+    const http::Headers& headers = request->head.headers;
+    const auto origin = headers.find("origin");
+    const bool is_preflight = request->head.method == "OPTIONS" && origin &&
+                              !headers.find("access-control-request-method").value_or("").empty();
+    if (is_preflight) co_return answer_preflight(*settings, headers);
+
+    const auto allowed = allowed_origin(settings->allow_origins, origin);
+    http::Reply reply;
+    if (!is_authorised(settings->secret, request->head))
+        reply = error_reply(401, "Unauthorized");
+    else if (origin && !allowed && headers.has("upgrade"))
+        reply = error_reply(403, "Forbidden");  // browsers leave this check to the server
+    else
+        reply = co_await next();
+    reply.headers.add("Vary", "Origin");
+    if (origin && allowed && std::ranges::count(kMethods, request->head.method))
+        reply.headers.add("Access-Control-Allow-Origin", *allowed);
+    co_return reply;
+}
+
+}  // namespace torvale::controller

@@ -1,0 +1,141 @@
+#include <algorithm>
+#include <utility>
+
+#include "controller/endpoints.h"
+#include "controller/shapes.h"
+
+namespace torvale::controller {
+namespace {
+
+using Kind = ProviderView::Kind;
+
+std::vector<ProviderView> providers_of(const Engine& engine, Kind kind) {
+    std::vector<ProviderView> providers = engine.providers();
+    std::erase_if(providers, [&](const ProviderView& one) { return one.kind != kind; });
+    return providers;
+}
+
+std::string write_node_or_group(const ProxySnapshot& snapshot, const NodeView* node,
+                                const GroupView* group) {
+    std::string json;
+    json::Writer out(json);
+    if (node)
+        write_node(out, *node, snapshot.state(node->name));
+    else
+        write_group(out, *group, snapshot.state(group->name));
+    return json;
+}
+
+Task<http::Reply> update(Call call, Kind kind) {
+    const auto updated = co_await call.api->engine->update_provider(kind, call.path[2]);
+    if (updated) co_return empty_reply(204);
+    const ipc::ApiError error = api_error(updated.error());
+    if (kind == Kind::Rule && std::holds_alternative<ipc::NotFound>(error.data))
+        co_return not_found();
+    co_return error_reply(503, error.message);
+}
+
+// The profile's own nodes and groups, as a provider that can't be updated.
+Task<http::Reply> answer_default(Call call, const ProxySnapshot* snapshot) {
+    const size_t depth = call.path.size() - 3;
+    if (call.is("PUT") && depth == 0) co_return empty_reply(204);
+    if (!call.is("GET")) co_return method_not_allowed();
+    if (depth == 1 && call.path[3] == "healthcheck") co_return empty_reply(204);
+    if (!snapshot) co_return not_found();
+    if (depth == 0) {
+        std::string json;
+        json::Writer out(json);
+        write_default_provider(out, *snapshot);
+        co_return json_reply(std::move(json));
+    }
+    const NodeView* node = snapshot->node(call.path[3]);
+    if (node && !node->provider.empty()) node = nullptr;
+    const GroupView* group = call.path[3] == "GLOBAL" ? nullptr : snapshot->group(call.path[3]);
+    if (!node && !group) co_return not_found();
+    if (depth == 1) co_return json_reply(write_node_or_group(*snapshot, node, group));
+    if (depth == 2 && call.path[4] == "healthcheck")
+        co_return co_await test_delay(call, call.path[3]);
+    co_return no_such_page();
+}
+
+Task<http::Reply> answer_one(Call call, const ProviderView* provider,
+                             const ProxySnapshot* snapshot) {
+    const size_t depth = call.path.size() - 3;
+    if (call.is("PUT") && depth == 0) co_return co_await update(call, Kind::Proxy);
+    if (!call.is("GET")) co_return method_not_allowed();
+    if (depth == 0) {
+        std::string json;
+        json::Writer out(json);
+        write_proxy_provider(out, *provider, *snapshot);
+        co_return json_reply(std::move(json));
+    }
+    if (depth == 1 && call.path[3] == "healthcheck") {
+        (void)co_await call.api->engine->check_provider(provider->name);
+        co_return empty_reply(204);
+    }
+    if (depth > 2 || (depth == 2 && call.path[4] != "healthcheck")) co_return no_such_page();
+    const auto& nodes = snapshot->listing.nodes;
+    const auto node = std::ranges::find_if(nodes, [&](const NodeView& one) {
+        return one.provider == provider->name && one.name == call.path[3];
+    });
+    if (node == nodes.end()) co_return not_found();
+    if (depth == 2) co_return co_await test_delay(call, node->name);
+    co_return json_reply(write_node_or_group(*snapshot, &*node, nullptr));
+}
+
+Task<http::Reply> answer_proxy_providers(Call call) {
+    const auto proxies = call.api->engine->proxies();
+    std::optional<ProxySnapshot> snapshot;
+    if (proxies) snapshot.emplace(*proxies);
+    if (call.path.size() > 2 && call.path[2] == "default")
+        co_return co_await answer_default(call, snapshot ? &*snapshot : nullptr);
+
+    const auto providers = providers_of(*call.api->engine, Kind::Proxy);
+    if (call.path.size() == 2) {
+        if (!call.is("GET")) co_return method_not_allowed();
+        if (!snapshot) co_return not_found();
+        std::string json;
+        json::Writer out(json);
+        out.begin_object();
+        out.key("providers");
+        out.begin_object();
+        for (const ProviderView& provider : providers) {
+            out.key(provider.name);
+            write_proxy_provider(out, provider, *snapshot);
+        }
+        out.key("default");
+        write_default_provider(out, *snapshot);
+        out.end_object();
+        out.end_object();
+        co_return json_reply(std::move(json));
+    }
+    const auto provider = std::ranges::find(providers, call.path[2], &ProviderView::name);
+    if (provider == providers.end() || !snapshot) co_return not_found();
+    co_return co_await answer_one(call, &*provider, &*snapshot);
+}
+
+Task<http::Reply> answer_rule_providers(Call call) {
+    if (call.is("PUT") && call.path.size() == 3) co_return co_await update(call, Kind::Rule);
+    if (!call.is("GET") || call.path.size() != 2) co_return method_not_allowed();
+    std::string json;
+    json::Writer out(json);
+    out.begin_object();
+    out.key("providers");
+    out.begin_object();
+    for (const ProviderView& provider : providers_of(*call.api->engine, Kind::Rule)) {
+        out.key(provider.name);
+        write_rule_provider(out, provider);
+    }
+    out.end_object();
+    out.end_object();
+    co_return json_reply(std::move(json));
+}
+
+}  // namespace
+
+Task<http::Reply> answer_providers(Call call) {
+    if (call.path[1] == "rules") return answer_rule_providers(std::move(call));
+    return answer_proxy_providers(std::move(call));
+}
+
+}  // namespace torvale::controller

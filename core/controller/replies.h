@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "http/server.h"
+#include "json/value.h"
+
+// The answers that all endpoints have in common.
+namespace torvale::controller {
+
+http::Reply json_reply(std::string json, uint16_t status = 200);
+http::Reply error_reply(uint16_t status, std::string_view message);
+http::Reply empty_reply(uint16_t status);
+
+http::Reply method_not_allowed();
+http::Reply not_found();     // something that the path names
+http::Reply no_such_page();  // the path itself
+http::Reply invalid_body();  // or query
+
+// The first parameter of this name in the target's query.
+std::optional<std::string> query_param(std::string_view target, std::string_view name);
+
+// Nothing when it is too long, too slow or broken.
+Task<std::optional<std::string>> read_body(http::Request* request);
+
+// Times as dashboards read them: RFC 3339 in UTC.
+std::string time_text(int64_t millis_since_1970);
+inline constexpr std::string_view kNoTime = "0001-01-01T00:00:00Z";
+
+}  // namespace torvale::controller

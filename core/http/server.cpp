@@ -1,0 +1,156 @@
+#include "http/server.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+#include "async/race.h"
+#include "base/text.h"
+#include "net/prefixed_stream.h"
+#include "net/stream_reader.h"
+
+namespace torvale::http {
+namespace {
+
+std::string write_head(const Reply& reply, const BodyFraming& framing, bool keep_alive) {
+    std::string head = fmt::format("HTTP/1.1 {} {}\r\n", reply.status, reason_of(reply.status));
+    reply.headers.write_to(head);
+    if (reply.status != 101) {
+        write_framing(framing, head);
+        if (!keep_alive) head += "Connection: close\r\n";
+    }
+    return head + "\r\n";
+}
+
+bool wants_to_stay(const RequestHead& head) {
+    if (head.minor_version == 0) return head.headers.has_token("connection", "keep-alive");
+    return !head.headers.has_token("connection", "close");
+}
+
+Task<Result<>> write_pieces(Stream* stream, PieceSource* pieces, bool chunked) {
+    while (auto piece = co_await pieces->next()) {
+        if (piece->empty()) continue;
+        if (chunked)
+            CO_TRY(co_await write_chunk(stream, as_bytes(*piece)));
+        else
+            CO_TRY(co_await stream->write(as_bytes(*piece)));
+    }
+    if (chunked) co_return co_await write_last_chunk(stream);
+    co_return Result<>{};
+}
+
+// Ends when the client has gone or sends what nobody asked for.
+Task<> client_left(StreamReader* reader) {
+    while (co_await reader->more()) {
+    }
+}
+
+Task<Result<>> write_reply(Stream* stream, StreamReader* reader, Reply* reply,
+                           const RequestHead* request, bool keep_alive) {
+    BodyFraming framing;
+    const bool has_body = reply->status >= 200 && reply->status != 204 && reply->status != 304;
+    if (reply->pieces) {
+        const bool chunked = request->minor_version > 0;
+        framing.form = chunked ? BodyFraming::Form::Chunked : BodyFraming::Form::UntilClose;
+    } else if (has_body) {
+        framing = {.form = BodyFraming::Form::Sized, .length = reply->body.size()};
+    }
+    std::string message = write_head(*reply, framing, keep_alive);
+    const bool left_out = request->method == "HEAD";
+    if (!reply->pieces && has_body && !left_out) message += reply->body;
+    CO_TRY(co_await stream->write(as_bytes(message)));
+    if (!reply->pieces || left_out) co_return Result<>{};
+    const bool chunked = framing.form == BodyFraming::Form::Chunked;
+    auto ended =
+        co_await race(client_left(reader), write_pieces(stream, reply->pieces.get(), chunked));
+    if (ended.index() == 0) co_return fail(ErrorKind::ConnectionReset);
+    co_return std::get<1>(std::move(ended));
+}
+
+}  // namespace
+
+std::string_view reason_of(uint16_t status) {
+    switch (status) {
+        case 101:
+            return "Switching Protocols";
+        case 200:
+            return "OK";
+        case 204:
+            return "No Content";
+        case 400:
+            return "Bad Request";
+        case 401:
+            return "Unauthorized";
+        case 404:
+            return "Not Found";
+        case 405:
+            return "Method Not Allowed";
+        case 426:
+            return "Upgrade Required";
+        case 500:
+            return "Internal Server Error";
+        case 501:
+            return "Not Implemented";
+        case 503:
+            return "Service Unavailable";
+        case 504:
+            return "Gateway Timeout";
+        default:
+            return "";
+    }
+}
+
+Task<> serve_connection(std::unique_ptr<Stream> stream,
+                        std::function<Task<Reply>(Request*)> handler, ServerLimits limits) {
+    StreamReader reader(*stream);
+    for (;;) {
+        auto head = co_await timeout(limits.head_time, read_request_head(&reader, limits.head));
+        std::optional<BodyFraming> framing;
+        if (head)
+            if (auto read = request_framing(*head)) framing = std::move(*read);
+        if (!framing) {
+            if (head || head.error().kind == ErrorKind::InvalidData) {
+                const std::string refusal =
+                    write_head({.status = 400}, {.form = BodyFraming::Form::Sized}, false);
+                (void)co_await stream->write(as_bytes(refusal));
+                (void)co_await stream->shutdown();
+            }
+            co_return;
+        }
+
+        if (equal_ignoring_case(head->headers.find("expect").value_or(""), "100-continue"))
+            if (!co_await stream->write(as_bytes("HTTP/1.1 100 Continue\r\n\r\n"))) co_return;
+        BodyReader body(reader, std::move(*framing));
+        Request request{std::move(*head), body};
+        Reply reply = co_await handler(&request);
+
+        // What the handler left of the body stands before the next request.
+        bool keep_alive =
+            wants_to_stay(request.head) && !(reply.pieces && request.head.minor_version == 0);
+        if (reply.status != 101) {
+            constexpr size_t kMostToSkip = 256 * 1024;
+            size_t skipped = 0;
+            for (;;) {
+                const auto rest = co_await timeout(std::chrono::seconds(1), body.read());
+                if (rest && rest->empty()) break;
+                if (!rest || (skipped += rest->size()) > kMostToSkip) {
+                    keep_alive = false;
+                    break;
+                }
+            }
+        }
+        const auto written =
+            co_await write_reply(stream.get(), &reader, &reply, &request.head, keep_alive);
+        if (!written) co_return;
+        if (reply.upgrade) {
+            auto rest = reader.take_rest();
+            co_return co_await reply.upgrade(with_prefix(std::move(rest), std::move(stream)));
+        }
+        if (!keep_alive) {
+            (void)co_await stream->shutdown();
+            co_return;
+        }
+    }
+}
+
+}  // namespace torvale::http

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "http/body.h"
+#include "http/head.h"
+#include "net/stream.h"
+
+namespace torvale::http {
+
+// A body that is sent as it comes into being.
+class PieceSource {
+  public:
+    virtual ~PieceSource() = default;
+    virtual Task<std::optional<std::string>> next() = 0;  // nothing: the end
+};
+
+struct Request {
+    RequestHead head;
+    BodyReader& body;
+};
+
+struct Reply {
+    uint16_t status = 200;
+    Headers headers;  // without those that say where the body ends
+    std::string body;
+    std::unique_ptr<PieceSource> pieces;  // in place of `body`
+
+    // With status 101: takes over the connection.
+    std::move_only_function<Task<>(std::unique_ptr<Stream>)> upgrade;
+};
+
+struct ServerLimits {
+    size_t head = 64 * 1024;
+    std::chrono::seconds head_time{30};  // for each head to arrive; an idle client is dropped then
+};
+
+// Serves HTTP/1 on one connection until it ends. Requests are served one after another; the task
+// that `handler` gives is dropped with the connection.
+Task<> serve_connection(std::unique_ptr<Stream> stream,
+                        std::function<Task<Reply>(Request*)> handler, ServerLimits limits = {});
+
+std::string_view reason_of(uint16_t status);
+
+}  // namespace torvale::http

@@ -1,0 +1,165 @@
+"""Dashboards and plain HTTP clients at the core's controller."""
+import base64
+import http.client
+import json
+import os
+import socket
+import unittest
+
+from core_program import Core, curl, free_port, tcp_server
+
+ORIGIN = "https://board.example"
+
+
+class Controller(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.port, cls.mixed = free_port(), free_port()
+        cls.core = cls.enterClassContext(Core(f"""
+mixed-port: {cls.mixed}
+external-controller: 127.0.0.1:{cls.port}
+secret: s3cret
+external-controller-cors:
+  allow-origins: ["https://*.example"]
+authentication: ["user:hidden"]
+skip-auth-prefixes: ["127.0.0.1/32"]
+rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
+"""))
+        cls.core.wait_for_log("RESTful API listening at")
+
+    def ask(self, method, path, body=None, secret="s3cret", **headers):
+        connection = http.client.HTTPConnection("127.0.0.1", self.port, timeout=20)
+        if secret:
+            headers["Authorization"] = f"Bearer {secret}"
+        headers = {name.replace("_", "-"): value for name, value in headers.items()}
+        connection.request(method, path, json.dumps(body) if body is not None else None, headers)
+        reply = connection.getresponse()
+        text = reply.read()
+        connection.close()
+        return reply, text
+
+    def test_each_path_has_its_answer(self):
+        for method, path, status, body in (
+            ("GET", "/", 200, b'{"hello":"torvale"}\n'),
+            ("GET", "//version/?x=1", 200, b'{"meta":true,"version":"v0.1.0"}\n'),
+            ("POST", "/", 405, b""),
+            ("PUT", "/rules", 405, b""),
+            ("GET", "/cache/dns/flush", 405, b""),
+            ("POST", "/cache/dns/flush", 204, b""),
+            ("POST", "/restart", 501, b'{"message":"not supported by Torvale"}\n'),
+            ("GET", "/nothing", 404, b"404 page not found\n"),
+            ("GET", "/proxies/a%2Fb", 404, b'{"message":"Resource not found"}\n'),
+            ("DELETE", "/proxies", 405, b""),
+            ("DELETE", "/connections/12", 204, b""),
+            ("GET", "/connections?interval=0", 200, None),
+            ("GET", "/logs?level=warn", 400, b'{"message":"Body invalid"}\n'),
+            ("PATCH", "/configs", 400, b'{"message":"Body invalid"}\n'),
+            ("GET", "/providers/rules", 200, b'{"providers":{}}\n'),
+        ):
+            with self.subTest(f"{method} {path}"):
+                reply, text = self.ask(method, path)
+                self.assertEqual(reply.status, status)
+                if body is not None:
+                    self.assertEqual(text, body)
+
+    def test_only_those_who_may(self):
+        for secret, headers, status in (
+            (None, {}, 401), ("wrong", {}, 401), (None, {"Authorization": "bearer s3cret"}, 401),
+            ("s3cret", {}, 200), ("s3cret", {"Origin": "https://evil.test"}, 200),
+        ):
+            reply, _ = self.ask("GET", "/version", secret=secret, **headers)
+            self.assertEqual(reply.status, status)
+            self.assertIsNone(reply.getheader("Access-Control-Allow-Origin"))
+        reply, _ = self.ask("GET", "/version", Origin=ORIGIN)
+        self.assertEqual(reply.getheader("Access-Control-Allow-Origin"), ORIGIN)
+        ask = {"Origin": ORIGIN, "Access-Control-Request-Method": "patch",
+               "Access-Control-Request-Headers": "Authorization, Content-Type"}
+        reply, _ = self.ask("OPTIONS", "/configs", secret=None, **ask)
+        self.assertEqual(reply.status, 200)
+        self.assertEqual(reply.getheader("Access-Control-Allow-Methods"), "PATCH")
+        self.assertEqual(reply.getheader("Access-Control-Allow-Headers"),
+                         "authorization, content-type")
+        ask["Access-Control-Request-Headers"] = "X-Other"
+        reply, _ = self.ask("OPTIONS", "/configs", secret=None, **ask)
+        self.assertIsNone(reply.getheader("Access-Control-Allow-Methods"))
+
+    def test_settings_can_be_read_and_changed_without_showing_secrets(self):
+        _, text = self.ask("GET", "/configs")
+        settings = json.loads(text)
+        self.assertEqual(settings["mixed-port"], self.mixed)
+        self.assertEqual(settings["authentication"], ["user"])
+        self.assertNotIn(b"hidden", text)
+        self.assertNotIn(b"s3cret", text)
+        reply, _ = self.ask("PATCH", "/configs", {"mode": "Direct", "allow-lan": False})
+        self.assertEqual(reply.status, 204)
+        self.assertEqual(json.loads(self.ask("GET", "/configs")[1])["mode"], "direct")
+        self.ask("PATCH", "/configs", {"mode": "rule"})
+        reply, text = self.ask("PATCH", "/configs", {"port": 1, "tun": {"mtu": 1}})
+        self.assertEqual(json.loads(text)["message"],
+                         "cannot be changed by Torvale: port, tun.mtu")
+
+    def test_rules_are_listed_and_switched_off(self):
+        rules = json.loads(self.ask("GET", "/rules")[1])["rules"]
+        self.assertEqual([(r["index"], r["payload"], r["proxy"]) for r in rules],
+                         [(0, "blocked.test", "REJECT"), (1, "", "DIRECT")])
+        self.assertEqual(self.ask("PATCH", "/rules/disable", {"0": True, "-1": True})[0].status, 204)
+        rules = json.loads(self.ask("GET", "/rules")[1])["rules"]
+        self.assertEqual([r["extra"]["disabled"] for r in rules], [True, False])
+        self.ask("PATCH", "/rules/disable", {"0": None})
+
+    def open_websocket(self, path, **headers):
+        key = base64.b64encode(os.urandom(16)).decode()
+        lines = [f"GET {path} HTTP/1.1", "Host: x", "Upgrade: websocket", "Connection: Upgrade",
+                 f"Sec-WebSocket-Key: {key}", "Sec-WebSocket-Version: 13",
+                 *(f"{name}: {value}" for name, value in headers.items()), "", ""]
+        link = socket.create_connection(("127.0.0.1", self.port), timeout=20)
+        link.sendall("\r\n".join(lines).encode())
+        reader = link.makefile("rb")
+        status = int(reader.readline().split()[1])
+        while reader.readline() != b"\r\n":
+            pass
+        return link, reader, status
+
+    def test_connections_are_streamed_and_closed(self):
+        def hold(connection):
+            connection.sendall(b"hello")
+            connection.recv(1)
+
+        with tcp_server(hold) as server:
+            client = socket.create_connection(("127.0.0.1", self.mixed), timeout=20)
+            client.sendall(f"CONNECT 127.0.0.1:{server} HTTP/1.1\r\n\r\n".encode())
+            while not client.recv(4096).endswith(b"hello"):
+                pass
+            link, reader, status = self.open_websocket("/connections?token=s3cret&interval=100")
+            self.assertEqual(status, 101)
+            opcode, length = reader.read(2)
+            self.assertEqual(opcode, 0x81)
+            length = int.from_bytes(reader.read(2), "big") if length == 126 else length
+            listed = json.loads(reader.read(length))["connections"]
+            self.assertEqual(listed[0]["metadata"]["destinationPort"], str(server))
+            self.assertEqual(self.ask("DELETE", f"/connections/{listed[0]['id']}")[0].status, 204)
+            self.assertEqual(client.recv(100), b"")
+            for connection in (reader, link, client):
+                connection.close()
+
+        for path, headers, status in (("/traffic?token=no", {}, 401),
+                                      ("/traffic?token=s3cret", {"Origin": "https://e.test"}, 403)):
+            link, reader, got = self.open_websocket(path, **headers)
+            self.assertEqual(got, status)
+            reader.close()
+            link.close()
+
+    def test_a_profile_that_moves_the_controller_is_answered(self):
+        port, new_port = free_port(), free_port()
+        with Core(f"external-controller: 127.0.0.1:{port}\nsecret: old\n") as core:
+            core.wait_for_log(f"127.0.0.1:{port}")
+            new = f"external-controller: 127.0.0.1:{new_port}\nsecret: new\n"
+            curl("--fail", "-X", "PUT", "-H", "Authorization: Bearer old",
+                 "--data", json.dumps({"payload": new}), f"http://127.0.0.1:{port}/configs")
+            core.wait_for_log(f"127.0.0.1:{new_port}")
+            self.assertIn(b"torvale", curl("--fail", "-H", "Authorization: Bearer new",
+                                           f"http://127.0.0.1:{new_port}/"))
+
+
+if __name__ == "__main__":
+    unittest.main()
