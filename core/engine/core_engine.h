@@ -20,6 +20,16 @@
 
 namespace torvale {
 
+// The sink that all rooms report to, whoever watches at the moment.
+struct EventRelay final : EventSink {
+    std::shared_ptr<EventSink> watcher;  // null: nobody
+
+    bool wants_dns_queries() const override { return watcher && watcher->wants_dns_queries(); }
+    void deliver(CoreEvent event) override {
+        if (const auto to = watcher) to->deliver(std::move(event));
+    }
+};
+
 class CoreEngine final : public Engine, public std::enable_shared_from_this<CoreEngine> {
   public:
     CoreEngine(TaskScope scope, ProfileOwner owner);
@@ -93,7 +103,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
 
     // Up to the first step that others notice. Dropping it leaves all as it was.
     Task<Result<Prepared>> prepare(ApplyRequest request);
-    Task<Result<BuiltProfile>> build(Profile* profile);
+    Task<Result<BuiltProfile>> build(Profile* profile, HostOptions options);
 
     // The changes themselves. They run to their end, each holding the turn.
     Task<Result<SettingsPtr>> commit(Prepared prepared);
@@ -115,6 +125,8 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     const std::shared_ptr<Tunnel> tunnel_;
     const std::shared_ptr<OwnSockets> own_sockets_ = std::make_shared<OwnSockets>();
     const std::shared_ptr<ProcessFinder> processes_;
+    const std::shared_ptr<ScriptHooks> scripts_ = no_scripts();
+    const std::shared_ptr<EventRelay> events_ = std::make_shared<EventRelay>();
 
     Lifecycle lifecycle_;
     Mutex lane_;       // one change at a time
@@ -129,7 +141,6 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     std::optional<Error> failure_;
     uint64_t last_change_ = 0;
     RouteStamp stamp_;
-    std::shared_ptr<EventSink> events_;
     std::function<void()> changed_;
 };
 

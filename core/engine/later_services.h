@@ -1,7 +1,9 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 
+#include "dns/script_hooks.h"
 #include "engine/engine.h"
 #include "profile/mesh_config.h"
 #include "profile/mitm_input.h"
@@ -35,5 +37,7 @@ class MeshService {
 
 // What a profile's `mitm` section adds to its other sections.
 MitmInput read_interception(const YamlMapping& mitm);
+
+std::shared_ptr<ScriptHooks> no_scripts();
 
 }  // namespace torvale
