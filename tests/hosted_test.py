@@ -1,4 +1,5 @@
 """The core as the GUI runs it."""
+import os
 import subprocess
 import unittest
 
@@ -54,6 +55,8 @@ class Hosted(unittest.TestCase):
                 sample = core.next_event(traffic["sub"])["data"][-1]
                 self.assertGreater(sample["totalDown"], 0)
 
+                if os.geteuid() == 0:
+                    self.assertGreater(core.call("node.ping", host="localhost")["delay"], 0)
                 core.call("config.patch", mixedPort=0)
                 self.assertEqual(core.call("config.general")["mixedPort"], 0)
                 with self.assertRaises(subprocess.CalledProcessError):

@@ -48,5 +48,6 @@ void add_core_methods(Methods& methods);
 void add_config_methods(Methods& methods);
 void add_proxy_methods(Methods& methods);
 void add_network_methods(Methods& methods);
+void add_ping_method(Methods& methods);
 
 }  // namespace torvale
