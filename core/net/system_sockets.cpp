@@ -62,12 +62,22 @@ Result<> bind_to_interface(int fd, const std::string& name) {
     return fail(Error::from_errno(errno).while_doing("bind to interface " + name));
 }
 
-Result<> keep_alive(int fd, const SocketOptions& options) {
-    if (!options.keep_alive) return {};
+void enlarge_buffers(int fd) {
+    for (const auto [forced, plain] :
+         {std::pair(SO_RCVBUFFORCE, SO_RCVBUF), std::pair(SO_SNDBUFFORCE, SO_SNDBUF)}) {
+        if (setsockopt(fd, SOL_SOCKET, forced, &kLargeUdpBuffer, sizeof kLargeUdpBuffer) != 0)
+            setsockopt(fd, SOL_SOCKET, plain, &kLargeUdpBuffer, sizeof kLargeUdpBuffer);
+    }
+}
+
+}  // namespace
+
+Result<> set_keep_alive(int fd, const SocketOptions& options) {
     const auto seconds = [](std::chrono::seconds set) {
         return set.count() ? int(set.count()) : 15;
     };
-    TRY(set_option(fd, SOL_SOCKET, SO_KEEPALIVE, 1, "keep-alive"));
+    TRY(set_option(fd, SOL_SOCKET, SO_KEEPALIVE, options.keep_alive, "keep-alive"));
+    if (!options.keep_alive) return {};
     const auto times = [&]() -> Result<> {
         TRY(set_option(fd, IPPROTO_TCP, TCP_KEEPIDLE, seconds(options.keep_alive_idle),
                        "keep-alive idle time"));
@@ -79,16 +89,6 @@ Result<> keep_alive(int fd, const SocketOptions& options) {
     return times;
 }
 
-void enlarge_buffers(int fd) {
-    for (const auto [forced, plain] :
-         {std::pair(SO_RCVBUFFORCE, SO_RCVBUF), std::pair(SO_SNDBUFFORCE, SO_SNDBUF)}) {
-        if (setsockopt(fd, SOL_SOCKET, forced, &kLargeUdpBuffer, sizeof kLargeUdpBuffer) != 0)
-            setsockopt(fd, SOL_SOCKET, plain, &kLargeUdpBuffer, sizeof kLargeUdpBuffer);
-    }
-}
-
-}  // namespace
-
 Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress to,
                                                                  SocketOptions options) {
     to = map_address(to);
@@ -96,7 +96,7 @@ Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress t
         CO_TRY(open_socket(to.ip, SOCK_STREAM, options.multipath ? IPPROTO_MPTCP : IPPROTO_TCP));
     auto stream = std::make_unique<TcpStream>(fd);
     CO_TRY(hold(fd, to.ip, options));
-    CO_TRY(keep_alive(fd, options));
+    CO_TRY(set_keep_alive(fd, options));
     if (options.fast_open) {
         CO_TRY(set_option(fd, IPPROTO_TCP, TCP_FASTOPEN_CONNECT, 1, "fast open"));
         stream->begin_with_bytes();

@@ -9,6 +9,10 @@ namespace torvale {
 
 class OutwardRoutes;
 
+// Tells the system whether and when to ask a silent peer if it is still there. What is accepted by
+// a listening socket inherits that.
+Result<> set_keep_alive(int fd, const SocketOptions& options);
+
 // The sockets of this machine.
 class SystemSockets final : public SocketFactory {
   public:

@@ -1,12 +1,15 @@
 #include "net/tcp_listener.h"
 
+#include <netinet/in.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <cerrno>
+#include <system_error>
 
 #include "base/sockaddr.h"
 #include "net/socket_address.h"
+#include "net/system_sockets.h"
+#include "platform/redirection.h"
 
 namespace torvale {
 namespace {
@@ -30,29 +33,40 @@ bool is_of_one_connection(int code) {
 
 }  // namespace
 
-Result<std::unique_ptr<TcpListener>> TcpListener::open(SocketAddress address) {
+Result<std::unique_ptr<TcpListener>> TcpListener::open(SocketAddress address,
+                                                       ListenOptions options) {
     sockaddr_storage own{};
     const socklen_t size = to_sockaddr(address, own);
     const int fd = socket(own.ss_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
     if (fd < 0) return fail_errno(errno);
-    const int on = 1;
+    auto listener = std::make_unique<TcpListener>(fd);
+    const int on = 1, off = 0;
     setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    if (bind(fd, reinterpret_cast<sockaddr*>(&own), size) != 0 || listen(fd, SOMAXCONN) != 0) {
-        const int code = errno;
-        close(fd);
-        return fail_errno(code);
-    }
-    return std::make_unique<TcpListener>(fd);
+    if (options.ipv4_too) setsockopt(fd, SOL_IPV6, IPV6_V6ONLY, &off, sizeof off);
+    if (options.any_address) TRY(accept_for_any_address(fd));
+    if (bind(fd, reinterpret_cast<sockaddr*>(&own), size) != 0 || listen(fd, SOMAXCONN) != 0)
+        return fail_errno(errno);
+    return listener;
 }
 
 SocketAddress TcpListener::address() const {
     return *local_address_of(fd_.get());
 }
 
+Result<> TcpListener::keep_alive(const SocketOptions& options) {
+    return set_keep_alive(fd_.get(), options);
+}
+
 Task<Result<std::unique_ptr<TcpStream>>> TcpListener::accept() {
     for (;;) {
         const int fd = accept4(fd_.get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (fd >= 0) co_return std::make_unique<TcpStream>(fd);
+        if (fd >= 0) {
+            try {
+                co_return std::make_unique<TcpStream>(fd);
+            } catch (const std::system_error& e) {  // the loop can't watch one more
+                co_return fail_errno(e.code().value());
+            }
+        }
         if (errno == EAGAIN)
             co_await fd_.readable();
         else if (!is_of_one_connection(errno))
