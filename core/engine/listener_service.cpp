@@ -2,51 +2,56 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <iterator>
+
 #include "engine/service_fault.h"
-#include "inbound/mixed_listener.h"
-#include "log/log.h"
+#include "inbound/listener_plan.h"
 
 namespace torvale {
 namespace {
 
-Task<> run(std::shared_ptr<MixedListener> listener, TaskScope scope) {
-    co_await listener->run(scope);
+ServiceFault::Service service_of(ListenerId::Origin origin) {
+    switch (origin) {
+        case ListenerId::Origin::Mixed:
+            return ServiceFault::Service::Mixed;
+        case ListenerId::Origin::Http:
+            return ServiceFault::Service::Http;
+        case ListenerId::Origin::Socks:
+            return ServiceFault::Service::Socks;
+        case ListenerId::Origin::Redir:
+            return ServiceFault::Service::Redir;
+        case ListenerId::Origin::TProxy:
+            return ServiceFault::Service::TProxy;
+        case ListenerId::Origin::Profile:
+            return ServiceFault::Service::Listener;
+    }
+    std::unreachable();
 }
 
 }  // namespace
 
-Task<> ListenerService::reconcile(const GeneralSettings* settings) {
-    std::optional<SocketAddress> wanted;
-    if (settings->mixed_port)
-        wanted = SocketAddress{*IpAddress::parse("127.0.0.1"), *settings->mixed_port};
-    if (mixed_ && wanted == mixed_->address) co_return;
-    co_await stop();
-    if (!wanted) co_return;
-
-    auto listener = TcpListener::open(*wanted);
-    if (!listener) {
-        const Error& error = listener.error();
-        faults_ = {
-            log_service_fault(ServiceFault::Service::Mixed, "", wanted->text(), error,
-                              fmt::format("Start Mixed(http+socks) server error: listen {}: {}",
-                                          wanted->text(), error.text()))};
-        co_return;
-    }
-    const Token token = scope_.token().child();
-    const auto [scope, tasks] = scope_.nested(token);
-    scope.spawn_until_cancelled(
-        run(std::make_shared<MixedListener>(std::move(*listener), tunnel_), scope));
-    mixed_ = {*wanted, token, tasks};
-    log_info("Mixed(http+socks) proxy listening at: {}", wanted->text());
-    co_return;
+Task<> ListenerService::reconcile(const GeneralSettings* settings,
+                                  const ProfileListeners* listeners,
+                                  std::optional<Credential> host_program) {
+    auto access = std::make_shared<AccessPolicy>(*settings, std::move(host_program));
+    ListenerPlan plan = plan_listeners(*settings, *listeners, std::move(access), nullptr);
+    const SocketOptions options{.keep_alive = settings->keep_alive,
+                                .keep_alive_idle = settings->keep_alive_idle,
+                                .keep_alive_interval = settings->keep_alive_interval};
+    std::vector<ListenerFault> faults = std::move(plan.faults);
+    std::ranges::move(co_await running_.apply(std::move(plan.listeners), options),
+                      std::back_inserter(faults));
+    faults_.clear();
+    for (const auto& [id, text, address, error] : faults)
+        faults_.push_back(log_service_fault(
+            service_of(id.origin), id.name, address, error,
+            fmt::format("Start {} server error: listen {}: {}", text, address, error.text())));
 }
 
 Task<> ListenerService::stop() {
     faults_.clear();
-    if (!mixed_) co_return;
-    const Running stopped = *std::exchange(mixed_, std::nullopt);
-    stopped.token.cancel();
-    co_await stopped.tasks->close_and_wait();
+    (void)co_await running_.apply({}, {});
 }
 
 }  // namespace torvale

@@ -42,10 +42,6 @@ void Headers::add(std::string_view name, std::string_view value) {
                        uint32_t(start + name.size() + value.size())});
 }
 
-void Headers::remove(std::string_view name) {
-    remove_if([&](const Field& field) { return equal_ignoring_case(field.name, name); });
-}
-
 void Headers::write_to(std::string& head) const {
     for (const Field field : *this)
         head.append(field.name).append(": ").append(field.value).append("\r\n");

@@ -44,12 +44,6 @@ class Headers {
     bool has_token(std::string_view name, std::string_view token) const;
 
     void add(std::string_view name, std::string_view value);
-    void remove(std::string_view name);
-
-    template <class Condition>  // of a Field
-    void remove_if(Condition condition) {
-        std::erase_if(places_, [&](const Place& place) { return condition(at(place)); });
-    }
 
     // Appends the fields as lines.
     void write_to(std::string& head) const;

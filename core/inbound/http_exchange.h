@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+
+#include "async/task.h"
+#include "base/error.h"
+#include "http/body.h"
+#include "http/head.h"
+#include "inbound/access.h"
+#include "inbound/http_upstream.h"
+#include "inbound/proxy_client.h"
+#include "tls/connector.h"
+
+namespace torvale {
+
+// What becomes of the client's connection after an answer. It is closed slowly when a part of the
+// request may still be on its way: the client would otherwise lose the answer over the reset.
+// `Nothing`: the connection was given away and has ended.
+enum class Afterwards : uint8_t { NextRequest, Close, CloseSlowly, Nothing };
+
+// A request that goes to its server through the tunnel instead of being tunnelled itself.
+struct HttpExchange {
+    ProxyClient& client;
+    Identity identity;
+    HttpUpstreams& upstreams;
+    TlsConnector* tls;  // for servers that are spoken to securely; may be null
+    http::RequestHead request;
+    http::BodyFraming framing;
+    bool upgrade;                 // the client asks to go on with another protocol
+    bool keep_alive;              // as the client wishes
+    Afterwards after_own_answer;  // when the proxy itself has to answer
+};
+
+// The answer reaches the client even while the request's body is still being sent. For a server
+// that fails the proxy answers itself. An upgrade lasts to the end of the connection.
+Task<Result<Afterwards>> forward(HttpExchange exchange);
+
+Task<Result<>> answer_with_status(ProxyClient* client, uint8_t minor_version, uint16_t status,
+                                  Afterwards afterwards);
+
+}  // namespace torvale

@@ -1,0 +1,28 @@
+#include "inbound/proxy_port.h"
+
+#include "async/race.h"
+#include "inbound/http_proxy.h"
+#include "inbound/proxy_client.h"
+#include "inbound/socks.h"
+
+namespace torvale {
+
+Task<> ProxyPort::handle(std::unique_ptr<Stream> stream, PeerAddresses addresses,
+                         std::shared_ptr<const ServerContext> context) {
+    const IpAddress& ip = addresses.remote.ip;
+    if (!own_users_ && !access_->admits(ip)) co_return;
+    ProxyClient client{std::move(stream), addresses, std::move(context),
+                       own_users_ ? Login(*own_users_) : Login(*access_, ip)};
+    const auto first = co_await timeout(kHandshakeLimit, client.reader.need(1));
+    if (!first) co_return;
+    const uint8_t protocol = (*first)[0];
+    const bool is_socks = protocol == 4 || protocol == 5;
+
+    // Whatever went wrong, the client has been told what there is to tell.
+    if (is_socks && socks_)
+        (void)co_await (protocol == 5 ? serve_socks5(&client) : serve_socks4(&client));
+    else if (http_)
+        (void)co_await serve_http(&client, tls_.get());
+}
+
+}  // namespace torvale

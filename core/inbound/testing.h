@@ -1,0 +1,83 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "async/runtime.h"
+#include "async/task_scope.h"
+#include "inbound/proxy_port.h"
+#include "net/pipe.h"
+#include "net/testing.h"
+
+// What tests of the proxy ports need; not part of the program.
+namespace torvale::testing {
+
+using Serve = std::function<Task<>(std::unique_ptr<Stream>)>;
+
+// Notes who wants to go where and plays the server that they reach.
+struct FakeTunnel final : InboundHandler {
+    TaskScope scope;
+    Serve serve;
+    std::vector<std::string> seen;
+
+    FakeTunnel(TaskScope s, Serve f) : scope(std::move(s)), serve(std::move(f)) {}
+
+    void handle_tcp(InboundRequest request, std::unique_ptr<Stream> stream) override {
+        const std::map<InboundKind, std::string_view> kinds = {{InboundKind::Http, "http"},
+                                                               {InboundKind::Https, "connect"},
+                                                               {InboundKind::Socks4, "socks4"},
+                                                               {InboundKind::Socks5, "socks5"}};
+        seen.push_back(fmt::format("{} {}:{} {}{}{}", kinds.at(request.inbound->kind),
+                                   request.destination.host_text(), request.destination.port(),
+                                   request.inbound->user, request.intercept_exempt ? "host" : "",
+                                   request.user_agent));
+        scope.spawn(serve(std::move(stream)));
+    }
+    void handle_udp(const UdpClient&, DatagramBatch) override {}
+};
+
+inline Task<> echo(std::unique_ptr<Stream> stream) {
+    const std::string text = co_await read_all(stream.get());
+    co_await say_and_shut(stream.get(), "echo " + text);
+}
+
+// A proxy port between clients and servers that are both the test's.
+struct Fixture {
+    std::shared_ptr<TaskTracker> tasks = std::make_shared<TaskTracker>();
+    TaskScope scope{Loop::here(), tasks, Token()};
+    std::shared_ptr<FakeTunnel> tunnel;
+    std::shared_ptr<ProxyPort> port;
+
+    explicit Fixture(Serve serve = echo, const GeneralSettings& settings = {})
+        : tunnel(std::make_shared<FakeTunnel>(scope, std::move(serve))),
+          port(std::make_shared<ProxyPort>(
+              true, true, std::nullopt,
+              std::make_shared<AccessPolicy>(settings, Credential{"host", "word"}), nullptr)) {}
+
+    std::unique_ptr<Stream> connect(const char* from = "127.0.0.1") {
+        auto [client, accepted] = make_pipe();
+        const PeerAddresses addresses{{*IpAddress::parse(from), 1}, {*IpAddress::parse("::1"), 2}};
+        const ServerContext context{scope, tunnel, {}};
+        scope.spawn(
+            port->handle(std::move(accepted), addresses, std::make_shared<ServerContext>(context)));
+        return std::move(client);
+    }
+};
+
+// What a stream brings, however it ends.
+inline Task<std::string> hear_out(Stream* stream) {
+    std::string text;
+    for (;;) {
+        const auto data = co_await stream->read();
+        if (!data || data->empty()) co_return text;
+        text += as_text(data->data());
+    }
+}
+
+}  // namespace torvale::testing

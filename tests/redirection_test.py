@@ -1,0 +1,88 @@
+"""Connections that the system's packet filter steers to the core, made in another network."""
+import ctypes
+import os
+import socket
+import subprocess
+import threading
+import unittest
+
+from core_program import Core
+
+CLONE_NEWNET = 0x40000000
+
+
+def shell(command):
+    subprocess.run(command, shell=True, check=True)
+
+
+def serve(address):
+    """Says hello to everybody who comes to this address."""
+    family = socket.AF_INET6 if ":" in address else socket.AF_INET
+    listener = socket.create_server((address, 80), family=family)
+
+    def accept():
+        while True:
+            connection, _ = listener.accept()
+            with connection:
+                connection.recv(65536)
+                connection.sendall(b"HTTP/1.0 200 OK\r\n\r\nhello")
+
+    threading.Thread(target=accept, daemon=True).start()
+
+
+@unittest.skipIf(ctypes.CDLL(None).unshare(CLONE_NEWNET) != 0, "needs networks of its own")
+class Redirection(unittest.TestCase):
+    """This process stands between a client and the servers 10.0.2.1 and fd02::1."""
+
+    @classmethod
+    def setUpClass(cls):
+        cls.client = subprocess.Popen(["unshare", "--net", "sleep", "100"])
+        cls.addClassCleanup(cls.client.wait)
+        cls.addClassCleanup(cls.client.kill)
+        while (os.readlink(f"/proc/{cls.client.pid}/ns/net") == os.readlink("/proc/self/ns/net")):
+            pass
+        shell("""
+            ip link set lo up
+            ip addr add 10.0.2.1 dev lo && ip addr add fd02::1 dev lo
+            ip link add near type veth peer name far && ip link set near up
+            ip addr add 10.0.1.1/24 dev near && ip addr add fd01::1/64 dev near nodad
+            ip rule add fwmark 1 lookup 100 && ip route add local default dev lo table 100
+            ip -6 rule add fwmark 1 lookup 100 && ip -6 route add local default dev lo table 100
+            """)
+        shell(f"ip link set far netns {cls.client.pid}")
+        cls.in_client("""
+            ip link set far up
+            ip addr add 10.0.1.2/24 dev far && ip addr add fd01::2/64 dev far nodad
+            ip route add default via 10.0.1.1 && ip -6 route add default via fd01::1
+            """)
+        serve("10.0.2.1")
+        serve("fd02::1")
+
+    @classmethod
+    def in_client(cls, command):
+        return subprocess.run(["nsenter", f"--net=/proc/{cls.client.pid}/ns/net", "sh", "-ec",
+                               command], check=True, capture_output=True, text=True).stdout
+
+    def check(self, profile, rule):
+        rules = f"flush ruleset\ntable inet t {{ chain c {{\n{rule}\n}}\n}}\n"
+        subprocess.run(["nft", "-f", "-"], input=rules, text=True, check=True)
+        with Core(f"allow-lan: true\n{profile}\n") as core:
+            for server, client in (("10.0.2.1", "10.0.1.2"), ("[fd02::1]", "[fd01::2]")):
+                with self.subTest(server):
+                    answer = self.in_client(f"curl --silent --max-time 10 --globoff http://{server}/")
+                    self.assertEqual(answer, "hello")
+                    self.assertRegex(core.log, rf"{client}:\d+ --> {server}:80".replace("[", r"\["))
+
+    def test_redirected(self):
+        self.check("redir-port: 1001", """
+            type nat hook prerouting priority dstnat
+            iifname "near" tcp dport 80 redirect to :1001""")
+
+    def test_transparent(self):
+        self.check("tproxy-port: 1002", """
+            type filter hook prerouting priority mangle
+            iifname "near" tcp dport 80 meta mark set 1 tproxy to :1002""")
+
+
+if __name__ == "__main__":
+    unittest.main()
