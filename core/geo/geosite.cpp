@@ -36,6 +36,7 @@ Result<GeoSiteList> GeoSiteList::build(const GeoSiteChoice& choice,
     list.negated_ = choice.negated;
     DomainSetBuilder names;
     std::vector<KeywordSet::Keyword> keywords;
+    std::vector<PatternSet::Member> patterns;
     uint32_t record = 0;
     for (const GeoSiteDomain& domain : domains) {
         record++;
@@ -56,7 +57,7 @@ Result<GeoSiteList> GeoSiteList::build(const GeoSiteChoice& choice,
             case GeoSiteDomain::Regex: {
                 auto pattern = Pattern::compile(domain.value);
                 if (!pattern) return invalid("Regex", "syntax error");
-                list.patterns_.push_back(std::move(*pattern));
+                patterns.push_back({domain.value, std::move(*pattern)});
                 break;
             }
             case GeoSiteDomain::Domain:
@@ -74,13 +75,14 @@ Result<GeoSiteList> GeoSiteList::build(const GeoSiteChoice& choice,
     }
     list.domains_ = std::move(names).build();
     list.keywords_ = KeywordSet(std::move(keywords));
+    list.patterns_ = PatternSet(std::move(patterns), Letters::Exact);
     return list;
 }
 
 bool GeoSiteList::matches(std::string_view name) const {
     if (name.empty()) return false;
     bool found = domains_.matches(name) || keywords_.find_in(name) != KeywordSet::kNone ||
-                 std::ranges::any_of(patterns_, [&](const Pattern& p) { return p.matches(name); });
+                 patterns_.find(name) != PatternSet::kNone;
     return found != negated_;
 }
 

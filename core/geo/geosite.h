@@ -11,7 +11,7 @@
 #include "geo/domain_set.h"
 #include "geo/geosite_file.h"
 #include "geo/keyword_set.h"
-#include "regex/pattern.h"
+#include "regex/pattern_set.h"
 
 namespace torvale {
 
@@ -36,7 +36,7 @@ class GeoSiteList {
   private:
     DomainSet domains_;
     KeywordSet keywords_;
-    std::vector<Pattern> patterns_;
+    PatternSet patterns_;
     bool negated_ = false;
 };
 

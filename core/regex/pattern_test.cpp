@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "base/byte_budget.h"
+#include "regex/pattern_set.h"
 
 namespace torvale {
 namespace {
@@ -54,6 +55,27 @@ TEST(Pattern, SpeaksTheDialectOfSettings) {
     EXPECT_TRUE(
         Pattern::compile("(?!x)b")->matches("\xff\xfe"
                                             "b"));  // not UTF-8
+}
+
+TEST(PatternSet, FindsTheFirstThatMatches) {
+    // Among them some that one search for all can't look for.
+    std::vector<std::string> texts;
+    std::vector<PatternSet::Member> members;
+    for (int i = 0; i < 200; ++i)
+        texts.push_back(i % 70 == 9 ? "^(?!x)a" + std::to_string(i) + "$"
+                                    : "^a" + std::to_string(i % 150) + "\\b");
+    for (const std::string& text : texts)
+        members.push_back({text, Pattern::compile(text, Letters::AnyCase).value()});
+    const PatternSet set(members, Letters::AnyCase);
+    for (std::string_view text : {"a5", "A70", "a9", "a79", "a149", "a150", "a5\u00e4", ""})
+        for (size_t start : {0, 5, 6, 64, 80, 155, 199, 200}) {
+            size_t expected = start;
+            while (expected < members.size() && !members[expected].pattern.matches(text))
+                ++expected;
+            if (expected == members.size()) expected = PatternSet::kNone;
+            EXPECT_EQ(set.find(text, start), expected) << text << " from " << start;
+        }
+    EXPECT_EQ(PatternSet().find("a"), PatternSet::kNone);
 }
 
 TEST(Pattern, SaysWhatIsWrong) {

@@ -122,9 +122,11 @@ void ProgramBuilder::close_group() {
         program_.entries.push_back(
             {first, end, std::make_unique<NetworkRun>(std::move(networks), first, group_.address)});
     } else {
-        std::vector<Pattern> patterns;
+        std::vector<PatternSet::Member> patterns;
         for (Condition& condition : waiting_)
-            patterns.push_back(std::move(std::get<test::Url>(condition.test).pattern));
+            patterns.push_back(
+                {program_.rules.payload(first + static_cast<uint32_t>(patterns.size())),
+                 std::move(std::get<test::Url>(condition.test).pattern)});
         program_.entries.push_back(
             {first, end, std::make_unique<UrlRun>(std::move(patterns), first)});
     }

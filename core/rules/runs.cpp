@@ -48,11 +48,13 @@ DomainRun::DomainRun(std::vector<Condition> tests, uint32_t first, bool any_name
     : any_name_(any_name) {
     std::vector<HashIndex::Entry> exact, suffixes, by_ending;
     std::vector<KeywordSet::Keyword> keywords;
+    std::vector<PatternSet::Member> patterns;
     uint32_t rule = first;
     for (Condition& condition : tests) {
         std::string_view text = listing.payload(rule);
         if (auto* pattern = std::get_if<test::HostPattern>(&condition.test)) {
-            patterns_.emplace_back(rule++, std::move(pattern->pattern));
+            patterns.push_back({text, std::move(pattern->pattern)});
+            pattern_rules_.push_back(rule++);
             continue;
         }
         switch (std::get<test::Host>(condition.test).match) {
@@ -78,6 +80,7 @@ DomainRun::DomainRun(std::vector<Condition> tests, uint32_t first, bool any_name
     suffixes_ = HashIndex(std::move(suffixes));
     wildcards_by_ending_ = HashIndex(std::move(by_ending));
     keywords_ = KeywordSet(std::move(keywords));
+    patterns_ = PatternSet(std::move(patterns), Letters::AnyCase);
 }
 
 uint32_t DomainRun::find(std::string_view host, uint32_t lowest, const RuleListing& listing) const {
@@ -87,11 +90,10 @@ uint32_t DomainRun::find(std::string_view host, uint32_t lowest, const RuleListi
         if (rule >= best) break;
         if (rule >= lowest && wildcard_match(listing.payload(rule), host)) best = rule;
     }
-    for (const auto& [rule, pattern] : patterns_) {
-        if (rule >= best) break;
-        if (rule >= lowest && pattern.matches(host)) best = rule;
-    }
-    return best;
+    auto pattern = std::ranges::lower_bound(pattern_rules_, lowest);
+    if (pattern == pattern_rules_.end() || *pattern > best) return best;
+    size_t found = patterns_.find(host, pattern - pattern_rules_.begin());
+    return found == PatternSet::kNone ? best : std::min(best, pattern_rules_[found]);
 }
 
 uint32_t DomainRun::find_by_ending(std::string_view host, uint32_t lowest,
@@ -133,9 +135,8 @@ uint32_t NetworkRun::find(const IpAddress& address, uint32_t lowest) const {
 }
 
 uint32_t UrlRun::find(std::string_view url, uint32_t lowest) const {
-    for (uint32_t i = std::max(lowest, first_) - first_; i < patterns_.size(); i++)
-        if (patterns_[i].matches(url)) return first_ + i;
-    return kNoRule;
+    size_t found = patterns_.find(url, std::max(lowest, first_) - first_);
+    return found == PatternSet::kNone ? kNoRule : first_ + static_cast<uint32_t>(found);
 }
 
 }  // namespace torvale

@@ -9,7 +9,7 @@
 #include "base/address.h"
 #include "geo/hash_index.h"
 #include "geo/keyword_set.h"
-#include "regex/pattern.h"
+#include "regex/pattern_set.h"
 #include "rules/condition.h"
 #include "rules/rule_type.h"
 
@@ -57,7 +57,8 @@ class DomainRun {
     HashIndex wildcards_by_ending_;  // by the labels behind the last wildcard
     std::vector<uint32_t> other_wildcards_;
     KeywordSet keywords_;
-    std::vector<std::pair<uint32_t, Pattern>> patterns_;
+    PatternSet patterns_;
+    std::vector<uint32_t> pattern_rules_;
     bool any_name_;
 };
 
@@ -81,13 +82,13 @@ class NetworkRun {
 // The same for patterns of URLs.
 class UrlRun {
   public:
-    UrlRun(std::vector<Pattern> patterns, uint32_t first)
-        : patterns_(std::move(patterns)), first_(first) {}
+    UrlRun(std::vector<PatternSet::Member> patterns, uint32_t first)
+        : patterns_(std::move(patterns), Letters::Exact), first_(first) {}
 
     uint32_t find(std::string_view url, uint32_t lowest) const;
 
   private:
-    std::vector<Pattern> patterns_;
+    PatternSet patterns_;
     uint32_t first_;
 };
 
