@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstring>
 
+#include "base/byte_budget.h"
 #include "base/domain_text.h"
 #include "base/utf8.h"
 
@@ -210,6 +211,47 @@ DomainSet DomainSetBuilder::build() && {
     for (size_t depth = 0; next_node[depth] > first_node[depth]; depth++)
         close_last(depth);
     return DomainSet(std::move(trie));
+}
+
+Result<std::vector<std::string>> DomainSet::patterns(uint64_t most) const {
+    std::vector<std::string> names;  // those below a name apart, as ".a.b"
+    ByteBudget budget(2 * most);
+    std::string key;
+    struct Step {
+        size_t node;
+        size_t depth;
+    };
+    std::vector<Step> left;
+    if (!is_empty()) left.push_back({0, 0});
+    while (!left.empty()) {
+        auto [node, depth] = left.back();
+        left.pop_back();
+        key.resize(depth);
+        if (node > 0) key.back() = static_cast<char>(trie_.labels[node - 1]);
+        if (has_bit(trie_.ends, node)) {
+            const std::string text =
+                repair_utf8(key.ends_with('+') ? key.substr(0, depth - 1) : key);
+            TRY(budget.spend(text.size() + 1));
+            names.emplace_back(text.size(), 0);
+            reverse_characters(text, names.back().data());
+        }
+        const Children below = children(trie_, starts_.data(), node);
+        for (size_t i = below.count; i > 0; i--)
+            left.push_back({below.first + i, depth + 1});
+    }
+
+    auto domain = [](std::string_view name) { return name.substr(name.starts_with('.')); };
+    std::ranges::sort(names, {}, domain);
+    std::vector<std::string> patterns;
+    ByteBudget result(most);
+    for (size_t i = 0; i < names.size(); i++) {
+        const bool is_pair = i + 1 < names.size() && domain(names[i]) == domain(names[i + 1]);
+        patterns.push_back(is_pair ? "+." + std::string(domain(names[i])) : std::move(names[i]));
+        i += is_pair;
+        TRY(result.spend(patterns.back().size() + 1));
+    }
+    std::ranges::sort(patterns);
+    return patterns;
 }
 
 size_t DomainSet::memory() const {

@@ -37,6 +37,10 @@ class DomainSet final : public DomainMatcher {
 
     bool matches(std::string_view name) const override;
 
+    // The patterns again, sorted. Fails with `BudgetExceeded` when they and a line feed for each
+    // take more than `most` bytes: a small trie can stand for many long names.
+    Result<std::vector<std::string>> patterns(uint64_t most) const;
+
     bool is_empty() const { return trie_.edges.empty(); }
     const Trie& trie() const { return trie_; }
     size_t memory() const;

@@ -74,6 +74,14 @@ TEST(DomainSet, TakesAnyScriptAndLength) {
     EXPECT_FALSE(DomainSet().matches("a"));
 }
 
+TEST(DomainSet, GivesItsPatternsBack) {
+    using Patterns = std::vector<std::string>;
+    const DomainSet set = make({"b.c", "+.ä.b", ".b.c", "*.x", ".a", "b-c"});
+    EXPECT_EQ(set.patterns(100).value(), (Patterns{"*.x", "+.b.c", "+.ä.b", ".a", "b-c"}));
+    EXPECT_FALSE(set.patterns(20));
+    EXPECT_EQ(DomainSet().patterns(0).value(), Patterns());
+}
+
 TEST(DomainSet, RefusesBrokenTries) {
     const DomainSet::Trie good{.ends = {0b110}, .edges = {0b11100}, .labels = {'a', 'b'}};
     EXPECT_TRUE(DomainSet::from_trie(good).value().matches("b"));

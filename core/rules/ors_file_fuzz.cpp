@@ -17,6 +17,7 @@ void check(std::string_view file) {
     if (!set) return;
     if (auto* domains = std::get_if<DomainSet>(&set->content)) {
         const bool matches = domains->matches("a.example.cn");
+        (void)domains->patterns(kLimit);
         auto again = read_ors(write_ors(*domains, 1), {}, 2 * kLimit);
         if (!again || std::get<DomainSet>(again->content).matches("a.example.cn") != matches)
             abort();
