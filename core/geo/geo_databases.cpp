@@ -1,17 +1,12 @@
 #include "geo/geo_databases.h"
 
-#include <fcntl.h>
 #include <fmt/format.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <filesystem>
 #include <type_traits>
 #include <vector>
 
-#include "base/byte_budget.h"
 #include "base/text.h"
 #include "base/utf8.h"
 
@@ -46,40 +41,9 @@ std::unexpected<Error> undecodable(std::string_view path, const Error& cause) {
                                         cause.text()));
 }
 
-class File {
-  public:
-    explicit File(const std::string& path) : fd_(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {}
-    File(const File&) = delete;
-    File& operator=(const File&) = delete;
-    ~File() {
-        if (fd_ >= 0) close(fd_);
-    }
-    int fd() const { return fd_; }
-
-  private:
-    int fd_;
-};
-
-Result<std::string> read_whole(int file) {
-    struct stat status;
-    if (fstat(file, &status) != 0) return fail_errno(errno);
-    TRY(ByteBudget(kLongestFile).spend(status.st_size));
-    std::string content(status.st_size, 0);
-    size_t done = 0;
-    while (done < content.size()) {
-        ssize_t got = pread(file, content.data() + done, content.size() - done, done);
-        if (got < 0 && errno == EINTR) continue;
-        if (got < 0) return fail_errno(errno);
-        if (got == 0) break;
-        done += got;
-    }
-    content.resize(done);
-    return content;
-}
-
-Result<std::shared_ptr<const GeoSiteList>> build_list(int file, std::string_view text) {
+Result<std::shared_ptr<const GeoSiteList>> build_list(const OwnedFd& file, std::string_view text) {
     GeoSiteChoice choice = TRY(GeoSiteChoice::parse(text));
-    auto domains = TRY(read_geosite_list(file, choice.code));
+    auto domains = TRY(read_geosite_list(file.get(), choice.code));
     return std::make_shared<const GeoSiteList>(TRY(GeoSiteList::build(choice, domains)));
 }
 
@@ -99,39 +63,37 @@ std::optional<GeoKind> geo_kind_from_name(std::string_view name) {
     return {};
 }
 
-std::string GeoDatabases::path(GeoKind kind) const {
+HomePath GeoDatabases::path(GeoKind kind) const {
     // When several are there, the first by name counts. Letter case doesn't.
     const auto& known = texts_of(kind).files;
     std::string found;
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(folder_, error), end; !error && entry != end;
-         entry.increment(error)) {
-        std::string name = entry->path().filename();
-        std::error_code unknown;
+    for (FolderEntry& entry : home_->list("").value_or(std::vector<FolderEntry>())) {
         bool is_known = std::ranges::any_of(
-            known, [&](std::string_view file) { return equal_ignoring_case(file, name); });
-        if (is_known && !std::filesystem::is_directory(entry->symlink_status(unknown)) &&
-            (found.empty() || name < found))
-            found = name;
+            known, [&](std::string_view file) { return equal_ignoring_case(file, entry.name); });
+        if (is_known && !entry.is_folder && (found.empty() || entry.name < found))
+            found = std::move(entry.name);
     }
-    return folder_ + "/" + (found.empty() ? std::string(known.back()) : found);
+    return found.empty() ? known.back().data() : found.c_str();
 }
 
-Result<std::string> GeoDatabases::find(GeoKind kind) const {
-    std::string file = path(kind);
-    std::error_code error;
-    if (std::filesystem::is_regular_file(file, error)) return file;
+Result<GeoDatabases::Found> GeoDatabases::open(GeoKind kind) const {
+    const HomePath path = this->path(kind);
+    const std::string text = home_->path() + "/" + path.text();
+    auto file = home_->open_file(path);
+    if (file) return Found{std::move(*file), text};
+    const bool is_there = file.error().os_code != 0 && file.error().kind != ErrorKind::NotFound;
+    if (is_there && kind == GeoKind::GeoSite)
+        return undecodable(text, file.error().while_doing("failed to open file"));
+    if (is_there) return unusable(kind, file.error());
     return fail({ErrorKind::NotFound,
                  std::make_shared<GeoDatabaseFault>(
-                     kind, true, fmt::format("can't find {}: {}", label_of(kind), file))});
+                     kind, true, fmt::format("can't find {}: {}", label_of(kind), text))});
 }
 
 Result<> GeoDatabases::require(GeoKind kind) {
-    if (kind == GeoKind::GeoSite) {
-        TRY(find(kind));
-        return {};
-    }
-    return is_used(kind) ? Result<>() : reload(kind);
+    if (kind != GeoKind::GeoSite) return is_used(kind) ? Result<>() : reload(kind);
+    TRY(open(kind));
+    return {};
 }
 
 Result<std::shared_ptr<const GeoSite>> GeoDatabases::geosite(std::string_view text) {
@@ -145,13 +107,9 @@ Result<std::shared_ptr<const GeoSite>> GeoDatabases::geosite(std::string_view te
             generation = generation_;
         }
         TRY(GeoSiteChoice::parse(key));
-        const std::string file_path = TRY(find(GeoKind::GeoSite));
-        File file(file_path);
-        if (file.fd() < 0)
-            return undecodable(file_path,
-                               Error::from_errno(errno).while_doing("failed to open file"));
-        auto list = build_list(file.fd(), key);
-        if (!list) return undecodable(file_path, list.error());
+        const Found found = TRY(open(GeoKind::GeoSite));
+        auto list = build_list(found.file, key);
+        if (!list) return undecodable(found.path, list.error());
 
         std::lock_guard lock(mutex_);
         if (generation != generation_) continue;  // built from a file that was replaced meanwhile
@@ -164,14 +122,14 @@ Result<std::shared_ptr<const GeoSite>> GeoDatabases::geosite(std::string_view te
 }
 
 Result<> GeoDatabases::reload(GeoKind kind) {
-    File file(TRY(find(kind)));
-    if (file.fd() < 0) return unusable(kind, Error::from_errno(errno));
-    return replace(kind, file.fd(), [] { return Result<>(); });
+    return replace(kind, TRY(open(kind)).file, [] { return Result<>(); });
 }
 
-Result<> GeoDatabases::replace(GeoKind kind, int file, const std::function<Result<>()>& accept) {
+Result<> GeoDatabases::replace(GeoKind kind, const OwnedFd& file,
+                               const std::function<Result<>()>& accept) {
     if (kind == GeoKind::GeoSite) return replace_geosite(file, accept);
-    auto content = read_whole(file);
+    lseek(file.get(), 0, SEEK_SET);
+    auto content = read_all(file, kLongestFile);
     if (!content) return unusable(kind, content.error());
     auto install = [&](auto database, auto& slot) -> Result<> {
         if (!database) return unusable(kind, database.error());
@@ -186,7 +144,8 @@ Result<> GeoDatabases::replace(GeoKind kind, int file, const std::function<Resul
 }
 
 // A file without the list "cn" is taken for broken.
-Result<> GeoDatabases::replace_geosite(int file, const std::function<Result<>()>& accept) {
+Result<> GeoDatabases::replace_geosite(const OwnedFd& file,
+                                       const std::function<Result<>()>& accept) {
     auto usual = build_list(file, "cn");
     if (!usual) return unusable(GeoKind::GeoSite, usual.error());
 

@@ -13,6 +13,7 @@
 #include "base/slot.h"
 #include "geo/geosite.h"
 #include "geo/ip_databases.h"
+#include "platform/home.h"
 
 namespace torvale {
 
@@ -33,16 +34,16 @@ struct GeoDatabaseFault : ErrorCause {
     std::string text() const override { return message; }
 };
 
-// The geo databases of a folder, which rules, DNS and sniffing share. Each is opened when somebody
-// first needs it; a new file takes effect for everything that is in use, without compiling rules
-// again. Functions that read files take their time and run on any thread but the main loop's; the
-// databases themselves are read on the main loop.
+// The geo databases in the home directory, which rules, DNS and sniffing share. Each is opened when
+// somebody first needs it; a new file takes effect for everything that is in use, without compiling
+// rules again. Functions that read files take their time and run on any thread but the main loop's;
+// the databases themselves are read on the main loop.
 class GeoDatabases {
   public:
-    explicit GeoDatabases(std::string folder) : folder_(std::move(folder)) {}
+    explicit GeoDatabases(std::shared_ptr<const Home> home) : home_(std::move(home)) {}
 
     // The file of this kind, whether it exists or not.
-    std::string path(GeoKind kind) const;
+    HomePath path(GeoKind kind) const;
 
     // Sees to it that a database can be used; opens it if need be.
     Result<> require(GeoKind kind);
@@ -53,7 +54,7 @@ class GeoDatabases {
     // Puts a new file to use. Once everything that is in use could be built from it, and before it
     // takes effect, `accept` is called: the moment to put a download in the old file's place. After
     // any failure all stays as it was.
-    Result<> replace(GeoKind kind, int file, const std::function<Result<>()>& accept);
+    Result<> replace(GeoKind kind, const OwnedFd& file, const std::function<Result<>()>& accept);
     Result<> reload(GeoKind kind);
 
     // Whether a database is open, or a domain list in use.
@@ -63,10 +64,14 @@ class GeoDatabases {
     const Slot<AsnDatabase>& asn() const { return asn_; }
 
   private:
-    Result<std::string> find(GeoKind kind) const;
-    Result<> replace_geosite(int file, const std::function<Result<>()>& accept);
+    struct Found {
+        OwnedFd file;
+        std::string path;  // for messages
+    };
+    Result<Found> open(GeoKind kind) const;
+    Result<> replace_geosite(const OwnedFd& file, const std::function<Result<>()>& accept);
 
-    std::string folder_;
+    std::shared_ptr<const Home> home_;
     Slot<CountryDatabase> country_;
     Slot<AsnDatabase> asn_;
 

@@ -29,21 +29,21 @@ class GeoDatabasesTest : public testing::Test {
 };
 
 TEST_F(GeoDatabasesTest, FindsFilesByAnyOfTheirNames) {
-    GeoDatabases geo(folder);
-    EXPECT_EQ(geo.path(GeoKind::Country), folder + "/geoip.ostradb");
+    GeoDatabases geo(Home::open(folder).value());
+    EXPECT_EQ(geo.path(GeoKind::Country).text(), "geoip.ostradb");
     EXPECT_EQ(geo.require(GeoKind::GeoSite).error().text(),
               "can't find GeoSite.dat: " + folder + "/GeoSite.dat");
     std::filesystem::create_directory(folder + "/GeoSite.dat");
     EXPECT_TRUE(geo.require(GeoKind::GeoSite).error().find<GeoDatabaseFault>()->is_missing);
     write("geosite.DAT", "");
-    EXPECT_EQ(geo.path(GeoKind::GeoSite), folder + "/geosite.DAT");
+    EXPECT_EQ(geo.path(GeoKind::GeoSite).text(), "geosite.DAT");
     write("geoip.db", "");
     write("COUNTRY.mmdb", "");
-    EXPECT_EQ(geo.path(GeoKind::Country), folder + "/COUNTRY.mmdb");
+    EXPECT_EQ(geo.path(GeoKind::Country).text(), "COUNTRY.mmdb");
 }
 
 TEST_F(GeoDatabasesTest, NewDatabasesTakeEffectAndBrokenOnesDont) {
-    GeoDatabases geo(folder);
+    GeoDatabases geo(Home::open(folder).value());
     write("Country.mmdb", sample::mmdb({{"10.0.0.0/8", sample::country("CN")}}));
     ASSERT_TRUE(geo.require(GeoKind::Country));
     EXPECT_TRUE(geo.country().get()->find(address()).contains("cn"));
@@ -71,7 +71,7 @@ TEST_F(GeoDatabasesTest, DomainListsFollowTheirFile) {
                                   {Kind::Regex, "^r[0-9]+\\.", {"ads"}}}}});
     };
     write("GeoSite.dat", file("old.example"));
-    GeoDatabases geo(folder);
+    GeoDatabases geo(Home::open(folder).value());
     auto list = geo.geosite("cn").value();
     EXPECT_EQ(geo.geosite("CN").value(), list);
     for (std::string_view name :
@@ -99,7 +99,7 @@ TEST_F(GeoDatabasesTest, DomainListsFollowTheirFile) {
 }
 
 TEST_F(GeoDatabasesTest, SaysWhatIsWrongWithALists) {
-    GeoDatabases geo(folder);
+    GeoDatabases geo(Home::open(folder).value());
     auto error = [&](std::string_view list) {
         auto found = geo.geosite(list);
         std::string text = found ? "none" : found.error().text();

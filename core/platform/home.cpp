@@ -216,9 +216,12 @@ Result<Home::FileFacts> Home::inspect(const HomePath& path) const {
     return FileFacts{uint64_t(facts.st_size), std::chrono::system_clock::time_point(since_1970)};
 }
 
+Result<OwnedFd> Home::open_file(const HomePath& path) const {
+    return open_file(TRY(enter()), path);
+}
+
 Result<std::string> Home::read(const HomePath& path, uint64_t limit) const {
-    const Directory home = TRY(enter());
-    return read_all(TRY(open_file(home, path)), limit);
+    return read_all(TRY(open_file(path)), limit);
 }
 
 Result<Home::Saved> Home::save(const HomePath& path, Bytes content) const {

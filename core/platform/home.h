@@ -70,6 +70,8 @@ class Home {
     };
     Result<FileFacts> inspect(const HomePath& path) const;  // fails for anything but a file
 
+    Result<OwnedFd> open_file(const HomePath& path) const;  // to read it
+
     // Fails with `BudgetExceeded` before reading anything of a longer file.
     Result<std::string> read(const HomePath& path, uint64_t limit = UINT64_MAX) const;
 

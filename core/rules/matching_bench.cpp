@@ -51,7 +51,7 @@ TextList make_rules() {
 
 void BM_match_50k_rules(benchmark::State& state) {
     RuleSetTable no_sets;
-    RuleSources sources{std::make_shared<GeoDatabases>("/nowhere"), &no_sets};
+    RuleSources sources{std::make_shared<GeoDatabases>(Home::open("/").value()), &no_sets};
     auto rules = compile_profile_rules(make_rules(), {}, sources).value().programs;
 
     InboundRequest request{.inbound = std::make_shared<InboundInfo>(),
@@ -76,7 +76,7 @@ BENCHMARK(BM_match_50k_rules);
 
 void BM_compile_50k_rules(benchmark::State& state) {
     RuleSetTable no_sets;
-    RuleSources sources{std::make_shared<GeoDatabases>("/nowhere"), &no_sets};
+    RuleSources sources{std::make_shared<GeoDatabases>(Home::open("/").value()), &no_sets};
     const TextList rules = make_rules();
     for (auto _ : state)
         if (!compile_profile_rules(rules, {}, sources)) std::abort();

@@ -16,7 +16,7 @@ class RulesTest : public testing::Test {
     RulesTest() {
         std::string name = testing::TempDir() + "rules-XXXXXX";
         folder = mkdtemp(name.data());
-        geo = std::make_shared<GeoDatabases>(folder);
+        geo = std::make_shared<GeoDatabases>(Home::open(folder).value());
         sources = {geo, &rule_sets};
     }
     ~RulesTest() override { std::filesystem::remove_all(folder); }

@@ -54,8 +54,8 @@ void tunnel(benchmark::State& state) {
         lines.add(fmt::format("{},host-{}.example,DIRECT", i % 4 ? "DOMAIN-SUFFIX" : "DOMAIN", i));
     lines.add("DOMAIN-KEYWORD,wanted,PROXY");
     const RuleSetTable no_sets;
-    const auto rules =
-        must(compile_profile_rules(lines, {}, {std::make_shared<GeoDatabases>("/"), &no_sets}));
+    const auto rules = must(compile_profile_rules(
+        lines, {}, {std::make_shared<GeoDatabases>(must(Home::open("/"))), &no_sets}));
 
     Runtime().run([](benchmark::State* state, std::shared_ptr<RuleProgramSet> rules) -> Task<> {
         TestTunnel test;
