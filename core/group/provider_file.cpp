@@ -4,6 +4,8 @@
 
 #include "base/byte_budget.h"
 #include "crypto/age.h"
+#include "log/log.h"
+#include "proxy/catalogue/share_links.h"
 #include "yaml/document.h"
 
 namespace torvale {
@@ -11,6 +13,13 @@ namespace {
 
 std::unexpected<Error> refuse(std::string message) {
     return fail(ErrorKind::InvalidData, std::move(message));
+}
+
+Result<YamlSequence> read_links(std::string_view text) {
+    Subscription subscription = TRY(decode_subscription(text));
+    for (const LinkFault& fault : subscription.faults)
+        log_warning("Skipped a link of a proxy provider: {} line={}", fault.message, fault.line);
+    return std::move(subscription.nodes);
 }
 
 }  // namespace
@@ -28,8 +37,11 @@ Result<YamlSequence> read_provider_file(std::string_view bytes, std::string_view
     }
 
     const auto document = load_yaml_file(bytes);
-    if (!document)
-        return refuse(document.error().text() + ", subscriptions of share links can't be read yet");
+    if (!document) {
+        auto entries = read_links(bytes);
+        if (!entries) return refuse(document.error().text() + ", " + entries.error().text());
+        return entries;
+    }
     const YamlValue* proxies = document->root.find("proxies");
     if (!proxies || proxies->is_null()) return refuse("file must have a `proxies` field");
     auto* entries = proxies->sequence();

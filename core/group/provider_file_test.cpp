@@ -21,7 +21,9 @@ TEST(ProviderFile, GivesTheProxiesOrTheReason) {
               "yaml: unmarshal errors: cannot unmarshal a non-map into map[string]interface {}");
     EXPECT_EQ(read("dmxlc3M6Ly8="),
               "yaml: unmarshal errors: line 1: cannot unmarshal a non-mapping node into "
-              "config.RawConfig, subscriptions of share links can't be read yet");
+              "config.RawConfig, convert v2ray subscribe error: format invalid");
+    EXPECT_THAT(read("dHJvamFuOi8vcEBhOjEjbg=="),
+                testing::StartsWith(R"([{"name":"n","type":"trojan","server":"a")"));
     EXPECT_EQ(read(std::string(41, ' ')),
               "decrypt config error: length limit exceeded (limit 40 bytes)");
     EXPECT_THAT(read("-----BEGIN AGE ENCRYPTED FILE-----"),

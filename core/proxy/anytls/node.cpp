@@ -7,6 +7,7 @@ std::shared_ptr<const NodeOptions> read_anytls_options(SectionReader& reader) {
     AnyTlsOptions options;
     options.server = read_endpoint(reader);
     options.password = reader.required_text("password");
+    (void)reader.find("username");  // nodes from links have one
     reader.not_applied("reality-opts", "this type does not use REALITY");
     options.tls = read_node_tls(reader, "sni");
     options.tls.enabled = true;

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+
+#include "yaml/value.h"
+
+namespace torvale {
+
+// The nodes of one subscription, as entries of a profile's `proxies`.
+class LinkNodes {
+  public:
+    // The name, or one made of it that no other node has.
+    std::string claim_name(std::string name);
+
+    void add(YamlMapping node) { nodes_.push_back(std::move(node)); }
+    YamlSequence take() { return std::move(nodes_); }
+
+  private:
+    YamlSequence nodes_;
+    std::unordered_map<std::string, uint32_t> names_;  // with the last number that was tried
+};
+
+// Sets what a link gives, if it gives anything.
+void set_if_given(YamlMapping& node, std::string_view key, std::string_view text);
+void set_list_if_given(YamlMapping& node, std::string_view key, std::string_view items);  // "a,b"
+
+// Whether a link's flag is on.
+bool is_yes(std::string_view word);
+
+}  // namespace torvale

@@ -1,0 +1,75 @@
+#include "links/stream_node.h"
+
+#include "base/utf8.h"
+#include "links/transport.h"
+
+namespace torvale {
+namespace {
+
+void read_security(const LinkQuery& query, YamlMapping& node) {
+    const std::string security = to_lower_utf8(query.first("security"));
+    if (security.ends_with("tls") || security == "reality") {
+        const std::string& hello = query.first("fp");
+        node.set("tls", true);
+        node.set("client-fingerprint", hello.empty() ? "chrome" : hello);
+        set_list_if_given(node, "alpn", query.first("alpn"));
+        set_if_given(node, "fingerprint", query.first("pcs"));
+    }
+    set_if_given(node, "servername", query.first("sni"));
+    if (const std::string& key = query.first("pbk"); !key.empty()) {
+        YamlMapping reality{{"public-key", key}, {"short-id", query.first("sid")}};
+        if (const std::string& word = query.first("support-x25519mlkem768"); !word.empty())
+            reality.set("support-x25519mlkem768", is_yes(word));
+        node.set("reality-opts", std::move(reality));
+    }
+}
+
+void write_security(const NodeView& node, LinkParameters& parameters) {
+    if (node.flag("tls")) {
+        const NodeView reality = node.block("reality-opts");
+        const std::string key = reality.text("public-key");
+        parameters["security"] = key.empty() ? "tls" : "reality";
+        if (!key.empty()) {
+            add_if_given(parameters, "pbk", key);
+            add_if_given(parameters, "sid", reality.text("short-id"));
+            add_if_given(parameters, "support-x25519mlkem768",
+                         reality.text("support-x25519mlkem768"));
+        }
+        add_if_given(parameters, "fp", node.text("client-fingerprint"));
+        add_if_given(parameters, "alpn", node.joined_texts("alpn"));
+        add_if_given(parameters, "pcs", node.text("fingerprint"));
+    }
+    add_if_given(parameters, "sni", node.text("servername"));
+}
+
+}  // namespace
+
+Result<YamlMapping> read_stream_node(const LinkUrl& url, LinkNodes& nodes) {
+    TRY(url.require_address());
+    YamlMapping node{{"name", ""},
+                     {"type", url.scheme},
+                     {"server", url.host},
+                     {"port", url.port},
+                     {"uuid", url.username.value_or("")},
+                     {"udp", true}};
+    read_security(url.query, node);
+    const std::string& datagrams = url.query.first("packetEncoding");
+    if (datagrams != "none") node.set(datagrams == "packet" ? "packet-addr" : "xudp", true);
+    TRY(read_link_transport(url.query, node));
+    node.set("name", nodes.claim_name(url.fragment));
+    return node;
+}
+
+LinkParameters write_stream_parameters(const NodeView& node) {
+    LinkParameters parameters;
+    write_security(node, parameters);
+    if (node.flag("packet-addr")) {
+        parameters["packetEncoding"] = "packet";
+    } else if (!node.flag("xudp")) {
+        parameters["packetEncoding"] = "none";
+    }
+    write_link_transport(node, parameters);
+    return parameters;
+}
+
+}  // namespace torvale

@@ -1,0 +1,69 @@
+#include "proxy/mieru/link.h"
+
+#include "base/number.h"
+#include "links/link_url.h"
+
+namespace torvale {
+namespace {
+
+constexpr const char* kOptions[] = {"multiplexing", "handshake-mode", "traffic-pattern"};
+
+std::string name_suffix(const std::string& port, const std::string& transport) {
+    return ":" + port + "/" + transport;
+}
+
+}  // namespace
+
+// One link may stand for several nodes, one for each of its ports.
+Result<> decode_mieru_link(std::string_view link, LinkNodes& nodes) {
+    const LinkUrl url = TRY(parse_link_url(link));
+    const auto ports = url.query.all("port"), transports = url.query.all("protocol");
+    if (url.host.empty()) return fail(ErrorKind::InvalidData, "the link has no host");
+    if (ports.empty() || ports.size() != transports.size())
+        return fail(ErrorKind::InvalidData, "each port needs its protocol");
+    const std::string& profile = url.query.first("profile");
+    const std::string name = !url.fragment.empty() ? url.fragment
+                             : !profile.empty()    ? profile
+                                                   : url.host;
+    for (size_t i = 0; i < ports.size(); ++i) {
+        const auto port = parse_written_number<uint64_t>(ports[i]);
+        const bool is_range = ports[i].contains('-');
+        if (!is_range && !port) return fail(ErrorKind::InvalidData, "the port is not a number");
+        YamlMapping node{{"name", nodes.claim_name(name + name_suffix(ports[i], transports[i]))},
+                         {"type", "mieru"},
+                         {"server", url.host},
+                         {"transport", transports[i]},
+                         {"udp", true},
+                         {"username", url.username.value_or("")},
+                         {"password", url.password.value_or("")}};
+        if (is_range) {
+            node.set("port-range", ports[i]);
+        } else {
+            node.set("port", *port);
+        }
+        for (auto key : kOptions)
+            set_if_given(node, key, url.query.first(key));
+        nodes.add(std::move(node));
+    }
+    return {};
+}
+
+std::string encode_mieru_link(const NodeView& node) {
+    LinkParameters parameters;
+    const std::string range = node.text("port-range"), transport = node.text("transport");
+    parameters["port"] = range.empty() ? node.text("port") : range;
+    parameters["protocol"] = transport.empty() ? "TCP" : transport;
+    for (auto key : kOptions)
+        add_if_given(parameters, key, node.text(key));
+
+    std::string name = node.text("name");
+    const std::string suffix = name_suffix(parameters["port"], parameters["protocol"]);
+    if (name.ends_with(suffix)) name.resize(name.size() - suffix.size());
+    return write_link({.scheme = "mierus",
+                       .user_info = write_user_info(node.text("username"), node.text("password")),
+                       .address = bracket_host(node.text("server")),
+                       .parameters = std::move(parameters),
+                       .name = std::move(name)});
+}
+
+}  // namespace torvale

@@ -1,0 +1,98 @@
+#include "proxy/shadowsocks/link.h"
+
+#include <algorithm>
+
+#include "base/percent.h"
+#include "base/text.h"
+#include "base/utf8.h"
+#include "links/link_url.h"
+
+namespace torvale {
+namespace {
+
+std::unexpected<Error> refuse(std::string message) {
+    return fail(ErrorKind::InvalidData, std::move(message));
+}
+
+// Old links have all of "method:password@host:port" in base64.
+Result<LinkUrl> parse_old_or_new(std::string_view link) {
+    LinkUrl url = TRY(parse_link_url(link));
+    if (!url.port.empty()) return url;
+    const auto text = decode_link_base64(url.host);
+    if (!text || !is_utf8(*text)) return refuse("the link has no port");
+    LinkUrl old = TRY(parse_link_url("ss://" + *text));
+    old.fragment = std::move(url.fragment);
+    return old;
+}
+
+// The method and the password, which new links may have in base64 too.
+Result<std::pair<std::string, std::string>> read_login(const LinkUrl& url) {
+    if (url.password) return std::pair(*url.username, *url.password);
+    const std::string text = decode_link_base64(url.username.value_or("")).value_or("");
+    const auto parts = split_once(text, ":");
+    if (!parts) return refuse("there is no method with a password");
+    return std::pair(repair_utf8(std::string(parts->first)),
+                     repair_utf8(std::string(parts->second)));
+}
+
+// "obfs-local;obfs=http;obfs-host=a.example"
+void read_plugin(const std::string& text, YamlMapping& node) {
+    const auto parts = split_once(text, ";");
+    if (!parts) return;
+    std::string options(parts->second);
+    std::ranges::replace(options, ';', '&');
+    const LinkQuery query = LinkQuery::parse(options);
+    if (parts->first.contains("obfs")) {
+        node.set("plugin", "obfs");
+        node.set("plugin-opts",
+                 YamlMapping{{"mode", query.first("obfs")}, {"host", query.first("obfs-host")}});
+    } else if (parts->first.contains("v2ray-plugin")) {
+        node.set("plugin", "v2ray-plugin");
+        node.set("plugin-opts", YamlMapping{{"mode", query.first("mode", "obfs")},
+                                            {"host", query.first("host", "obfs-host")},
+                                            {"path", query.first("path")},
+                                            {"tls", text.contains("tls")}});
+    }
+}
+
+std::string write_plugin(const std::string& plugin, const NodeView& options) {
+    // Only what would be taken for something else is escaped: few programs expect escapes here.
+    auto text = [&](std::string_view key) {
+        return percent_encode(options.text(key), "=/:@?!$'()*,[]#");
+    };
+    if (plugin == "obfs") return "obfs-local;obfs=" + text("mode") + ";obfs-host=" + text("host");
+    return "v2ray-plugin;mode=" + text("mode") + ";host=" + text("host") + ";path=" + text("path") +
+           (options.flag("tls") ? ";tls" : "");
+}
+
+}  // namespace
+
+Result<> decode_shadowsocks_link(std::string_view link, LinkNodes& nodes) {
+    const LinkUrl url = TRY(parse_old_or_new(link));
+    const auto [cipher, password] = TRY(read_login(url));
+    YamlMapping node{{"name", nodes.claim_name(url.fragment)},
+                     {"type", "ss"},
+                     {"server", url.host},
+                     {"port", url.port},
+                     {"cipher", cipher},
+                     {"password", password},
+                     {"udp", true}};
+    if (url.query.first("udp-over-tcp") == "true" || url.query.first("uot") == "1")
+        node.set("udp-over-tcp", true);
+    read_plugin(url.query.first("plugin"), node);
+    nodes.add(std::move(node));
+    return {};
+}
+
+std::string encode_shadowsocks_link(const NodeView& node) {
+    LinkParameters parameters;
+    if (node.flag("udp-over-tcp")) parameters["uot"] = "1";
+    if (const std::string plugin = node.text("plugin"); !plugin.empty()) {
+        if (plugin != "obfs" && plugin != "v2ray-plugin") return "";
+        parameters["plugin"] = write_plugin(plugin, node.block("plugin-opts"));
+    }
+    return write_node_link(node, "ss", write_user_info(node.text("cipher"), node.text("password")),
+                           std::move(parameters));
+}
+
+}  // namespace torvale
