@@ -6,6 +6,7 @@
 
 #include "base/base64.h"
 #include "base/hex.h"
+#include "base/text.h"
 
 namespace torvale {
 namespace {
@@ -25,21 +26,22 @@ std::array<uint8_t, 8> parse_short_id(std::string_view text) {
     return id;
 }
 
-std::string_view replacement_of(std::string_view hello) {
-    for (auto old : {"chrome_pq", "chrome_psk", "chrome_pq_psk", "chrome_psk_shuffle",
-                     "chrome_padding_psk_shuffle"})
-        if (hello == old) return "chrome";
-    return hello == "randomized" ? "random" : "";
-}
-
 }  // namespace
 
+std::string_view current_hello(std::string_view name) {
+    if (is_one_of(name, {"chrome_pq", "chrome_psk", "chrome_pq_psk", "chrome_psk_shuffle",
+                         "chrome_padding_psk_shuffle"}))
+        return "chrome";
+    return name == "randomized" ? "random" : name;
+}
+
 std::string read_hello(SectionReader& reader, std::string_view path) {
-    std::string hello = reader.text("client-fingerprint");
-    const std::string_view now = replacement_of(hello);
-    if (now.empty()) return hello;
-    reader.remark(fmt::format("{} `{}` is deprecated and is treated as `{}`", path, hello, now));
-    return std::string(now);
+    const std::string written = reader.text("client-fingerprint");
+    const std::string_view hello = current_hello(written);
+    if (hello != written)
+        reader.remark(
+            fmt::format("{} `{}` is deprecated and is treated as `{}`", path, written, hello));
+    return std::string(hello);
 }
 
 std::optional<EchSettings> read_ech(SectionReader& reader) {

@@ -59,8 +59,10 @@ NodeTls read_plain_tls(SectionReader& reader);
 // What the blocks and nodes with a TLS of their own have in common: the certificates of both ends.
 void read_certificate_keys(SectionReader& reader, NodeTls& tls);
 
-// The browser under `client-fingerprint`. Names of old browsers become those of today with a remark
-// that calls the key `path`.
+// The name under which a browser's hello is known today.
+std::string_view current_hello(std::string_view name);
+
+// The browser under `client-fingerprint`. A remark on an old name calls the key `path`.
 std::string read_hello(SectionReader& reader, std::string_view path = "client-fingerprint");
 
 // The blocks alone. Absent: there is none, or it switches itself off.

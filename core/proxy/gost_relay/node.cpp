@@ -10,7 +10,7 @@ std::shared_ptr<const NodeOptions> read_gost_relay_options(SectionReader& reader
     options.tls.enabled = reader.flag("tls");
     options.tls.server_name = reader.text("sni");
     read_certificate_keys(reader, options.tls);
-    options.tls.hello = reader.text("client-fingerprint");
+    options.tls.hello = current_hello(reader.text("client-fingerprint"));
     options.forward = reader.flag("forward");
     options.mux = reader.flag("mux");
     options.username = reader.text("username");
