@@ -200,7 +200,7 @@ class Evaluator {
     }
     Answer try_test(const test::Names& test) {
         std::string_view name = input_.rematch_name;
-        if (test.of == test::Names::Of::Inbound) name = input_.request->inbound->name;
+        if (test.of == test::Names::Of::Inbound) name = input_.request->user_agent;
         if (test.of == test::Names::Of::InboundUser) name = input_.request->inbound->user;
         return answer(std::ranges::find(test.names, name) != test.names.end());
     }
@@ -227,8 +227,9 @@ class Evaluator {
         return input_.http ? answer(test.pattern.matches(input_.http->url)) : lack_request();
     }
     Answer try_test(const test::UserAgent& test) {
-        if (!input_.http) return lack_request();
-        const std::string& agent = input_.http->user_agent;
+        const std::string& agent =
+            input_.http ? input_.http->user_agent : input_.request->user_agent;
+        if (!input_.http && agent.empty()) return lack_request();
         return answer(!agent.empty() && wildcard_match(test.pattern, agent));
     }
     Answer try_test(const test::Script& test) {

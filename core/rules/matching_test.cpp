@@ -166,6 +166,11 @@ class PlainMatcher {
             case UrlRegex:
                 return c_.http ? truth(c_.http->url.find(term.payload) != std::string::npos)
                                : Unknown;
+            case UserAgent:
+                return c_.http ? truth(c_.http->user_agent == term.payload)
+                       : c_.request.user_agent.empty()
+                           ? Unknown
+                           : truth(c_.request.user_agent == term.payload);
             case Script:
                 if (term.requires_resolve) destination(true);
                 return truth(c_.script);
@@ -273,6 +278,7 @@ class Generator {
             out += std::string(1 + below(2), "abc"[below(3)]) + (labels > 1 ? "." : "");
         return out;
     }
+    std::string agent() { return one_of<std::string>({"a", "b"}); }
     std::string address(bool v4) {
         if (!v4) return below(2) ? "2001:db8::" + std::to_string(below(4)) : "2001:db8:8000::1";
         return "10." + std::to_string(below(4)) + ".0." + std::to_string(below(4));
@@ -308,7 +314,8 @@ class Generator {
             case 6:
                 return {"SRC-IP-CIDR," + network(), ""};
             case 7:
-                return {"URL-REGEX," + name(), ""};
+                if (std::string text = name(); text.size() > 1) return {"URL-REGEX," + text, ""};
+                return {"USER-AGENT,a", ""};
             case 8:
                 return {"GEOIP," + one_of<std::string>({"cn", "DE", "!CN"}), option};
             case 9:
@@ -382,7 +389,8 @@ class Generator {
         if (c.host.empty() || below(4) == 0) c.address = ip();
         if (below(4)) c.resolved = ip();
         if (below(2)) c.process = ProcessInfo{.name = to_upper(name())};
-        if (below(2)) c.http = HttpRequestInfo{.url = "http://" + name()};
+        if (below(2)) c.http = HttpRequestInfo{.url = "http://" + name(), .user_agent = agent()};
+        if (below(2)) c.request.user_agent = agent();
         c.script = below(2);
         return c;
     }
