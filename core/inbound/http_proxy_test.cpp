@@ -269,6 +269,57 @@ TEST(HttpProxy, SwitchesProtocolsWithoutLosingAByte) {
     }(upgrade));
 }
 
+struct FakeTls final : TlsConnector {
+    Task<Result<TlsConnection>> connect(std::unique_ptr<Stream> stream, std::string host,
+                                        DialContext) override {
+        must(co_await stream->write(as_bytes("GET " + host + " HTTP/1.1\r\n\r\n")));
+        co_return TlsConnection{std::move(stream), ""};
+    }
+};
+
+TEST(HttpProxy, SpeaksTlsWithServersNamedByHttps) {
+    run([]() -> Task<> {
+        const std::string request = "GET https://a.org/x HTTP/1.1\r\n" + std::string(kKeep);
+        Server server{{"HTTP/1.1 100 Hello\r\n\r\n", kOk}};
+        Fixture fixture(server.serve(), {}, std::make_shared<FakeTls>());
+        Client client{fixture.connect()};
+        EXPECT_EQ(co_await client.ask(request), "200 ok+");
+        EXPECT_EQ(server.requests, (std::vector<std::string>{"GET a.org ", "GET /x "}));
+        EXPECT_EQ(fixture.tunnel->seen, std::vector<std::string>{"http a.org:443 "});
+
+        Fixture without(server.serve());
+        Client other{without.connect()};
+        EXPECT_EQ(co_await other.ask(request), "502 +");
+    }());
+}
+
+Task<> answer_after(Clock::duration delay, std::unique_ptr<Stream> stream,
+                    Clock::time_point* left) {
+    StreamReader reader(*stream);
+    must(co_await http::read_request_head(&reader, 10'000));
+    co_await sleep(delay);
+    must(co_await stream->write(as_bytes(kOk)));
+    (void)co_await reader.more();
+    *left = Clock::now();
+}
+
+TEST(HttpProxy, LeavesAnIdleServerInTheEnd) {
+    run([]() -> Task<> {
+        Clock::duration delay{};
+        Clock::time_point left;
+        Fixture fixture([&](std::unique_ptr<Stream> stream) {
+            return answer_after(delay, std::move(stream), &left);
+        });
+        Client client{fixture.connect()};
+        EXPECT_EQ(co_await client.ask(get()), "200 ok+");
+        const auto idle_since = Clock::now();
+        delay = 200s;
+        EXPECT_EQ(co_await client.ask("GET http://b.org/ HTTP/1.1\r\n" + std::string(kKeep)),
+                  "200 ok+");
+        EXPECT_EQ(left - idle_since, 90s);
+    }());
+}
+
 TEST(HttpProxy, DropsSilentAndSlowClients) {
     const std::tuple<std::string, Clock::duration> cases[] = {
         {"", 15s}, {"GET http://a.org/ HTTP/1.1\r\n", 15s}, {get(), 4s}, {"\5", 15s}, {"\4", 15s}};

@@ -54,11 +54,13 @@ struct Fixture {
     std::shared_ptr<FakeTunnel> tunnel;
     std::shared_ptr<ProxyPort> port;
 
-    explicit Fixture(Serve serve = echo, const GeneralSettings& settings = {})
+    explicit Fixture(Serve serve = echo, const GeneralSettings& settings = {},
+                     std::shared_ptr<TlsConnector> tls = nullptr)
         : tunnel(std::make_shared<FakeTunnel>(scope, std::move(serve))),
           port(std::make_shared<ProxyPort>(
               true, true, std::nullopt,
-              std::make_shared<AccessPolicy>(settings, Credential{"host", "word"}), nullptr)) {}
+              std::make_shared<AccessPolicy>(settings, Credential{"host", "word"}),
+              std::move(tls))) {}
 
     std::unique_ptr<Stream> connect(const char* from = "127.0.0.1") {
         auto [client, accepted] = make_pipe();
