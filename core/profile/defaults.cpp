@@ -97,9 +97,9 @@ ntp:
   dialer-proxy: ''
   write-to-system: false
 geox-url:
-  mmdb: https://github.com/quillmont/geodata/releases/latest/download/geoip.ostradb
-  asn: https://github.com/quillmont/geodata/releases/latest/download/GeoLite2-ASN.mmdb
-  geosite: https://github.com/quillmont/geodata/releases/latest/download/geosite.dat
+  mmdb: ''
+  asn: ''
+  geosite: ''
 profile:
   store-selected: true
   store-fake-ip: false
