@@ -86,9 +86,8 @@ std::shared_ptr<const DialServices> with_settings(DialServices services,
     sockets.routing_mark = settings.routing_mark;
     sockets.interface_name = settings.interface_name;
     sockets.keep_alive = settings.keep_alive;
-    if (settings.keep_alive_idle.count()) sockets.keep_alive_idle = settings.keep_alive_idle;
-    if (settings.keep_alive_interval.count())
-        sockets.keep_alive_interval = settings.keep_alive_interval;
+    sockets.keep_alive_idle = settings.keep_alive_idle;
+    sockets.keep_alive_interval = settings.keep_alive_interval;
     services.race_addresses = settings.tcp_concurrent;
     services.ipv6 = settings.ipv6;
     return std::make_shared<const DialServices>(std::move(services));
