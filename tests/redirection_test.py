@@ -71,6 +71,7 @@ class Redirection(unittest.TestCase):
                 with self.subTest(server):
                     answer = self.in_client(f"curl --silent --max-time 10 --globoff http://{server}/")
                     self.assertEqual(answer, "hello")
+                    core.wait_for_log(f"--> {server}:80")
                     self.assertRegex(core.log, rf"{client}:\d+ --> {server}:80".replace("[", r"\["))
 
     def test_redirected(self):
