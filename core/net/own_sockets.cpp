@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "net/dial_refusal.h"
+#include "platform/machine.h"
 
 namespace torvale {
 namespace {
@@ -48,6 +49,11 @@ Result<> OwnSockets::refuse_own(SocketAddress source,
         return !destination || !entry.second || entry.second == destination;
     });
     if (!is_own) return {};
+    return fail(refuse_dial(DialRefusal::Reason::Loopback, source.text()));
+}
+
+Result<> OwnSockets::refuse_own_datagram(const SocketAddress& source) const {
+    if (!has_udp_port(source.port) || !is_own_address(source.ip)) return {};
     return fail(refuse_dial(DialRefusal::Reason::Loopback, source.text()));
 }
 

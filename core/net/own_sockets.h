@@ -25,6 +25,9 @@ class OwnSockets : public std::enable_shared_from_this<OwnSockets> {
     // one of the core's own.
     Result<> refuse_own(SocketAddress source, std::optional<SocketAddress> destination) const;
 
+    // The same for a datagram. Another machine may use the port of one of the core's sockets.
+    Result<> refuse_own_datagram(const SocketAddress& source) const;
+
     bool has_udp_port(uint16_t port) const;
 
   private:

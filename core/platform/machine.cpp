@@ -1,6 +1,7 @@
 #include "platform/machine.h"
 
 #include <fcntl.h>
+#include <sys/socket.h>
 
 #include <cerrno>
 #include <ctime>
@@ -8,6 +9,7 @@
 #include <string_view>
 
 #include "base/number.h"
+#include "base/sockaddr.h"
 #include "base/text.h"
 #include "platform/files.h"
 
@@ -45,6 +47,13 @@ std::optional<ProcessMemory> process_memory() {
 
 std::optional<uint64_t> available_memory() {
     return bytes_of(read_table("/proc/meminfo"), "MemAvailable");
+}
+
+bool is_own_address(const IpAddress& ip) {
+    sockaddr_storage address{};
+    const socklen_t size = to_sockaddr({ip, 0}, address);
+    const OwnedFd udp(socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    return udp && bind(udp.get(), reinterpret_cast<sockaddr*>(&address), size) == 0;
 }
 
 std::chrono::seconds local_utc_offset(std::chrono::system_clock::time_point at) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "base/address.h"
 #include "base/error.h"
 
 // Small questions to the operating system. Each reads a small table of the kernel at most.
@@ -21,6 +22,9 @@ std::optional<ProcessMemory> process_memory();
 
 // Bytes that programs can still get without swapping.
 std::optional<uint64_t> available_memory();
+
+// Whether packets for the address end on this machine.
+bool is_own_address(const IpAddress& ip);
 
 // How far the local clock is ahead of UTC at that moment.
 std::chrono::seconds local_utc_offset(std::chrono::system_clock::time_point at);

@@ -27,6 +27,10 @@ TEST(Machine, AnswersInBytesAndSeconds) {
     unsetenv("TZ");
     tzset();
 
+    EXPECT_TRUE(is_own_address(*IpAddress::parse("127.0.0.9")));
+    EXPECT_TRUE(is_own_address(*IpAddress::parse("::1")));
+    EXPECT_FALSE(is_own_address(*IpAddress::parse("192.0.2.1")));
+
     EXPECT_EQ(set_system_time(january_1970 - 1s).error().kind, ErrorKind::InvalidInput);
 }
 
