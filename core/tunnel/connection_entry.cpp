@@ -72,4 +72,17 @@ void ConnectionEntry::finish(ConnectionEnd::Reason reason, std::string message) 
     if (!end) end = {reason, Clock::wall(), std::move(message)};
 }
 
+void ConnectionEntry::finish(const Error& error) {
+    using Reason = ConnectionEnd::Reason;
+    switch (error.kind) {
+        case ErrorKind::TimedOut:
+            return finish(Reason::Timeout, error.text());
+        case ErrorKind::ConnectionReset:
+        case ErrorKind::BrokenPipe:
+            return finish(Reason::Reset, error.text());
+        default:
+            return finish(Reason::Error, error.text());
+    }
+}
+
 }  // namespace torvale

@@ -60,6 +60,7 @@ class ConnectionEntry final : public TrafficSink {
     void add_download(uint64_t bytes) override;
 
     void finish(ConnectionEnd::Reason reason, std::string message = {});  // the first one stays
+    void finish(const Error& error);
 
   private:
     friend class ConnectionTable;

@@ -16,15 +16,6 @@ std::string remote_text(const Stream& stream, const Outbound& outbound) {
     return peer ? peer->ip.text() : outbound.node_info().server;
 }
 
-void report_failure(ConnectionTable& connections, std::shared_ptr<ConnectionEntry> entry,
-                    const Error& error) {
-    if (!connections.is_observed()) return;
-    entry->failure = describe_failure(error);
-    const Outbound* outbound = entry->decision.route.outbound.get();  // null when there is no route
-    if (outbound) entry->remote = outbound->node_info().server;
-    connections.report_failure(std::move(entry));
-}
-
 Task<Result<Upstream>> route_and_connect(const ConnectionStart* start,
                                          std::shared_ptr<ConnectionEntry> entry,
                                          const TunnelDial* asked) {
@@ -33,6 +24,15 @@ Task<Result<Upstream>> route_and_connect(const ConnectionStart* start,
 }
 
 }  // namespace
+
+void report_failure(ConnectionTable& connections, std::shared_ptr<ConnectionEntry> entry,
+                    const Error& error) {
+    if (!connections.is_observed()) return;
+    entry->failure = describe_failure(error);
+    const Outbound* outbound = entry->decision.route.outbound.get();  // null when there is no route
+    if (outbound) entry->remote = outbound->node_info().server;
+    connections.report_failure(std::move(entry));
+}
 
 Error all_were_closed() {
     return {ErrorKind::Cancelled, "every connection was closed while this one was dialing"};

@@ -18,6 +18,10 @@ struct Upstream {
 // What became of a connection that was being made when all were closed.
 Error all_were_closed();
 
+// Shows those who watch a client's connection that could not be made.
+void report_failure(ConnectionTable& connections, std::shared_ptr<ConnectionEntry> entry,
+                    const Error& error);
+
 // Routes and dials a TCP connection and lists it. `asked` is null for a client's connection; only
 // those are reported when they fail.
 Task<Result<Upstream>> connect(ConnectionStart start, std::shared_ptr<ConnectionEntry> entry,

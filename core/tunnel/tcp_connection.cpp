@@ -132,15 +132,7 @@ void finish(ConnectionEntry& entry, const RelayResult& result) {
     if (result.end == RelayResult::End::Finished)
         return entry.finish(result.first_ended == RelayResult::Side::Client ? End::Local
                                                                             : End::Remote);
-    switch (result.error->kind) {
-        case ErrorKind::TimedOut:
-            return entry.finish(End::Timeout, result.error->text());
-        case ErrorKind::ConnectionReset:
-        case ErrorKind::BrokenPipe:
-            return entry.finish(End::Reset, result.error->text());
-        default:
-            return entry.finish(End::Error, result.error->text());
-    }
+    entry.finish(*result.error);
 }
 
 // Relays with little memory, for most connections are idle: what it took to set one up has gone.

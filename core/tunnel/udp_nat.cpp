@@ -1,0 +1,313 @@
+#include "tunnel/udp_nat.h"
+
+#include <chrono>
+#include <optional>
+#include <utility>
+
+#include "async/race.h"
+#include "log/log.h"
+#include "tunnel/connector.h"
+#include "tunnel/destination.h"
+#include "tunnel/route_log.h"
+#include "tunnel/udp_dial.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kOpenLimit = 5s;
+constexpr auto kSweepPause = 1s;
+
+// Datagrams of one burst mostly have the same peer, so that what is found out for the first holds
+// for all of them.
+std::span<Datagram> next_run(std::span<Datagram>& left) {
+    size_t count = 1;
+    while (count < left.size() && left[count].peer == left[0].peer)
+        ++count;
+    const auto run = left.first(count);
+    left = left.subspan(count);
+    return run;
+}
+
+// The task ends with the client's association, if there is one.
+Task<Result<>> within(std::optional<UdpAssociation> association, Task<Result<>> task) {
+    if (!association) co_return co_await std::move(task);
+    auto outcome = co_await race(association->closed.wait(), std::move(task));
+    if (outcome.index() == 0) co_return fail(ErrorKind::Cancelled);
+    co_return std::get<1>(std::move(outcome));
+}
+
+// The flow that this sender answers to, else one to another port of the same address, else null.
+UdpSession* flow_with(const UdpRemotes& remotes, const SocketAddress& sender) {
+    const auto after = remotes.upper_bound(sender);
+    if (after != remotes.begin())
+        if (const auto before = std::prev(after); before->first.ip == sender.ip)
+            return before->second;
+    return after != remotes.end() && after->first.ip == sender.ip ? after->second : nullptr;
+}
+
+Task<> wait_for(WaitList* list) {
+    co_await list->wait();
+}
+
+}  // namespace
+
+// A link that is open or being opened.
+struct UdpNat::LinkSlot {
+    std::shared_ptr<UdpLink> link;  // null while it is being opened
+    WaitList changed;
+};
+
+void UdpNat::handle(const ConnectionStart& start, Interceptor* interceptor, const UdpClient& client,
+                    DatagramBatch batch) {
+    for (std::span<Datagram> left = batch; !left.empty();) {
+        const std::span<Datagram> run = next_run(left);
+        if (UdpSession* session = sessions_.find({client, run[0].peer}))
+            pass_on(*session, client, run);
+        else
+            begin(start, interceptor, client, run);
+    }
+}
+
+void UdpNat::begin(const ConnectionStart& start, Interceptor* interceptor, const UdpClient& client,
+                   std::span<Datagram> first) {
+    UdpNatKey key(client, first[0].peer);
+    auto entry =
+        std::make_shared<ConnectionEntry>(InboundRequest{.inbound = client.inbound,
+                                                         .network = Network::Udp,
+                                                         .source = client.source,
+                                                         .destination = key.destination,
+                                                         .inbound_address = client.inbound_address,
+                                                         .dscp = client.dscp});
+    Metadata& metadata = entry->metadata;
+    if (metadata.host.empty() && !metadata.destination_ip) {
+        log_warning("[Metadata] not valid: {} --> {}", client.source.text(),
+                    metadata.destination_text());
+        return;
+    }
+    if (const auto recovered = recover_destination(metadata, *start.snapshot->dns); !recovered) {
+        log_debug("[Metadata PreHandle] error: {}", recovered.error().text());
+        return;
+    }
+    if (interceptor && interceptor->refuses_datagram(metadata)) return;
+
+    if (sessions_.size() >= kMostSessions) drop(*sessions_.longest_silent(), End::Core);
+    auto session = std::make_shared<UdpSession>(std::move(key), DatagramQueue(space_),
+                                                start.all_closed.child());
+    sessions_.add(session);
+    if (!std::exchange(is_swept_, true)) scope_.spawn_until_cancelled(sweep(weak_from_this()));
+    pass_on(*session, client, first);
+    scope_.with_token(session->closed)
+        .start_until_cancelled(
+            open_session(shared_from_this(), start, std::move(entry), client, session));
+}
+
+void UdpNat::pass_on(UdpSession& session, const UdpClient& client, std::span<Datagram> run) {
+    sessions_.touch(session);
+    if (!session.link) {
+        for (Datagram& datagram : run)
+            session.waiting.push(std::move(datagram));
+        return;
+    }
+    UdpLink& link = *session.link;
+    if (link.replies != client.replies) link.replies = client.replies;
+    for (Datagram& datagram : run) {
+        datagram.peer = session.target;
+        link.queue.push(std::move(datagram), link.is_blocked ? DatagramQueue::kMost : SIZE_MAX);
+    }
+    link.queued.wake_one();
+}
+
+Task<> UdpNat::open_session(std::shared_ptr<UdpNat> nat, ConnectionStart start,
+                            std::shared_ptr<ConnectionEntry> entry, UdpClient client,
+                            std::shared_ptr<UdpSession> session) {
+    struct DropUnlinked {
+        UdpNat& nat;
+        UdpSession& session;
+
+        ~DropUnlinked() {
+            if (!session.link) nat.drop(session, End::Core);
+        }
+    } guard{*nat, *session};
+    const auto connected =
+        co_await within(client.association, nat->connect(&start, entry, &client, session.get()));
+    if (!connected && connected.error().kind != ErrorKind::Cancelled)
+        log_debug("[UDP] {} --> {} failed: {}", entry->metadata.source_text(),
+                  entry->metadata.destination_text(), connected.error().text());
+}
+
+Task<Result<>> UdpNat::connect(const ConnectionStart* start, std::shared_ptr<ConnectionEntry> entry,
+                               const UdpClient* client, UdpSession* session) {
+    CO_TRY(co_await find_route(start, entry.get()));
+    const auto deadline = Clock::now() + kOpenLimit;
+    DialTarget target = CO_TRY(
+        co_await timeout(kOpenLimit, find_udp_target({start, entry.get(), nullptr}, deadline)));
+    const SocketAddress to = *target.address.socket();
+    auto link = CO_TRY(co_await find_link(start, entry, client, std::move(target), deadline));
+    auto remote = link->session->map_destination(to);
+    if (session->closed.is_cancelled()) remote = fail(ErrorKind::Cancelled);
+    if (!remote) {
+        if (link->remotes.empty()) close(*link, End::Core);
+        co_return fail(std::move(remote).error());
+    }
+
+    session->target = to;
+    session->remote = link->remotes.emplace(*remote, session);
+    session->link = std::move(link);
+    DatagramBatch waiting = session->waiting.take().batch;
+    pass_on(*session, *client, waiting);
+    co_return Result<>{};
+}
+
+Task<Result<std::shared_ptr<UdpLink>>> UdpNat::find_link(const ConnectionStart* start,
+                                                         std::shared_ptr<ConnectionEntry> entry,
+                                                         const UdpClient* client, DialTarget target,
+                                                         Clock::time_point deadline) {
+    const UdpNatKey flow(*client, target.address);
+    const UdpLinkKey key{flow.association, flow.source, entry->decision.route.outbound.get(),
+                         target.address.socket()->ip.family};
+    for (;;) {
+        const auto found = links_.find(key);
+        if (found == links_.end()) break;
+        const std::shared_ptr<LinkSlot> slot = found->second;
+        if (slot->link) co_return slot->link;
+        CO_TRY(co_await timeout(deadline - Clock::now(), wait_for(&slot->changed)));
+    }
+
+    // Whoever needs the same link meanwhile waits for this one, and opens it itself should this
+    // fail.
+    struct Opening {
+        UdpNat& nat;
+        const UdpLinkKey& key;
+        std::shared_ptr<LinkSlot> slot = std::make_shared<LinkSlot>();
+
+        ~Opening() {
+            if (!slot->link) nat.links_.erase(key);
+            slot->changed.wake_all();
+        }
+    } opening{*this, key};
+    links_.emplace(key, opening.slot);
+    auto session = CO_TRY(co_await open_udp_route(start, entry, std::move(target), deadline));
+    log_route(entry->decision, entry->metadata, start->snapshot->policy->mode);
+    entry->remote = entry->decision.route.outbound->node_info().server;
+    auto guard = start->connections->add(entry, start->all_closed);
+    if (!guard) co_return fail(all_were_closed());
+    auto link = std::make_shared<UdpLink>(key, std::move(session), std::move(*guard),
+                                          client->replies, DatagramQueue(space_));
+    start->connections->publish(entry);
+    opening.slot->link = link;
+    scope_.with_token(entry->closed)
+        .spawn_until_cancelled(run_link(shared_from_this(), link, client->association));
+    co_return link;
+}
+
+Task<> UdpNat::run_link(std::shared_ptr<UdpNat> nat, std::shared_ptr<UdpLink> link,
+                        std::optional<UdpAssociation> association) {
+    struct Close {
+        UdpNat& nat;
+        UdpLink& link;
+
+        ~Close() { nat.close(link, End::Core); }
+    } guard{*nat, *link};
+    const auto ended = co_await within(
+        std::move(association), try_both(nat->send_queued(link.get()), nat->answer(link.get())));
+    if (ended.error().kind == ErrorKind::Cancelled)
+        link->entry().finish(End::Local);
+    else
+        link->entry().finish(ended.error());
+}
+
+Task<Result<>> UdpNat::send_queued(UdpLink* link) {
+    for (;;) {
+        while (link->queue.empty())
+            co_await link->queued.wait();
+        DatagramQueue::Taken taken = link->queue.take();
+        uint64_t bytes = 0;
+        for (const Datagram& datagram : taken.batch)
+            bytes += datagram.data.size();
+        link->is_blocked = true;
+        CO_TRY(co_await link->session->send(std::move(taken.batch)));
+        link->is_blocked = false;
+        link->entry().add_upload(bytes);
+    }
+}
+
+Task<Result<>> UdpNat::answer(UdpLink* link) {
+    for (unsigned round = 1;; ++round) {
+        DatagramBatch batch = CO_TRY(co_await link->session->receive());
+        link->entry().add_download(sort_answers(*link, batch));
+        const std::shared_ptr<UdpReplySink> sink = link->replies;
+        if (const auto sent = co_await sink->send(std::move(batch)); !sent) {
+            log_debug("[UDP] reply to the client failed: {}", sent.error().text());
+            if (sent.error().kind == ErrorKind::NotConnected ||
+                sent.error().kind == ErrorKind::BrokenPipe)
+                co_return fail(ErrorKind::Cancelled);  // the client is gone
+        }
+        if (round % 32 == 0) co_await Yield{};
+    }
+}
+
+// Gives each answer the sender that the client knows, and says how many bytes they are.
+uint64_t UdpNat::sort_answers(UdpLink& link, std::span<Datagram> answers) {
+    uint64_t bytes = 0;
+    for (const Datagram& answer : answers)
+        bytes += answer.data.size();
+    while (!answers.empty() && !link.remotes.empty()) {
+        const std::span<Datagram> run = next_run(answers);
+        const auto first = link.remotes.begin();
+        const SocketAddress* named = run[0].peer.socket();
+        SocketAddress sender = named ? *named : first->first;
+        UdpSession* flow = flow_with(link.remotes, sender);
+
+        // Answers from elsewhere keep the link alive too, through one and the same flow.
+        sessions_.touch(flow ? *flow : *first->second);
+        if (const auto* known = flow ? flow->key.destination.socket() : nullptr)
+            sender = sender == flow->remote->first ? *known : SocketAddress{known->ip, sender.port};
+        for (Datagram& answer : run)
+            answer.peer = sender;
+    }
+    return bytes;
+}
+
+void UdpNat::drop(UdpSession& session, End why) {
+    if (sessions_.find(session.key) != &session) return;
+    const std::shared_ptr<UdpSession> dropped = sessions_.take(session);
+    dropped->closed.cancel();
+    dropped->waiting.take();
+    const std::shared_ptr<UdpLink> link = std::exchange(dropped->link, nullptr);
+    if (!link) return;
+    link->remotes.erase(dropped->remote);
+    if (link->remotes.empty()) close(*link, why);
+}
+
+void UdpNat::close(UdpLink& link, End why) {
+    const auto found = links_.find(link.key);
+    if (found != links_.end() && found->second->link.get() == &link) links_.erase(found);
+    link.entry().finish(why);
+    link.entry().closed.cancel();
+    while (!link.remotes.empty())
+        drop(*link.remotes.begin()->second, why);
+}
+
+Task<> UdpNat::sweep(std::weak_ptr<UdpNat> weak) {
+    for (;;) {
+        co_await sleep(kSweepPause);
+        const auto nat = weak.lock();
+        if (!nat || !nat->drop_silent_ones()) co_return;
+    }
+}
+
+// False when no flow is left: the next one starts the sweeps anew.
+bool UdpNat::drop_silent_ones() {
+    const auto limit = (policy_ ? *policy_ : RoutingPolicy()).udp_idle;
+    const auto now = Clock::now();
+    while (UdpSession* session = sessions_.longest_silent()) {
+        if (now - session->used < limit) return true;
+        drop(*session, End::Timeout);
+    }
+    is_swept_ = false;
+    return false;
+}
+
+}  // namespace torvale

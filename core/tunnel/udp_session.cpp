@@ -1,0 +1,45 @@
+#include "tunnel/udp_session.h"
+
+#include <utility>
+
+namespace torvale {
+
+UdpNatKey::UdpNatKey(const UdpClient& client, Address to)
+    : association(client.association ? client.association->id : 0),
+      source(client.association ? SocketAddress() : client.source),
+      destination(std::move(to)) {}
+
+size_t UdpNatTable::Hash::operator()(const UdpNatKey& key) const {
+    const size_t from = std::hash<SocketAddress>{}(key.source) + key.association;
+    return from * 31 + std::hash<Address>{}(key.destination);
+}
+
+UdpSession* UdpNatTable::find(const UdpNatKey& key) const {
+    const auto found = by_key_.find(key);
+    return found == by_key_.end() ? nullptr : found->second;
+}
+
+UdpSession* UdpNatTable::longest_silent() const {
+    return by_use_.empty() ? nullptr : by_use_.front().get();
+}
+
+void UdpNatTable::add(std::shared_ptr<UdpSession> session) {
+    UdpSession& added = *session;
+    by_key_.emplace(added.key, &added);
+    added.used = Clock::now();
+    added.place = by_use_.insert(by_use_.end(), std::move(session));
+}
+
+void UdpNatTable::touch(UdpSession& session) {
+    session.used = Clock::now();
+    by_use_.splice(by_use_.end(), by_use_, session.place);
+}
+
+std::shared_ptr<UdpSession> UdpNatTable::take(UdpSession& session) {
+    auto taken = std::move(*session.place);
+    by_use_.erase(session.place);
+    by_key_.erase(session.key);
+    return taken;
+}
+
+}  // namespace torvale
