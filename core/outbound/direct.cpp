@@ -4,9 +4,11 @@
 
 namespace torvale {
 
-DirectOutbound::DirectOutbound() {
-    settings_.name = info_.name = std::make_shared<const std::string>("DIRECT");
-    info_.kind = OutboundKind::Direct;
+DirectOutbound::DirectOutbound(OutboundKind kind, std::string name, NodeDialSettings settings)
+    : settings_(std::move(settings)) {
+    settings_.name = info_.name = std::make_shared<const std::string>(std::move(name));
+    info_.kind = kind;
+    info_.ip_version = settings_.ip_version;
 }
 
 Task<Result<std::unique_ptr<Stream>>> DirectOutbound::dial_tcp(DialContext context, Address to) {

@@ -8,7 +8,8 @@ namespace torvale {
 // Connects straight to the destination.
 class DirectOutbound final : public Outbound {
   public:
-    DirectOutbound();
+    explicit DirectOutbound(OutboundKind kind = OutboundKind::Direct, std::string name = "DIRECT",
+                            NodeDialSettings settings = {});
 
     const NodeInfo& node_info() const override { return info_; }
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override;

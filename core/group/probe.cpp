@@ -1,0 +1,73 @@
+#include "group/probe.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "async/race.h"
+#include "http/head.h"
+#include "http/url.h"
+#include "log/log.h"
+#include "net/stream_reader.h"
+#include "tls/client_options.h"
+#include "tls/connector.h"
+
+namespace torvale {
+namespace {
+
+using Millis = std::chrono::milliseconds;
+
+Task<Result<uint16_t>> ask(Stream* stream, const http::Url* url) {
+    const std::string request = "HEAD " + url->path + " HTTP/1.1\r\nHost: " + url->host_header() +
+                                "\r\nUser-Agent: Go-http-client/1.1\r\n\r\n";
+    CO_TRY(co_await stream->write(as_bytes(request)));
+    StreamReader reader(*stream);
+    constexpr size_t kLongestHead = 64 * 1024;
+    co_return CO_TRY(co_await http::read_response_head(&reader, kLongestHead)).status;
+}
+
+Task<Result<Health::Measured>> run(std::shared_ptr<Outbound> outbound, DialContext context,
+                                   std::shared_ptr<TlsConnectors> tls, Probe probe) {
+    const http::Url url = CO_TRY(http::Url::parse(probe.url));
+    auto start = Clock::now();
+    auto stream = CO_TRY(co_await outbound->dial_tcp(context, url.address()));
+    if (url.tls) {
+        if (!tls) co_return fail(ErrorKind::Unsupported, "https is not supported yet");
+        const auto connector = CO_TRY(tls->get(TlsClientOptions{}));
+        stream = CO_TRY(co_await connector->connect(std::move(stream), url.host, context)).stream;
+    }
+    uint16_t status = CO_TRY(co_await ask(stream.get(), &url));
+    if (probe.unified) {
+        const auto second_start = Clock::now();
+        if (const auto second = co_await ask(stream.get(), &url)) {
+            status = *second;
+            start = second_start;
+        } else if (!url.tls) {
+            log_warning(
+                "{} failed to get the second response from {}: {}; HTTPS is more reliable "
+                "for health checks",
+                *outbound->node_info().name, probe.url, second.error().text());
+        }
+    }
+    const auto elapsed = std::chrono::duration_cast<Millis>(Clock::now() - start);
+    const bool accepted =
+        probe.expected.empty() || std::ranges::any_of(probe.expected, [&](const auto& range) {
+            return range.first <= status && status <= range.second;
+        });
+    co_return Health::Measured{std::clamp(elapsed, Millis(1), Millis(65535)), accepted};
+}
+
+}  // namespace
+
+Task<Result<Health::Measured>> measure_delay(std::shared_ptr<Outbound> outbound,
+                                             std::shared_ptr<const DialServices> services,
+                                             std::shared_ptr<TlsConnectors> tls, Probe probe) {
+    const auto limit = probe.timeout;
+    const auto deadline = Clock::now() + limit;
+    DialContext context{.services = std::move(services), .deadline = deadline};
+    auto result = co_await timeout(
+        limit, run(std::move(outbound), std::move(context), std::move(tls), std::move(probe)));
+    if (!result && Clock::now() >= deadline) co_return fail(ErrorKind::TimedOut);
+    co_return result;
+}
+
+}  // namespace torvale

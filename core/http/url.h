@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/address.h"
+#include "base/error.h"
+
+namespace torvale::http {
+
+// An http or https URL as a client needs it.
+struct Url {
+    bool tls = false;
+    std::string host;  // IPv6 without brackets
+    uint16_t port = 0;
+    std::string path;  // with the query; never empty
+
+    static Result<Url> parse(std::string_view text);
+
+    Address address() const { return Address::from_host_port(host, port); }
+    std::string host_header() const;
+};
+
+}  // namespace torvale::http
