@@ -131,7 +131,7 @@ Task<ApiResult<ipc::ProxySelectResult>> select(ApiContext* api, ipc::ProxySelect
     const bool is_node = std::ranges::count(known.nodes, params.group, &NodeView::name) > 0;
     if (group == known.groups.end() && !is_node)
         co_return std::unexpected(ipc::ApiError::not_found("group", params.group));
-    if (is_node || !group->fixed)
+    if (is_node || !group->is_selectable())
         co_return std::unexpected(ipc::ApiError(ipc::Conflict{"not_selectable"},
                                                 "group " + params.group + " is not selectable"));
     if (!params.proxy.empty() && std::ranges::count(group->all, params.proxy) == 0)

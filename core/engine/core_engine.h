@@ -66,7 +66,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     // The profile that runs.
     struct Applied {
         Profile profile;  // less what its live objects are made of
-        std::shared_ptr<ProxyControl> proxies;
+        std::shared_ptr<ProfileOutbounds> proxies;
         std::shared_ptr<const RuleProviders> rule_providers;
         SettingsPtr settings;
         Token token;  // its tasks

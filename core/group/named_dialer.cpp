@@ -1,0 +1,80 @@
+#include "group/named_dialer.h"
+
+#include <utility>
+
+#include "net/dial_refusal.h"
+
+namespace torvale {
+namespace {
+
+using Millis = std::chrono::milliseconds;
+
+FlowKey flow_to(const Address& to) {
+    FlowKey flow;
+    if (to.domain())
+        flow.host = to.domain()->name;
+    else
+        flow.destination_ip = to.socket()->ip;
+    flow.destination_port = to.port();
+    return flow;
+}
+
+Result<Route> route_through(OutboundRegistry& outbounds, const std::string& name,
+                            const FlowKey& flow) {
+    const auto found = outbounds.resolve(name, flow, OutboundRegistry::Use::Connect);
+    if (const auto* route = std::get_if<Route>(&found)) return *route;
+    if (const auto* rematch = std::get_if<RematchRoute>(&found)) {
+        Route route;
+        route.outbound = rematch->outbound;
+        return route;
+    }
+    if (std::holds_alternative<UnknownTarget>(found))
+        return fail(refuse_dial(DialRefusal::Reason::UnknownNode, name));
+    const auto* error = std::get_if<Error>(&found);
+    if (error && error->kind == ErrorKind::Unsupported)
+        return fail(refuse_dial(DialRefusal::Reason::QuarantinedNode, name));
+    return fail(ErrorKind::Other, name + " cannot be dialed");
+}
+
+}  // namespace
+
+Task<Result<std::unique_ptr<Stream>>> NamedDialer::dial_tcp(std::string name, DialContext context,
+                                                            Address to) {
+    const auto outbounds = outbounds_.lock();
+    if (!outbounds) co_return fail(refuse_dial(DialRefusal::Reason::UnknownNode, name));
+    const FlowKey flow = flow_to(to);
+    const Route route = CO_TRY(route_through(*outbounds, name, flow));
+    const auto start = Clock::now();
+    auto stream = co_await route.outbound->dial_tcp(std::move(context), to);
+    if (!stream) {
+        failed(*outbounds, route, flow, stream.error(), start);
+        co_return fail(stream.error());
+    }
+    co_return outbounds->dial_succeeded(
+        route, std::chrono::duration_cast<Millis>(Clock::now() - start), std::move(*stream));
+}
+
+Task<Result<std::unique_ptr<PacketSession>>> NamedDialer::open_udp(std::string name,
+                                                                   DialContext context,
+                                                                   Address first) {
+    const auto outbounds = outbounds_.lock();
+    if (!outbounds) co_return fail(refuse_dial(DialRefusal::Reason::UnknownNode, name));
+    const FlowKey flow = flow_to(first);
+    const Route route = CO_TRY(route_through(*outbounds, name, flow));
+    if (!route.udp) co_return fail(refuse_dial(DialRefusal::Reason::UdpUnsupported, name));
+    const auto start = Clock::now();
+    auto session = co_await route.outbound->open_udp(std::move(context), first);
+    if (!session) failed(*outbounds, route, flow, session.error(), start);
+    co_return session;
+}
+
+void NamedDialer::failed(OutboundRegistry& outbounds, const Route& route, const FlowKey& flow,
+                         const Error& error, Clock::time_point start) const {
+    const auto* refusal = error.find<DialRefusal>();
+    if (events_ && refusal && refusal->reason == DialRefusal::Reason::DialerLoop)
+        events_->deliver(DialerLoop{refusal->subject});
+    outbounds.dial_failed(route, flow, error,
+                          std::chrono::duration_cast<Millis>(Clock::now() - start), false);
+}
+
+}  // namespace torvale
