@@ -69,8 +69,7 @@ Task<http::Reply> select(Call call, const GroupView* group) {
     const auto value = body ? json::read<json::Value>(*body) : fail(ErrorKind::InvalidData);
     const json::Value* name = value ? value->find("name") : nullptr;
     if (!name || !name->as<std::string>()) co_return invalid_body();
-    if (!group || !group->is_selectable())
-        co_return error_reply(400, "Must be a Selector");
+    if (!group || !group->is_selectable()) co_return error_reply(400, "Must be a Selector");
     const std::string& member = *name->as<std::string>();
     if (!member.empty() && std::ranges::count(group->all, member) == 0)
         co_return error_reply(400, "Selector update error: proxy not exist");

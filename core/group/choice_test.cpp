@@ -95,8 +95,7 @@ TEST(Choice, BalancersSpreadServicesAndKeepEachTogether) {
             EXPECT_GT(taken[name], 50) << name << " " << int(strategy);
     }
 
-    const auto in_turn =
-        make_choice({.kind = Kind::LoadBalance, .strategy = Strategy::RoundRobin});
+    const auto in_turn = make_choice({.kind = Kind::LoadBalance, .strategy = Strategy::RoundRobin});
     const FlowKey flow;
     std::string order;
     for (int i = 0; i < 6; ++i)

@@ -21,7 +21,8 @@ struct Events final : EventSink {
     bool wants_dns_queries() const override { return false; }
     void deliver(CoreEvent event) override {
         if (const auto* delay = std::get_if<DelayMeasured>(&event)) seen.push_back(delay->name);
-        if (const auto* loop = std::get_if<DialerLoop>(&event)) seen.push_back("loop " + loop->name);
+        if (const auto* loop = std::get_if<DialerLoop>(&event))
+            seen.push_back("loop " + loop->name);
     }
 };
 
@@ -31,10 +32,9 @@ GroupConfig group(std::string name, Kind kind, std::vector<std::string> members)
 
 std::shared_ptr<ProfileOutbounds> build(OutboundPlan plan, std::shared_ptr<Events> events = {}) {
     return must(ProfileOutbounds::build(
-        std::move(plan),
-        {.dialing = [] { return std::make_shared<const DialServices>(); },
-         .events = std::move(events),
-         .test_url = "http://127.0.0.1:1/"}));
+        std::move(plan), {.dialing = [] { return std::make_shared<const DialServices>(); },
+                          .events = std::move(events),
+                          .test_url = "http://127.0.0.1:1/"}));
 }
 
 std::string describe(const RouteResolution& found) {
@@ -54,9 +54,8 @@ TEST(ProfileOutbounds, FollowGroupsToAnOutbound) {
     const auto all = build(
         {.set_aside = {{"exotic", "warp", "unknown type"}},
          .groups = {group("outer", Kind::Select, {"inner", "exotic"}),
-                    group("inner", Kind::Fallback, {"DIRECT"}),
-                    group("empty", Kind::Select, {}), group("only exotic", Kind::Select, {"exotic"}),
-                    without_udp}});
+                    group("inner", Kind::Fallback, {"DIRECT"}), group("empty", Kind::Select, {}),
+                    group("only exotic", Kind::Select, {"exotic"}), without_udp}});
     const std::pair<const char*, const char*> cases[] = {
         {"DIRECT", "DIRECT"},
         {"outer", "DIRECT < inner < outer"},
