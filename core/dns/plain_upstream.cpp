@@ -1,0 +1,49 @@
+#include "dns/plain_upstream.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+#include "base/random.h"
+
+namespace torvale::dns {
+
+Task<Result<Message>> PlainUpstream::exchange(Message query, Asker asker) {
+    const uint16_t id = std::exchange(query.id, uint16_t(random_below(0x10000)));
+    Result<Message> answer = fail(ErrorKind::Other);
+    if (transport_ == Network::Udp) answer = co_await exchange_udp(query, asker);
+    if (transport_ == Network::Tcp || (answer && answer->truncated))
+        answer = co_await exchange_tcp(std::move(query), std::move(asker));
+    if (answer) answer->id = id;
+    co_return answer;
+}
+
+Task<Result<Message>> PlainUpstream::exchange_udp(Message query, Asker asker) {
+    const SocketAddress server = CO_TRY(co_await dialer_->addresses_of(server_, asker)).front();
+    const auto session = CO_TRY(co_await dialer_->open_udp(server, std::move(asker)));
+    DatagramBatch question;
+    question.push_back({Buffer::copy_of(encode(query), Buffer::kDatagramHeadRoom), server});
+    CO_TRY(co_await session->send(std::move(question)));
+    for (;;)
+        for (const Datagram& datagram : CO_TRY(co_await session->receive())) {
+            const SocketAddress* from = datagram.peer.socket();
+            if (!from || from->ip != server.ip || from->port != server.port) continue;
+            auto answer = decode(datagram.data.data());
+            if (answer && answer->id == query.id && is_answer_to(query, *answer))
+                co_return std::move(*answer);
+        }
+}
+
+Task<Result<Message>> PlainUpstream::exchange_tcp(Message query, Asker asker) {
+    const auto stream = CO_TRY(co_await dialer_->connect(server_, std::move(asker)));
+    co_return co_await exchange_over(stream.get(), std::move(query));
+}
+
+std::string PlainUpstream::name() const {
+    const std::string_view scheme = transport_ == Network::Udp ? "udp" : "tcp";
+    const SocketAddress* address = server_.socket();
+    return address ? fmt::format("{}://{}", scheme, address->text())
+                   : fmt::format("{}://{}:{}", scheme, server_.domain()->name, server_.port());
+}
+
+}  // namespace torvale::dns

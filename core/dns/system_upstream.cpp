@@ -1,0 +1,54 @@
+#include "dns/system_upstream.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "async/runtime.h"
+#include "dns/plain_upstream.h"
+#include "dns/server_choice.h"
+
+namespace torvale::dns {
+namespace {
+
+constexpr std::chrono::seconds kAskAgainAfter{300};
+
+}  // namespace
+
+Task<std::vector<SocketAddress>> SystemServers::list(std::shared_ptr<SystemServers> servers) {
+    if (servers->given_) co_return *servers->given_;
+    const auto& found = servers->found_;
+    if (found && Clock::now() - found->at < kAskAgainAfter) co_return found->servers;
+    std::vector<SocketAddress> read = co_await run_blocking(servers->read_);
+    std::erase_if(read, [&](const SocketAddress& server) {
+        return std::ranges::find(servers->excluded_, server.ip) != servers->excluded_.end();
+    });
+    if (!read.empty()) servers->found_ = {read, Clock::now()};
+    co_return read;
+}
+
+void SystemServers::give(std::vector<SocketAddress> servers) {
+    given_ = std::move(servers);
+    forget();
+}
+
+Task<Result<Message>> SystemUpstream::exchange(Message query, Asker asker) {
+    std::vector<SocketAddress> servers = co_await SystemServers::list(servers_);
+    asked_others_ = servers.empty() && !otherwise_.empty();
+    if (asked_others_) servers = otherwise_;
+    UpstreamGroup group;
+    for (const SocketAddress& server : servers)
+        group.push_back(std::make_shared<PlainUpstream>(server, Network::Udp, dialer_));
+    asked_ = group;
+    if (group.empty()) co_return fail(ErrorKind::Other, "no system DNS servers");
+    co_return CO_TRY(co_await ask_group(std::move(group), std::move(query), std::move(asker)))
+        .message;
+}
+
+std::string SystemUpstream::name() const {
+    std::string text = asked_others_ ? "system[defaultNS](" : "system(";
+    for (const auto& upstream : asked_)
+        text += (text.ends_with('(') ? "" : ",") + upstream->name();
+    return text + ")";
+}
+
+}  // namespace torvale::dns

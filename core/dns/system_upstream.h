@@ -1,0 +1,65 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/clock.h"
+#include "dns/upstream.h"
+#include "dns/upstream_dialer.h"
+
+namespace torvale::dns {
+
+// The DNS servers that the system uses: those that somebody gave us, else what the system says,
+// which is asked every five minutes.
+class SystemServers {
+  public:
+    using Read = std::function<std::vector<SocketAddress>()>;  // may block
+
+    // Servers at the addresses of `excluded` are the core itself.
+    SystemServers(Read read, std::vector<IpAddress> excluded)
+        : read_(std::move(read)), excluded_(std::move(excluded)) {}
+
+    static Task<std::vector<SocketAddress>> list(std::shared_ptr<SystemServers> servers);
+
+    void give(std::vector<SocketAddress> servers);  // also none at all
+    void forget() { found_.reset(); }               // what the system said
+
+  private:
+    struct Found {
+        std::vector<SocketAddress> servers;
+        Clock::time_point at;
+    };
+
+    const Read read_;
+    const std::vector<IpAddress> excluded_;
+    std::optional<std::vector<SocketAddress>> given_;
+    std::optional<Found> found_;
+};
+
+// Asks the system's servers as one group.
+class SystemUpstream final : public Upstream {
+  public:
+    // `otherwise` is asked when there are none.
+    SystemUpstream(std::shared_ptr<SystemServers> servers, std::vector<SocketAddress> otherwise,
+                   std::shared_ptr<UpstreamDialer> dialer)
+        : servers_(std::move(servers)),
+          otherwise_(std::move(otherwise)),
+          dialer_(std::move(dialer)) {}
+
+    Task<Result<Message>> exchange(Message query, Asker asker) override;
+    std::string name() const override;  // with the servers that were asked last
+
+  private:
+    const std::shared_ptr<SystemServers> servers_;
+    const std::vector<SocketAddress> otherwise_;
+    const std::shared_ptr<UpstreamDialer> dialer_;
+    UpstreamGroup asked_;
+    bool asked_others_ = false;
+};
+
+}  // namespace torvale::dns

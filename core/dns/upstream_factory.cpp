@@ -1,0 +1,108 @@
+#include "dns/upstream_factory.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+#include "dns/plain_upstream.h"
+#include "dns/upstream_options.h"
+#include "dns/upstream_text.h"
+#include "log/log.h"
+
+namespace torvale::dns {
+namespace {
+
+using Kind = DnsUpstream::Kind;
+using Way = UpstreamDialer::Way;
+
+// Has the same answer to every question.
+class FixedUpstream final : public Upstream {
+  public:
+    explicit FixedUpstream(std::string word)
+        : word_(std::move(word)), code_(Code(parse_response_code(word_).value())) {}
+
+    Task<Result<Message>> exchange(Message query, Asker) override {
+        query.is_response = true;
+        query.code = code_;
+        return query;
+    }
+    std::string name() const override { return "rcode://" + word_; }
+    bool is_exclusive() const override { return true; }
+
+  private:
+    const std::string word_;
+    const Code code_;
+};
+
+// Stands for a server that is reached by what this core doesn't speak yet.
+class MissingTransport final : public Upstream {
+  public:
+    explicit MissingTransport(std::string text) : text_(std::move(text)) {
+        log_warning("DNS [{}]: this transport is not built into this core yet", text_);
+    }
+
+    Task<Result<Message>> exchange(Message, Asker) override {
+        return fail(ErrorKind::Unsupported, text_ + ": this transport is not built yet");
+    }
+    std::string name() const override { return text_; }
+
+  private:
+    const std::string text_;
+};
+
+std::pair<Way, std::string> way_to(const DnsUpstream& server, bool by_rules) {
+    const std::string route = server.outbound.value_or("");
+    if (route == "RULES" || (route.empty() && by_rules)) return {Way::Rules, ""};
+    return {route.empty() ? Way::Direct : Way::Named, route};
+}
+
+}  // namespace
+
+std::shared_ptr<Upstream> UpstreamFactory::make(const DnsUpstream& server,
+                                                std::shared_ptr<UpstreamDialer> dialer) const {
+    switch (server.kind) {
+        case Kind::Udp:
+        case Kind::Tcp:
+            return std::make_shared<PlainUpstream>(
+                Address::from_host_port(server.host, server.port),
+                server.kind == Kind::Udp ? Network::Udp : Network::Tcp, std::move(dialer));
+        case Kind::System:
+        case Kind::Dhcp:
+            return system_;
+        case Kind::ResponseCode:
+            return std::make_shared<FixedUpstream>(server.host);
+        case Kind::Tls:
+        case Kind::Https:
+        case Kind::Http:
+        case Kind::Quic:
+            break;
+    }
+    return std::make_shared<MissingTransport>(server.text);
+}
+
+UpstreamGroup UpstreamFactory::make_group(const std::vector<DnsUpstream>& servers, bool by_rules) {
+    UpstreamGroup group;
+    for (const DnsUpstream& server : servers) {
+        const auto [way, route] = way_to(server, by_rules);
+        DnsUpstream bare = server;
+        bare.outbound = route;
+        std::erase_if(bare.parameters, [](const auto& p) { return is_option(p.first); });
+        const std::string key =
+            fmt::format("{}{}{}", resolver_ != nullptr, int(way), bare.server_key());
+        auto& upstream = made_[key];
+        if (!upstream)
+            upstream =
+                make(server, std::make_shared<UpstreamDialer>(environment_, way, route, resolver_));
+        group.push_back(with_options(upstream, server));
+    }
+    return group;
+}
+
+UpstreamGroup UpstreamFactory::all() const {
+    UpstreamGroup all;
+    for (const auto& [key, upstream] : made_)
+        all.push_back(upstream);
+    return all;
+}
+
+}  // namespace torvale::dns

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "dns/config.h"
+#include "dns/upstream.h"
+#include "dns/upstream_dialer.h"
+
+namespace torvale::dns {
+
+// Makes the upstreams of one engine. Servers that are written the same are the same object, and
+// share their connections.
+class UpstreamFactory {
+  public:
+    UpstreamFactory(std::shared_ptr<const DialEnvironment> environment,
+                    std::shared_ptr<Upstream> system)
+        : environment_(std::move(environment)), system_(std::move(system)) {}
+
+    // Whom servers that are given by name are looked up with from now on; nobody at first.
+    void look_up_with(std::shared_ptr<Resolver> resolver) { resolver_ = std::move(resolver); }
+
+    // Servers that name no outbound of their own are reached `by_rules`, or directly.
+    UpstreamGroup make_group(const std::vector<DnsUpstream>& servers, bool by_rules);
+
+    UpstreamGroup all() const;
+
+  private:
+    std::shared_ptr<Upstream> make(const DnsUpstream& server,
+                                   std::shared_ptr<UpstreamDialer> dialer) const;
+
+    const std::shared_ptr<const DialEnvironment> environment_;
+    const std::shared_ptr<Upstream> system_;
+    std::shared_ptr<Resolver> resolver_;
+    std::map<std::string, std::shared_ptr<Upstream>> made_;
+};
+
+}  // namespace torvale::dns
