@@ -1,10 +1,14 @@
 #include "platform/machine.h"
 
 #include <fcntl.h>
+#include <ifaddrs.h>
+#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <cstring>
 #include <ctime>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -54,6 +58,23 @@ bool is_own_address(const IpAddress& ip) {
     const socklen_t size = to_sockaddr({ip, 0}, address);
     const OwnedFd udp(socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     return udp && bind(udp.get(), reinterpret_cast<sockaddr*>(&address), size) == 0;
+}
+
+std::vector<InterfaceAddress> interface_addresses() {
+    ifaddrs* list = nullptr;
+    if (getifaddrs(&list) != 0) return {};
+    const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> owned(list, freeifaddrs);
+    std::vector<InterfaceAddress> addresses;
+    for (const ifaddrs* entry = list; entry; entry = entry->ifa_next) {
+        if (!entry->ifa_addr) continue;
+        const int family = entry->ifa_addr->sa_family;
+        if (family != AF_INET && family != AF_INET6) continue;
+        sockaddr_storage address{};
+        std::memcpy(&address, entry->ifa_addr,
+                    family == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6));
+        addresses.push_back({entry->ifa_name, from_sockaddr(address)->ip});
+    }
+    return addresses;
 }
 
 std::chrono::seconds local_utc_offset(std::chrono::system_clock::time_point at) {

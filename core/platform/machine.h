@@ -3,6 +3,8 @@
 #include <chrono>
 #include <cstdint>
 #include <optional>
+#include <string>
+#include <vector>
 
 #include "base/address.h"
 #include "base/error.h"
@@ -25,6 +27,11 @@ std::optional<uint64_t> available_memory();
 
 // Whether packets for the address end on this machine.
 bool is_own_address(const IpAddress& ip);
+struct InterfaceAddress {
+    std::string interface;
+    IpAddress ip;
+};
+std::vector<InterfaceAddress> interface_addresses();
 
 // How far the local clock is ahead of UTC at that moment.
 std::chrono::seconds local_utc_offset(std::chrono::system_clock::time_point at);

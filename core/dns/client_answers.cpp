@@ -1,0 +1,157 @@
+#include "dns/client_answers.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/domain_name.h"
+#include "base/text.h"
+#include "dns/record_data.h"
+
+namespace torvale::dns {
+namespace {
+
+using Mode = DnsConfig::Mode;
+using MaybeMessage = std::optional<Message>;
+
+constexpr uint32_t kHostsTtl = 10;
+
+bool is_service(Type type) {
+    return type == Type::Https || type == Type::Svcb;
+}
+
+void strip_hints(Message& answer, std::span<const ServiceKey> hints) {
+    for (auto* section : {&answer.answers, &answer.additionals})
+        for (Record& record : *section)
+            if (is_service(record.type)) remove_service_parameters(record, hints);
+}
+
+Record alias_record(const Name& name, const Name& alias) {
+    const std::string& wire = alias.wire();
+    return {name, Type::Cname, kInternet, kHostsTtl, {wire.begin(), wire.end()}};
+}
+
+// Those of the type that was asked for.
+Message answer_with(const Message& query, const std::vector<IpAddress>& addresses, uint32_t ttl) {
+    const Question& question = query.questions[0];
+    Message answer = respond_empty(query);
+    for (const IpAddress& ip : addresses)
+        if (question.type == (ip.is_v4() ? Type::A : Type::Aaaa))
+            answer.answers.push_back(address_record(question.name, ip, ttl));
+    return answer;
+}
+
+void remember_names(DnsParts& parts, const Message& answer, const std::string& name,
+                    std::optional<uint64_t> report, bool (*is_wanted)(const IpAddress&)) {
+    if (!parts.given_names) return;
+    for (const IpAddress& ip : addresses_in(answer.answers))
+        if (is_wanted(ip)) parts.given_names->insert(ip, {name, report});
+}
+
+bool is_any(const IpAddress&) {
+    return true;
+}
+
+MaybeMessage answer_with_fake_ip(FakeIps& fake_ips, const Message& query, std::string_view name) {
+    const Type type = query.questions[0].type;
+    if (is_service(type)) return respond_empty(query);
+    if (type != Type::A && type != Type::Aaaa) return {};
+    const auto& pool = type == Type::A ? fake_ips.v4 : fake_ips.v6;
+    if (!pool) return respond_empty(query);
+    return answer_with(query, {pool->address_for(name)}, fake_ips.ttl);
+}
+
+Task<Result<Message>> ask_servers(PartsPtr parts, Message query, std::string name, Asker asker) {
+    const Question question = query.questions[0];
+    if (question.type == Type::Aaaa && !parts->answers_ipv6) co_return respond_empty(query);
+    const Answer found = CO_TRY(co_await parts->main->answer(query, std::move(asker)));
+    Message answer = found.copy();
+    address_to(query, answer);
+    answer.authoritative = true;
+    if (is_service(question.type) && !parts->answers_ipv6)
+        strip_hints(answer, {{ServiceKey::Ipv6Hint}});
+    if (asks_for_address(question))
+        remember_names(*parts, answer, name, found.report, is_of_one_host);
+    co_return answer;
+}
+
+// `name` is what the question asks for.
+Task<Result<Message>> answer_by_others(PartsPtr parts, Message query, std::string name,
+                                       Asker asker) {
+    if (CO_TRY(co_await belongs_to_mesh(parts->mesh, name)))
+        co_return co_await ask_mesh(parts->mesh, std::move(query));
+    const bool is_spared = parts->mode == Mode::FakeIp && parts->fake_ips.filter.spares(name);
+    if (parts->mode == Mode::FakeIp && !is_spared)
+        if (auto answer = answer_with_fake_ip(parts->fake_ips, query, name))
+            co_return std::move(*answer);
+    const Type type = query.questions[0].type;
+    auto answer = co_await ask_servers(parts, std::move(query), std::move(name), std::move(asker));
+    // With its addresses at hand, a client wouldn't ask for them, and the name behind a connection
+    // would stay unknown.
+    if (answer && is_spared && is_service(type))
+        strip_hints(*answer, {{ServiceKey::Ipv4Hint, ServiceKey::Ipv6Hint}});
+    co_return answer;
+}
+
+Task<Result<MaybeMessage>> answer_by_script(PartsPtr parts, std::string script, Message query,
+                                            std::string name, Asker asker) {
+    if (auto known = parts->scripts->remembered(script, query)) co_return std::move(known);
+    DnsScriptAnswer said = co_await parts->scripts->ask(script, name);
+    if (const auto* found = std::get_if<ScriptAddresses>(&said)) {
+        const int64_t ttl = found->ttl ? found->ttl->count() : kHostsTtl;
+        Message answer =
+            answer_with(query, found->addresses, uint32_t(std::clamp<int64_t>(ttl, 0, UINT32_MAX)));
+        remember_names(*parts, answer, name, {}, is_any);
+        co_return std::move(answer);
+    }
+    if (auto* named = std::get_if<ScriptServers>(&said))
+        co_return CO_TRY(co_await parts->scripts->ask_servers(
+            std::move(script), std::move(named->servers), std::move(query), std::move(asker)));
+    co_return std::nullopt;
+}
+
+// The answer to the alias, led by the record that says so.
+Task<Result<Message>> answer_by_alias(PartsPtr parts, Message query, std::string alias,
+                                      Asker asker) {
+    const auto name = Name::parse(alias);
+    Message query_for_alias = query;
+    if (name) query_for_alias.questions[0].name = *name;
+    Message answer = CO_TRY(co_await answer_by_others(std::move(parts), std::move(query_for_alias),
+                                                      std::move(alias), std::move(asker)));
+    address_to(query, answer);
+    if (name)
+        answer.answers.insert(answer.answers.begin(), alias_record(query.questions[0].name, *name));
+    co_return answer;
+}
+
+}  // namespace
+
+Task<Result<Message>> answer_client(PartsPtr parts, Message query, Asker asker) {
+    const Question& question = query.questions[0];
+    std::string name = normalize_domain_name(question.name.text());
+    if (!parts->answers_hosts || !asks_for_address(question))
+        co_return co_await answer_by_others(std::move(parts), std::move(query), std::move(name),
+                                            std::move(asker));
+
+    if (parts->hosts.is_due()) co_await parts->hosts.refresh();
+    if (const std::string* script = parts->hosts.find_script(name))
+        if (auto answer = CO_TRY(co_await answer_by_script(parts, *script, query, name, asker)))
+            co_return std::move(*answer);
+    if (question.type == Type::Cname) {
+        const std::string* alias = parts->hosts.find_alias(name);
+        if (const auto target = alias ? Name::parse(*alias) : std::nullopt) {
+            Message answer = respond_empty(query);
+            answer.answers.push_back(alias_record(question.name, *target));
+            co_return answer;
+        }
+    } else if (auto entry = parts->hosts.find(name)) {
+        if (const auto* addresses = std::get_if<std::vector<IpAddress>>(&*entry))
+            co_return answer_with(query, *addresses, kHostsTtl);
+        co_return co_await answer_by_alias(std::move(parts), std::move(query),
+                                           std::get<std::string>(std::move(*entry)),
+                                           std::move(asker));
+    }
+    co_return co_await answer_by_others(std::move(parts), std::move(query), std::move(name),
+                                        std::move(asker));
+}
+
+}  // namespace torvale::dns

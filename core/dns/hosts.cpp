@@ -1,0 +1,146 @@
+#include "dns/hosts.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "async/runtime.h"
+#include "base/text.h"
+#include "platform/files.h"
+#include "platform/machine.h"
+
+namespace torvale::dns {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kCheckEvery = 5s;
+
+// At which others in the local network reach this machine.
+std::vector<IpAddress> own_addresses() {
+    std::vector<IpAddress> addresses;
+    for (const InterfaceAddress& own : interface_addresses())
+        if (is_of_one_host(own.ip)) addresses.push_back(own.ip);
+    return addresses;
+}
+
+}  // namespace
+
+bool is_of_one_host(const IpAddress& ip) {
+    const auto [a, b] = std::pair(ip.bytes[0], ip.bytes[1]);
+    if (ip.is_v4())
+        return !ip.is_unspecified() && a != 127 && !(a == 169 && b == 254) && a >> 4 != 14 &&
+               ip != IpAddress{IpAddress::Family::V4, {255, 255, 255, 255}};
+    static const IpAddress kLoopback = *IpAddress::parse("::1");
+    return !ip.is_unspecified() && ip != kLoopback && a != 0xFF && !(a == 0xFE && b >> 6 == 2);
+}
+
+struct HostsFile::Content {
+    std::pair<time_t, long> changed;  // 0: there was no file
+    AddressesByName names;
+
+    // The same content again when the file hasn't changed since.
+    static std::shared_ptr<const Content> read(const std::string& path,
+                                               std::shared_ptr<const Content> before) {
+        const OwnedFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+        struct stat status{};
+        if (!file || fstat(file.get(), &status) != 0) return std::make_shared<const Content>();
+        const std::pair changed(status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
+        if (before && before->changed == changed) return before;
+        return std::make_shared<const Content>(
+            changed, parse_hosts_file(read_all(file, 64 << 20).value_or("")));
+    }
+};
+
+AddressesByName parse_hosts_file(std::string_view text) {
+    AddressesByName names;
+    for (std::string_view line : Split(text, '\n')) {
+        line = line.substr(0, line.find('#'));
+        std::optional<IpAddress> ip;
+        while (!(line = trim(line)).empty()) {
+            const std::string_view word = line.substr(0, line.find_first_of(" \t\r\v\f"));
+            line.remove_prefix(word.size());
+            if (ip) {
+                names[to_lower(word)].push_back(*ip);
+            } else {
+                ip = IpAddress::parse(word.substr(0, word.find('%')));
+                if (!ip) break;
+            }
+        }
+    }
+    return names;
+}
+
+HostsFile::HostsFile(std::string path)
+    : path_(std::move(path)), checked_(Clock::now()), content_(Content::read(path_, nullptr)) {}
+
+bool HostsFile::is_due() const {
+    return Clock::now() - checked_ > kCheckEvery;
+}
+
+Task<> HostsFile::refresh(std::shared_ptr<HostsFile> file) {
+    file->checked_ = Clock::now();
+    file->content_ = co_await run_blocking(
+        [path = file->path_, before = file->content_] { return Content::read(path, before); });
+}
+
+const std::vector<IpAddress>* HostsFile::find(const std::string& name) const {
+    const auto found = content_->names.find(name);
+    return found == content_->names.end() ? nullptr : &found->second;
+}
+
+Result<Hosts> Hosts::build(const std::vector<HostsRecord>& records,
+                           std::shared_ptr<HostsFile> file) {
+    Hosts hosts;
+    hosts.file_ = std::move(file);
+    for (const HostsRecord& record : records) {
+        const std::string place = "hosts[" + record.name + "]";
+        Value value;
+        if (const auto* alias = std::get_if<HostAlias>(&record.value)) {
+            if (!alias->name.contains('.'))
+                return fail(ErrorKind::InvalidInput, place + ": invalid value");
+            value = HostAlias{normalize_domain_name(alias->name)};
+        } else if (const auto* script = std::get_if<HostScript>(&record.value)) {
+            value = *script;
+        } else if (const auto* addresses = std::get_if<std::vector<IpAddress>>(&record.value)) {
+            value = *addresses;
+        } else {
+            value = own_addresses();
+        }
+        if (auto added = hosts.names_.insert(record.name, std::move(value)); !added)
+            return fail(added.error().while_doing(place));
+    }
+    return hosts;
+}
+
+std::optional<HostsEntry> Hosts::find(const std::string& name) const {
+    const Value* value = names_.find(name);
+    if (!value || std::holds_alternative<HostScript>(*value)) {
+        const auto* addresses = file_ ? file_->find(name) : nullptr;
+        return addresses ? std::optional<HostsEntry>(*addresses) : std::nullopt;
+    }
+    std::set<std::string_view> seen{name};
+    while (const auto* alias = std::get_if<HostAlias>(value)) {
+        const Value* next = seen.insert(alias->name).second ? names_.find(alias->name) : nullptr;
+        if (!next || std::holds_alternative<HostScript>(*next)) return alias->name;
+        value = next;
+    }
+    return std::get<std::vector<IpAddress>>(*value);
+}
+
+const std::string* Hosts::find_alias(const std::string& name) const {
+    const Value* value = names_.find(name);
+    const auto* alias = value ? std::get_if<HostAlias>(value) : nullptr;
+    return alias ? &alias->name : nullptr;
+}
+
+const std::string* Hosts::find_script(const std::string& name) const {
+    const Value* value = names_.find(name);
+    const auto* script = value ? std::get_if<HostScript>(value) : nullptr;
+    return script ? &script->name : nullptr;
+}
+
+}  // namespace torvale::dns

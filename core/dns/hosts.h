@@ -1,0 +1,71 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <variant>
+#include <vector>
+
+#include "async/task.h"
+#include "base/clock.h"
+#include "base/error.h"
+#include "dns/config.h"
+#include "dns/domain_map.h"
+#include "dns/engine.h"
+
+namespace torvale::dns {
+
+// The system's own list of names. It is read anew when it has changed, which is looked for every
+// few seconds at most.
+class HostsFile {
+  public:
+    explicit HostsFile(std::string path);  // blocks
+
+    bool is_due() const;
+    static Task<> refresh(std::shared_ptr<HostsFile> file);
+
+    const std::vector<IpAddress>* find(const std::string& name) const;
+
+  private:
+    struct Content;
+
+    std::string path_;
+    Clock::time_point checked_;
+    std::shared_ptr<const Content> content_;
+};
+
+using AddressesByName = std::unordered_map<std::string, std::vector<IpAddress>>;
+AddressesByName parse_hosts_file(std::string_view text);
+
+// Whether the address tells one host from all others: not one that every machine has or every
+// network.
+bool is_of_one_host(const IpAddress& ip);
+
+// Names that nobody is asked for. What the profile says goes before the system's list. Names are
+// given in lower case and without a dot at the end.
+class Hosts {
+  public:
+    // Blocks. `file` is null when the system's list doesn't count.
+    static Result<Hosts> build(const std::vector<HostsRecord>& records,
+                               std::shared_ptr<HostsFile> file);
+
+    // The addresses, or the name that stands for this one and has none here.
+    std::optional<HostsEntry> find(const std::string& name) const;
+
+    const std::string* find_alias(const std::string& name) const;   // the next one only
+    const std::string* find_script(const std::string& name) const;  // by its own name
+
+    // Whether it is time to look for changes of the system's list.
+    bool is_due() const { return file_ && file_->is_due(); }
+    Task<> refresh() const { return HostsFile::refresh(file_); }
+
+  private:
+    using Value = std::variant<std::vector<IpAddress>, HostAlias, HostScript>;
+
+    DomainMap<Value> names_;
+    std::shared_ptr<HostsFile> file_;
+};
+
+}  // namespace torvale::dns
