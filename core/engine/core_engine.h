@@ -20,6 +20,8 @@
 
 namespace torvale {
 
+class ProxyProvider;
+
 // The sink that all rooms report to, whoever watches at the moment.
 struct EventRelay final : EventSink {
     std::shared_ptr<EventSink> watcher;  // null: nobody
@@ -115,6 +117,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     Task<> stop_services();
     Task<> take_down();
 
+    std::shared_ptr<ProxyProvider> proxy_provider(std::string_view name) const;
     void publish(AppliedSettings settings);
     void announce(decltype(StateChanged::change) change, uint8_t origin);
     void bump_stamp(bool network_changed);

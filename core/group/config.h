@@ -29,6 +29,8 @@ struct GroupConfig {
     std::string filter;  // patterns between backticks, as the next one
     std::string exclude_filter;
     std::string exclude_type;
+    std::vector<Pattern> filter_patterns;
+    std::vector<Pattern> exclude_patterns;
     bool include_all = false;
     bool include_all_proxies = false;
     bool include_all_providers = false;
@@ -51,6 +53,7 @@ struct GroupConfig {
     bool hidden = false;
     std::string icon;
     bool is_synthesized = false;  // GLOBAL, where the profile has none
+    bool is_refused = false;      // no member of it can be used
 };
 
 struct ProviderHealthCheck {

@@ -3,54 +3,122 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text.h"
+#include "group/health_check.h"
+#include "group/proxy_provider.h"
+#include "group/type_names.h"
+
 namespace torvale {
+namespace {
+
+using Kind = GroupConfig::Kind;
+
+bool matches_one(const std::vector<Pattern>& patterns, std::string_view name) {
+    return std::ranges::any_of(patterns, [&](const Pattern& one) { return one.matches(name); });
+}
+
+bool is_excluded(const GroupConfig& config, const Entry& member) {
+    if (matches_one(config.exclude_patterns, member.name)) return true;
+    if (config.exclude_type.empty()) return false;
+    for (const std::string_view type : Split(config.exclude_type, '|'))
+        if (equal_ignoring_case(type, type_name_of(member))) return true;
+    return false;
+}
+
+}  // namespace
 
 Group::Group(GroupConfig config, Settings settings)
-    : config_(std::move(config)), settings_(std::move(settings)), choice_(make_choice(config_)) {
-    for (const EntryPtr& member : settings_.members)
-        if (!member->unsupported()) usable_.push_back(member);
+    : config_(std::move(config)), settings_(std::move(settings)), choice_(make_choice(config_)) {}
+
+uint64_t Group::content_version() const {
+    uint64_t version = 0;
+    for (const auto& provider : settings_.providers)
+        version += provider->version();
+    return version;
+}
+
+// The named members in order, then those of the providers, unless one has a place of its own.
+void Group::collect_members() const {
+    members_ = settings_.named;
+    for (const auto& provider : settings_.providers) {
+        std::vector<EntryPtr> chosen;
+        for (const EntryPtr& entry : provider->entries())
+            if (config_.filter_patterns.empty() ||
+                matches_one(config_.filter_patterns, entry->name))
+                chosen.push_back(entry);
+        const auto place = std::ranges::find(config_.use_position, provider->config().name,
+                                             [](const auto& one) { return one.first; });
+        auto at = members_.end();
+        if (place != config_.use_position.end() && place->second >= 0 &&
+            size_t(place->second) < members_.size())
+            at = members_.begin() + place->second;
+        members_.insert(at, chosen.begin(), chosen.end());
+    }
+    std::erase_if(members_, [&](const EntryPtr& one) { return is_excluded(config_, *one); });
+    usable_ = members_;
+    std::erase_if(usable_, [](const EntryPtr& one) { return one->unsupported(); });
+}
+
+const std::vector<EntryPtr>& Group::members() const {
+    const uint64_t version = content_version();
+    if (collected_ != version) {
+        collect_members();
+        collected_ = version;
+    }
+    return members_;
 }
 
 Result<EntryPtr> Group::choose(const FlowKey* flow) {
-    if (pinned_ && config_.kind == GroupConfig::Kind::Select) {
-        const auto chosen = std::ranges::find(settings_.members, *pinned_, &Entry::name);
-        if (chosen != settings_.members.end() && (*chosen)->unsupported())
+    const auto& members = this->members();
+    if (pinned_ && config_.kind == Kind::Select) {
+        const auto chosen = std::ranges::find(members, *pinned_, &Entry::name);
+        if (chosen != members.end() && (*chosen)->unsupported())
             return fail(ErrorKind::Unsupported,
                         "the selected node " + *pinned_ + " is not supported by this core");
     }
-    if (usable_.empty() && !settings_.members.empty())
+    if (config_.is_refused || (usable_.empty() && !members.empty()))
         return fail(ErrorKind::Unsupported,
                     "every node of group " + config_.name + " is not supported by this core");
     if (usable_.empty()) return settings_.empty_fallback;
-    return usable_[choice_->choose({.members = usable_,
-                                    .url = settings_.url,
-                                    .pinned = pinned_ ? &*pinned_ : nullptr,
-                                    .flow = flow})];
+
+    const bool settles = config_.kind == Kind::UrlTest || config_.kind == Kind::Fallback;
+    const uint64_t health = *settings_.health_version;
+    if (settles && settled_ && settled_->health == health && settled_->content == *collected_)
+        return settled_->member;
+    const EntryPtr& member = usable_[choice_->choose({.members = usable_,
+                                                      .url = settings_.url,
+                                                      .pinned = pinned_ ? &*pinned_ : nullptr,
+                                                      .flow = flow})];
+    if (settles) settled_ = {health, *collected_, member};
+    return member;
 }
 
 bool Group::can_be_pinned() const {
-    return config_.kind != GroupConfig::Kind::LoadBalance;
+    return config_.kind != Kind::LoadBalance;
 }
 
 void Group::pin(std::optional<std::string> member) {
     pinned_ = std::move(member);
+    settled_.reset();
     choice_->forget();
 }
 
-std::string_view name_of(GroupConfig::Kind kind) {
-    switch (kind) {
-        case GroupConfig::Kind::Select:
-            return "Selector";
-        case GroupConfig::Kind::UrlTest:
-            return "URLTest";
-        case GroupConfig::Kind::Fallback:
-            return "Fallback";
-        case GroupConfig::Kind::LoadBalance:
-            return "LoadBalance";
-        case GroupConfig::Kind::Smart:
-            return "Smart";
-    }
-    return "";
+void Group::used() {
+    if (settings_.check) settings_.check->used();
+    for (const auto& provider : settings_.providers)
+        provider->check->used();
+}
+
+void Group::dial_failed() {
+    const auto now = Clock::now();
+    const std::chrono::milliseconds window(config_.timeout ? config_.timeout : 5000);
+    if (failures_ && now - first_failure_ > window) failures_ = 0;
+    if (!failures_) first_failure_ = now;
+    if (++failures_ < (config_.max_failed_times ? config_.max_failed_times : 5)) return;
+    failures_ = 0;
+    if (settings_.check) settings_.check->run_now();
+    for (const auto& provider : settings_.providers)
+        provider->check->run_now();
 }
 
 }  // namespace torvale

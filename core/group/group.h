@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/clock.h"
 #include "group/choice.h"
 #include "group/config.h"
 #include "group/entry.h"
@@ -12,6 +13,7 @@
 namespace torvale {
 
 class HealthCheck;
+class ProxyProvider;
 
 // A group of the profile at work: its members, and what somebody has chosen by hand.
 class Group {
@@ -19,14 +21,18 @@ class Group {
     struct Settings {
         std::string url;  // whose tests decide, the group's own or the default
         EntryPtr empty_fallback;
-        std::vector<EntryPtr> members;
+        std::vector<EntryPtr> named;  // members that the profile names
+        std::vector<std::shared_ptr<ProxyProvider>> providers;
+        std::shared_ptr<HealthCheck> check;              // of the named ones; null: none to test
+        std::shared_ptr<const uint64_t> health_version;  // rises with every test of anything
     };
 
     Group(GroupConfig config, Settings settings);
 
     const GroupConfig& config() const { return config_; }
     const std::string& url() const { return settings_.url; }
-    std::span<const EntryPtr> members() const { return settings_.members; }
+    const EntryPtr& empty_fallback() const { return settings_.empty_fallback; }
+    const std::vector<EntryPtr>& members() const;
 
     // The member that a connection takes now. Without one that can be used it is the empty
     // fallback. Fails where the chosen one isn't supported.
@@ -36,16 +42,32 @@ class Group {
     const std::optional<std::string>& pinned() const { return pinned_; }
     void pin(std::optional<std::string> member);
 
-    std::shared_ptr<HealthCheck> check;  // null: nothing to test
+    // What dials through it show. After several failures its members are tested at once.
+    void used();
+    void dial_failed();
+    void dial_succeeded() { failures_ = 0; }
 
   private:
+    uint64_t content_version() const;
+    void collect_members() const;
+
     const GroupConfig config_;
     const Settings settings_;
-    std::vector<EntryPtr> usable_;
+    mutable std::vector<EntryPtr> members_;
+    mutable std::vector<EntryPtr> usable_;
+    mutable std::optional<uint64_t> collected_;  // from which content of the providers
     std::unique_ptr<Choice> choice_;
     std::optional<std::string> pinned_;
-};
 
-std::string_view name_of(GroupConfig::Kind kind);
+    // Choices that only health and people decide stay for as long as neither changes.
+    struct Settled {
+        uint64_t health;
+        uint64_t content;
+        EntryPtr member;
+    };
+    std::optional<Settled> settled_;
+    uint32_t failures_ = 0;
+    Clock::time_point first_failure_;
+};
 
 }  // namespace torvale

@@ -1,6 +1,7 @@
 #include "group/health_check.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "async/race.h"
@@ -19,10 +20,17 @@ Task<> asked(WaitList* list) {
 
 }  // namespace
 
-void HealthCheck::dial_failed() {
-    if (++failures_ < settings_.most_failures) return;
-    failures_ = 0;
-    wanted_.wake_all();
+void HealthCheck::add_target(Target target, std::chrono::seconds interval) {
+    if (settings_.interval == 0s) settings_.interval = interval;
+    const auto known = std::ranges::find(targets_, target.probe.url,
+                                         [](const Target& one) { return one.probe.url; });
+    if (known == targets_.end()) {
+        targets_.push_back(std::move(target));
+    } else if (target.filter.empty() || known->filter.empty()) {
+        known->filter.clear();
+    } else {
+        std::ranges::move(target.filter, std::back_inserter(known->filter));
+    }
 }
 
 bool HealthCheck::is_due() const {
@@ -30,31 +38,47 @@ bool HealthCheck::is_due() const {
 }
 
 Task<> HealthCheck::run_periodically() {
-    const Clock::duration interval =
-        settings_.interval > 0s ? settings_.interval : Clock::duration::max();
+    const Clock::duration interval = settings_.interval > 0s ? settings_.interval : 24h * 365;
     if (settings_.interval > 0s) co_await run_once();
-    auto next = Clock::now() + std::min<Clock::duration>(interval, 24h * 365);
+    auto next = Clock::now() + interval;
     for (;;) {
         const auto woken = co_await race(asked(&wanted_), sleep(next - Clock::now()));
         const bool is_tick = woken.index() == 1;
-        if (is_tick) next += std::min<Clock::duration>(interval, 24h * 365);
+        if (is_tick) next += interval;
         if (!is_tick || is_due()) co_await run_once();
     }
 }
 
 Task<> HealthCheck::run_once() {
     const auto turn = co_await running_.lock();
-    if (last_end_ && Clock::now() - *last_end_ < 1s) co_return;
+    for (Members members = members_(); !members.list.empty(); members = members_()) {
+        if (last_run_ && last_run_->members == members.version &&
+            Clock::now() - last_run_->end < 1s)
+            co_return;
+        std::erase_if(members.list, [](const EntryPtr& one) { return one->unsupported(); });
+        const auto targets = targets_;
+        for (const Target& target : targets)
+            co_await test_all(&target, &members.list);
+        last_run_ = {Clock::now(), members.version};
+    }
+}
+
+Task<> HealthCheck::test_all(const Target* target, const std::vector<EntryPtr>* members) {
+    std::vector<EntryPtr> chosen;
+    std::ranges::copy_if(*members, std::back_inserter(chosen), [&](const EntryPtr& member) {
+        return target->filter.empty() ||
+               std::ranges::any_of(target->filter,
+                                   [&](const Pattern& one) { return one.matches(member->name); });
+    });
     TaskSet<Result<Health::Measured>> running;
     size_t started = 0;
-    const auto start = [&] { running.start(test_(members_[started++], settings_.probe)); };
-    while (started < std::min(members_.size(), kAtOnce))
+    const auto start = [&] { running.start(test_(chosen[started++], target->probe)); };
+    while (started < std::min(chosen.size(), kAtOnce))
         start();
-    for (size_t finished = 0; finished < members_.size(); ++finished) {
+    for (size_t finished = 0; finished < chosen.size(); ++finished) {
         (void)co_await running.next();  // it is in the member's health
-        if (started < members_.size()) start();
+        if (started < chosen.size()) start();
     }
-    last_end_ = Clock::now();
 }
 
 }  // namespace torvale

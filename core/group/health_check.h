@@ -9,41 +9,57 @@
 #include "base/clock.h"
 #include "group/entry.h"
 #include "group/probe.h"
+#include "regex/pattern.h"
 
 namespace torvale {
 
-// Tests a list of members again and again. A lazy one rests while nobody uses them.
+// Tests the members of a group or the nodes of a provider again and again. A lazy check rests while
+// nobody uses them.
 class HealthCheck {
   public:
-    struct Settings {
+    struct Target {
         Probe probe;
+        std::vector<Pattern> filter;  // only names that match one of them; empty: all
+    };
+    struct Members {
+        uint64_t version = 0;  // another one means other members
+        std::vector<EntryPtr> list;
+    };
+    struct Settings {
         std::chrono::seconds interval{0};  // 0: only when asked
         bool lazy = false;
-        uint32_t most_failures = 5;  // of dials in a row, before it looks without waiting
     };
     using Test = std::function<Task<Result<Health::Measured>>(EntryPtr, Probe)>;
 
-    HealthCheck(std::vector<EntryPtr> members, Settings settings, Test test)
-        : members_(std::move(members)), settings_(std::move(settings)), test_(std::move(test)) {}
+    HealthCheck(std::function<Members()> members, Settings settings, Test test)
+        : members_(std::move(members)), settings_(settings), test_(std::move(test)) {}
+
+    // Whoever shares a target shares its tests. A check without an interval takes the one given.
+    void add_target(Target target, std::chrono::seconds interval);
+    const std::vector<Target>& targets() const { return targets_; }
 
     void used() { last_use_ = Clock::now(); }
-    void dial_failed();
-    void dial_succeeded() { failures_ = 0; }
+    void run_now() { wanted_.wake_all(); }  // also when it is lazy
 
     Task<> run_periodically();
     Task<> run_once();
 
   private:
     bool is_due() const;
+    Task<> test_all(const Target* target, const std::vector<EntryPtr>* members);
 
-    const std::vector<EntryPtr> members_;
-    const Settings settings_;
+    const std::function<Members()> members_;
+    Settings settings_;
     const Test test_;
+    std::vector<Target> targets_;
     std::optional<Clock::time_point> last_use_;
-    std::optional<Clock::time_point> last_end_;
-    uint32_t failures_ = 0;
+    struct Run {
+        Clock::time_point end;
+        uint64_t members;
+    };
+    std::optional<Run> last_run_;
     Mutex running_;
-    WaitList wanted_;  // now
+    WaitList wanted_;
 };
 
 }  // namespace torvale

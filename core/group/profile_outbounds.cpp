@@ -13,6 +13,7 @@
 namespace torvale {
 namespace {
 
+using namespace std::chrono_literals;
 using Millis = std::chrono::milliseconds;
 
 EntryPtr entry_of(std::shared_ptr<Outbound> outbound) {
@@ -20,16 +21,6 @@ EntryPtr entry_of(std::shared_ptr<Outbound> outbound) {
     entry->name = *outbound->node_info().name;
     entry->what = std::move(outbound);
     return entry;
-}
-
-std::string_view name_of(OutboundKind kind) {
-    constexpr std::string_view kNames[] = {
-        "Direct",    "Reject",    "RejectDrop",  "Compatible",   "Pass",      "PassRule",
-        "Dns",       "Rematch",   "Shadowsocks", "ShadowsocksR", "Snell",     "Socks5",
-        "GostRelay", "Http",      "Vmess",       "Vless",        "Trojan",    "Hysteria",
-        "Hysteria2", "WireGuard", "Masque",      "OpenVPN",      "Tailscale", "Tuic",
-        "Ssh",       "Mieru",     "AnyTLS",      "ShadowQuic",   "Naive"};
-    return kNames[size_t(kind)];
 }
 
 StatusRanges read_expected(const std::string& text) {
@@ -41,22 +32,24 @@ StatusRanges read_expected(const std::string& text) {
     return ranges;
 }
 
-GroupView view(const Group& group, std::optional<std::string> now) {
+GroupView view(const Group& group, std::optional<std::string> now, const std::string& usual_url) {
     const GroupConfig& config = group.config();
+    const bool is_by_hand = config.kind == GroupConfig::Kind::Select;
     GroupView shown{.name = config.name,
                     .type = std::string(name_of(config.kind)),
                     .now = std::move(now),
                     .all = {},
-                    .test_url = group.url(),
-                    .expected_status = config.expected_status,
+                    .test_url = is_by_hand && group.url() == usual_url ? "" : group.url(),
+                    .expected_status = is_by_hand ? "" : config.expected_status,
                     .fixed = {},
-                    .hidden = config.hidden,
+                    .hidden = config.hidden || config.is_synthesized,
                     .icon = config.icon,
-                    .empty_fallback = config.has_own_empty_fallback ? config.empty_fallback : ""};
+                    .empty_fallback = group.empty_fallback()->name};
     for (const EntryPtr& member : group.members())
-        shown.all.push_back(member->name);
-    if (group.can_be_pinned() && config.kind != GroupConfig::Kind::Select)
-        shown.fixed = group.pinned().value_or("");
+        if (!member->unsupported()) shown.all.push_back(member->name);
+    if (group.members().empty() && !config.is_refused)
+        shown.all.push_back(group.empty_fallback()->name);
+    if (group.can_be_pinned() && !is_by_hand) shown.fixed = group.pinned().value_or("");
     return shown;
 }
 
@@ -66,26 +59,33 @@ Result<std::shared_ptr<ProfileOutbounds>> ProfileOutbounds::build(OutboundPlan p
                                                                   OutboundServices services) {
     std::shared_ptr<ProfileOutbounds> all(new ProfileOutbounds(std::move(services)));
     using enum OutboundKind;
-    TRY(all->add(entry_of(std::make_shared<DirectOutbound>()), true));
-    TRY(all->add(entry_of(std::make_shared<RefusingOutbound>("REJECT", Reject)), true));
-    TRY(all->add(entry_of(std::make_shared<RefusingOutbound>("REJECT-DROP", RejectDrop)), true));
-    TRY(all->add(entry_of(std::make_shared<DirectOutbound>(Compatible, "COMPATIBLE")), true));
-    TRY(all->add(entry_of(std::make_shared<RefusingOutbound>("PASS", Pass)), true));
-    TRY(all->add(entry_of(std::make_shared<RefusingOutbound>("PASS-RULE", PassRule)), true));
+    const std::shared_ptr<Outbound> built_in[] = {
+        std::make_shared<DirectOutbound>(),
+        std::make_shared<RefusingOutbound>("REJECT", Reject),
+        std::make_shared<RefusingOutbound>("REJECT-DROP", RejectDrop),
+        std::make_shared<DirectOutbound>(Compatible, "COMPATIBLE"),
+        std::make_shared<RefusingOutbound>("PASS", Pass),
+        std::make_shared<RefusingOutbound>("PASS-RULE", PassRule)};
+    for (const auto& outbound : built_in) {
+        all->nodes_.push_back(entry_of(outbound));
+        TRY(all->add(all->nodes_.back()));
+    }
     for (const char* name : {"REJECT-NO-DROP", "REJECT-TINYGIF", "REJECT-IMG", "REJECT-DICT",
                              "REJECT-ARRAY", "REJECT-200", "REJECT-VIDEO"})
-        TRY(all->add(entry_of(std::make_shared<RefusingOutbound>(name, Reject)), false));
+        TRY(all->add(entry_of(std::make_shared<RefusingOutbound>(name, Reject))));
     TRY(all->add_nodes(plan));
+    for (StoredProvider& provider : plan.providers)
+        all->add_provider(std::move(provider));
     std::vector<std::string> path;
     for (const GroupConfig& group : plan.groups)
-        TRY(all->add_group(plan.groups, group.name, path));
+        all->groups_.push_back(TRY(all->add_group(plan.groups, group.name, path)));
     return all;
 }
 
-Result<> ProfileOutbounds::add(EntryPtr entry, bool listed) {
-    if (!entries_.emplace(entry->name, entry).second)
-        return fail(ErrorKind::InvalidInput, "proxy " + entry->name + " is the duplicate name");
-    if (listed) listed_.push_back(std::move(entry));
+Result<> ProfileOutbounds::add(EntryPtr entry) {
+    const std::string& name = entry->name;
+    if (!entries_.emplace(name, entry).second)
+        return fail(ErrorKind::InvalidInput, "proxy " + name + " is the duplicate name");
     return {};
 }
 
@@ -93,22 +93,52 @@ Result<> ProfileOutbounds::add_nodes(OutboundPlan& plan) {
     for (const NodeConfig& node : plan.nodes) {
         auto outbound = build_node(node);
         if (outbound) {
-            TRY(add(entry_of(std::move(*outbound)), true));
+            nodes_.push_back(entry_of(std::move(*outbound)));
+            TRY(add(nodes_.back()));
             continue;
         }
         log_warning("proxy {}: {}", node.name, outbound.error().text());
-        auto entry = std::make_shared<Entry>();
-        entry->name = node.name;
-        entry->what = UnsupportedNode{node.type, outbound.error().text()};
-        TRY(add(std::move(entry), true));
+        plan.set_aside.push_back({node.name, node.type, outbound.error().text()});
     }
     for (auto& [name, type, reason] : plan.set_aside) {
         auto entry = std::make_shared<Entry>();
         entry->name = name;
         entry->what = UnsupportedNode{type, reason};
-        if (!entries_.contains(name)) TRY(add(std::move(entry), false));
+        TRY(add(std::move(entry)));
     }
     return {};
+}
+
+void ProfileOutbounds::add_provider(StoredProvider stored) {
+    const ProviderHealthCheck config = stored.config.health_check;
+    auto provider = std::make_shared<ProxyProvider>(
+        std::move(stored), ProxyProvider::Services{services_.home, services_.fetcher,
+                                                   services_.events, services_.changed});
+    provider->check = make_check(
+        [source = provider.get()] {
+            return HealthCheck::Members{source->version(), source->entries()};
+        },
+        {.interval = std::chrono::seconds(config.enable && config.url ? config.interval : 0),
+         .lazy = config.lazy});
+    if (config.url)
+        provider->check->add_target({{.url = *config.url,
+                                      .expected = read_expected(config.expected_status),
+                                      .timeout = limit_of(config.timeout)}},
+                                    0s);
+    providers_.push_back(std::move(provider));
+}
+
+std::shared_ptr<HealthCheck> ProfileOutbounds::make_check(
+    std::function<HealthCheck::Members()> members, HealthCheck::Settings settings) {
+    checks_.push_back(std::make_shared<HealthCheck>(
+        std::move(members), settings, [this](EntryPtr member, Probe probe) {
+            return test(std::move(member), std::move(probe), false);
+        }));
+    return checks_.back();
+}
+
+Millis ProfileOutbounds::limit_of(uint32_t timeout) const {
+    return timeout ? Millis(timeout) : services_.test_timeout;
 }
 
 // Groups may name groups that stand below them in the profile.
@@ -129,56 +159,81 @@ Result<EntryPtr> ProfileOutbounds::add_group(const std::vector<GroupConfig>& con
         return fail(ErrorKind::NotFound, "proxy group " + name + " not found");
 
     path.push_back(name);
-    Group::Settings settings{.url = config->url.value_or(services_.test_url),
-                             .empty_fallback = find(config->empty_fallback),
-                             .members = {}};
+    Group::Settings settings{.empty_fallback = find(config->empty_fallback),
+                             .health_version = health_version_};
     if (!settings.empty_fallback || !settings.empty_fallback->outbound())
         settings.empty_fallback = find("COMPATIBLE");
     for (const std::string& member : config->proxies) {
         EntryPtr entry = find(member);
         if (!entry) entry = TRY(add_group(configs, member, path));
-        settings.members.push_back(std::move(entry));
+        settings.named.push_back(std::move(entry));
     }
     path.pop_back();
-
-    std::vector<EntryPtr> tested;
-    for (const EntryPtr& member : settings.members)
-        if (!member->unsupported()) tested.push_back(member);
+    for (const std::string& used : config->use) {
+        const auto provider =
+            std::ranges::find(providers_, used, [](const auto& one) { return one->config().name; });
+        if (provider == providers_.end())
+            return fail(ErrorKind::NotFound, name + ": '" + used + "' not found");
+        settings.providers.push_back(*provider);
+    }
+    add_checks(*config, settings);
     auto entry = std::make_shared<Entry>();
     entry->name = name;
-    auto group = std::make_shared<Group>(*config, std::move(settings));
-    if (!tested.empty() && !group->url().empty()) {
-        const Probe probe{
-            .url = group->url(),
-            .expected = read_expected(config->expected_status),
-            .timeout = config->timeout ? Millis(config->timeout) : services_.test_timeout};
-        const HealthCheck::Settings how{
-            .probe = probe,
-            .interval = std::chrono::seconds(config->interval),
-            .lazy = config->lazy,
-            .most_failures = config->max_failed_times ? config->max_failed_times : 5};
-        group->check = std::make_shared<HealthCheck>(
-            std::move(tested), how, [this](EntryPtr member, Probe probe) {
-                return test(std::move(member), std::move(probe), false);
-            });
-        checks_.push_back(group->check);
-    }
-    entry->what = std::move(group);
-    TRY(add(entry, true));
+    entry->what = std::make_shared<Group>(*config, std::move(settings));
+    TRY(add(entry));
     return entry;
 }
 
-void ProfileOutbounds::start_checks(const TaskScope& scope) {
+// A group's address is tested through its named members, and through its providers' nodes together
+// with whatever other groups want of those.
+void ProfileOutbounds::add_checks(const GroupConfig& config, Group::Settings& settings) {
+    settings.url = services_.test_url;
+    if (config.url) {
+        settings.url = *config.url;
+    } else {
+        for (const auto& provider : settings.providers)
+            if (const auto& url = provider->config().health_check.url) {
+                settings.url = *url;
+                break;
+            }
+    }
+    const std::chrono::seconds interval(config.interval);
+    const Probe probe{.url = settings.url,
+                      .expected = read_expected(config.expected_status),
+                      .timeout = limit_of(config.timeout)};
+    if (!settings.named.empty()) {
+        settings.check =
+            make_check([members = settings.named] { return HealthCheck::Members{.list = members}; },
+                       {.interval = interval, .lazy = config.lazy});
+        settings.check->add_target({probe}, 0s);
+    }
+    if (!config.url) return;
+    const bool is_usual = !config.proxies.empty() && config.kind != GroupConfig::Kind::Select &&
+                          !config.has_own_interval;
+    for (const auto& provider : settings.providers)
+        if (provider->config().health_check.url != config.url)
+            provider->check->add_target({probe, config.filter_patterns}, is_usual ? 0s : interval);
+}
+
+void ProfileOutbounds::start(const TaskScope& scope) {
+    const auto self = shared_from_this();
+    const auto run = [&](auto work) {
+        scope.spawn_until_cancelled([](std::shared_ptr<ProfileOutbounds>, Task<> work) -> Task<> {
+            co_await std::move(work);
+        }(self, std::move(work)));
+    };
+    for (const auto& provider : providers_)
+        run(provider->keep_up_to_date());
     for (const auto& check : checks_)
-        scope.spawn_until_cancelled(
-            [](std::shared_ptr<ProfileOutbounds>, std::shared_ptr<HealthCheck> check) -> Task<> {
-                co_await check->run_periodically();
-            }(shared_from_this(), check));
+        run(check->run_periodically());
 }
 
 EntryPtr ProfileOutbounds::find(std::string_view name) const {
     const auto found = entries_.find(name);
-    return found == entries_.end() ? nullptr : found->second;
+    if (found != entries_.end()) return found->second;
+    for (const auto& provider : providers_)
+        if (auto entry = provider->find(name)) return entry;
+    return nullptr;
 }
 
 bool ProfileOutbounds::contains(std::string_view name) const {
@@ -205,7 +260,7 @@ RouteResolution ProfileOutbounds::resolve(std::string_view target, const FlowKey
             if (!udp && group->config().disable_udp) udp = false;
             if (!udp && balances) udp = true;
             if (balances && route.balancer.empty()) route.balancer = entry->name;
-            if (use == Use::Connect && group->check) group->check->used();
+            if (use == Use::Connect) group->used();
             auto member = group->choose(use == Use::Connect ? &flow : nullptr);
             if (!member) return member.error();
             entry = std::move(*member);
@@ -240,15 +295,14 @@ void ProfileOutbounds::dial_failed(const Route& route, const FlowKey&, const Err
                                    bool) {
     if (error.find<DialRefusal>()) return;  // says nothing about the node
     for (const std::string& name : route.chain)
-        if (const auto entry = find(name); entry && entry->group() && entry->group()->check)
-            entry->group()->check->dial_failed();
+        if (const auto entry = find(name); entry && entry->group()) entry->group()->dial_failed();
 }
 
 std::unique_ptr<Stream> ProfileOutbounds::dial_succeeded(const Route& route, Millis,
                                                          std::unique_ptr<Stream> stream) {
     for (const std::string& name : route.chain)
-        if (const auto entry = find(name); entry && entry->group() && entry->group()->check)
-            entry->group()->check->dial_succeeded();
+        if (const auto entry = find(name); entry && entry->group())
+            entry->group()->dial_succeeded();
     return stream;
 }
 
@@ -262,17 +316,28 @@ std::optional<std::string> ProfileOutbounds::current_member(const Group& group) 
     return member ? (*member)->name : "";
 }
 
+// The profile's nodes, those of providers whose names are still free, and the groups.
+std::vector<EntryPtr> ProfileOutbounds::listed() const {
+    std::vector<EntryPtr> all = nodes_;
+    for (const auto& provider : providers_)
+        for (const EntryPtr& entry : provider->entries())
+            if (!entry->unsupported() && find(entry->name) == entry) all.push_back(entry);
+    std::ranges::copy(groups_, std::back_inserter(all));
+    return all;
+}
+
 ProxyListing ProfileOutbounds::listing() const {
     ProxyListing listing;
-    for (const EntryPtr& entry : listed_) {
-        listing.order.push_back(entry->name);
+    for (const EntryPtr& entry : listed()) {
         if (const Group* group = entry->group())
-            listing.groups.push_back(view(*group, current_member(*group)));
-        else if (const Outbound* outbound = entry->outbound())
-            listing.nodes.push_back(
-                {entry->name, std::string(name_of(outbound->node_info().kind)), entry->provider});
+            listing.groups.push_back(view(*group, current_member(*group), services_.test_url));
         else
-            listing.nodes.push_back({entry->name, entry->unsupported()->type, entry->provider});
+            listing.nodes.push_back(
+                {entry->name, std::string(type_name_of(*entry)), entry->provider});
+    }
+    for (const EntryPtr& entry : groups_) {
+        const bool goes_first = entry->group()->config().is_synthesized;
+        listing.order.insert(goes_first ? listing.order.begin() : listing.order.end(), entry->name);
     }
     return listing;
 }
@@ -287,7 +352,7 @@ std::vector<ProxyState> ProfileOutbounds::states(std::span<const std::string> na
         entry.health.show(state);
     };
     if (names.empty())
-        for (const EntryPtr& entry : listed_)
+        for (const EntryPtr& entry : listed())
             show(*entry);
     for (const std::string& name : names)
         if (const auto entry = find(name)) show(*entry);
@@ -325,6 +390,7 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
         result = co_await measure_delay(std::move(outbound), services_.dialing(), services_.tls,
                                         std::move(probe));
     entry->health.record(url, result ? std::optional(*result) : std::nullopt, remember);
+    ++*health_version_;
     if (services_.events) {
         DelayMeasured event{.name = entry->name, .url = url};
         if (result) {
@@ -340,7 +406,13 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
 }
 
 Task<Result<Millis>> ProfileOutbounds::test_delay(DelayTest wanted) {
-    const EntryPtr entry = find(wanted.name);
+    EntryPtr entry;
+    if (wanted.provider.empty()) {
+        entry = find(wanted.name);
+    } else {
+        for (const auto& provider : providers_)
+            if (provider->config().name == wanted.provider) entry = provider->find(wanted.name);
+    }
     if (!entry || entry->unsupported()) {
         log_warning("delay test: \"{}\" is not part of the applied config", wanted.name);
         co_return fail(ErrorKind::NotFound);
@@ -354,11 +426,17 @@ Task<Result<Millis>> ProfileOutbounds::test_delay(DelayTest wanted) {
 }
 
 void ProfileOutbounds::drop_sessions(Change change) {
+    const auto drop = [&](const Entry& entry) {
+        Outbound* outbound = entry.outbound();
+        if (!outbound) return;
+        outbound->on_network_changed();
+        if (change == Change::Link) outbound->on_link_changed();
+    };
     for (const auto& [name, entry] : entries_)
-        if (Outbound* outbound = entry->outbound()) {
-            outbound->on_network_changed();
-            if (change == Change::Link) outbound->on_link_changed();
-        }
+        drop(*entry);
+    for (const auto& provider : providers_)
+        for (const EntryPtr& entry : provider->entries())
+            drop(*entry);
 }
 
 }  // namespace torvale

@@ -96,7 +96,7 @@ TEST(ProfileOutbounds, TestMembersOnTimeAndWhenDialsFail) {
         lazy.interval = 60;
         lazy.lazy = true;
         const auto all = build({.groups = {busy, lazy}}, events);
-        all->start_checks(scope);
+        all->start(scope);
         co_await sleep(150s);
         EXPECT_EQ(std::ranges::count(events->seen, "REJECT"), 3);       // at 0, 60 and 120
         EXPECT_EQ(std::ranges::count(events->seen, "REJECT-DROP"), 1);  // nobody uses it

@@ -185,10 +185,9 @@ void read_common_keys(SectionReader& reader, GroupConfig& group) {
 
 }  // namespace
 
-GroupEntry read_group(const YamlMapping& entry, std::vector<OptionNote>& notes) {
+GroupConfig read_group(const YamlMapping& entry, std::vector<OptionNote>& notes) {
     SectionReader reader(entry, notes);
-    GroupEntry result;
-    GroupConfig& group = result.config;
+    GroupConfig group;
     std::string type;
     try {
         group.name = reader.text("name");
@@ -203,11 +202,11 @@ GroupEntry read_group(const YamlMapping& entry, std::vector<OptionNote>& notes) 
     read_own_keys(reader, group);
 
     if (!group.filter.empty())
-        result.filter =
+        group.filter_patterns =
             with_prefix(group.name + ": filter: ", [&] { return compile_filter(group.filter); });
     if (!group.exclude_filter.empty())
-        with_prefix(group.name + ": exclude-filter: ",
-                    [&] { compile_filter(group.exclude_filter); });
+        group.exclude_patterns = with_prefix(group.name + ": exclude-filter: ",
+                                             [&] { return compile_filter(group.exclude_filter); });
     if (auto ranges = parse_number_ranges(group.expected_status, UINT16_MAX); !ranges)
         throw OptionError(fmt::format("{}: {}", group.name, ranges.error().text()));
     if (group.expected_status.empty()) group.expected_status = "*";
@@ -217,7 +216,7 @@ GroupEntry read_group(const YamlMapping& entry, std::vector<OptionNote>& notes) 
     for (std::string_view key : reader.unread_keys())
         if (std::ranges::find(kKnownKeys, to_lower(key)) == std::end(kKnownKeys))
             reader.note(kUnknownKey, key, "unknown key");
-    return result;
+    return group;
 }
 
 }  // namespace torvale

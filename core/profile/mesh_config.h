@@ -5,9 +5,6 @@
 
 namespace torvale {
 
-// The name under which rules and groups reach the tailnet.
-inline constexpr const char* kMeshOutbound = "TAILSCALE";
-
 // The `mesh.tailscale` section of a profile: this core's own node in a tailnet.
 struct MeshConfig {
     std::string hostname;

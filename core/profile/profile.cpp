@@ -123,8 +123,8 @@ class Converter {
         std::vector<std::string> nodes;
         for (const NodeConfig& node : profile_.nodes.accepted)
             nodes.push_back(node.name);
-        ProfileGroups groups = read_groups(raw_.proxy_groups, raw_.lines.proxy_groups, nodes,
-                                           profile_.proxy_providers, names_, warnings_);
+        auto groups = read_groups(raw_.proxy_groups, raw_.lines.proxy_groups, nodes,
+                                  profile_.proxy_providers, names_, warnings_);
         check_dialers(profile_.nodes.accepted, names_);
         const bool has_mesh = profile_.mesh.has_value();
         if (has_mesh && !profile_.mesh->dialer_proxy.empty() &&
@@ -132,9 +132,8 @@ class Converter {
             throw OptionError(fmt::format("mesh.tailscale dialer-proxy [{}] not found",
                                           profile_.mesh->dialer_proxy));
         if (!names_.groups.contains("GLOBAL"))
-            groups.groups.push_back(make_global_group(nodes, groups.groups, has_mesh));
-        profile_.groups = std::move(groups.groups);
-        profile_.refused_groups = std::move(groups.refused);
+            groups.push_back(make_global_group(nodes, groups, has_mesh));
+        profile_.groups = std::move(groups);
     }
 
     void read_rules_section(const NameSet& module_files) {

@@ -37,7 +37,6 @@ struct Profile {
     ProfileNodes nodes;
     std::vector<ProxyProviderConfig> proxy_providers;
     std::vector<GroupConfig> groups;
-    std::vector<std::string> refused_groups;  // no member of them can be used
     std::vector<RuleProviderConfig> rule_providers;
     ProfileRules rules;
     ProfileListeners listeners;
