@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/clock.h"
+#include "group/smart_choice.h"
 
 namespace torvale {
 namespace {
@@ -83,15 +84,6 @@ class ByDelay final : public Choice {
     const uint32_t tolerance_;
     std::weak_ptr<Entry> current_;
 };
-
-// What connections to the same service have in common.
-std::string destination_key(const FlowKey& flow) {
-    const std::string host(flow.host);
-    const std::string address = flow.destination_ip ? flow.destination_ip->text() : "";
-    if (host.empty() || IpAddress::parse(host)) return host.empty() ? address : host;
-    const char* domain = psl_registrable_domain(psl_builtin(), host.c_str());
-    return domain ? domain : address;
-}
 
 uint64_t hash_of(std::string_view text) {
     uint64_t hash = 0xcbf29ce484222325;
@@ -193,6 +185,14 @@ class Sticky final : public Choice {
 
 }  // namespace
 
+std::string destination_key(const FlowKey& flow) {
+    const std::string host(flow.host);
+    const std::string address = flow.destination_ip ? flow.destination_ip->text() : "";
+    if (host.empty() || IpAddress::parse(host)) return host.empty() ? address : host;
+    const char* domain = psl_registrable_domain(psl_builtin(), host.c_str());
+    return domain ? domain : address;
+}
+
 size_t consistent_place(uint64_t key, size_t count) {
     int64_t place = 0;
     int64_t next = 0;
@@ -210,8 +210,9 @@ std::unique_ptr<Choice> make_choice(const GroupConfig& config) {
         case GroupConfig::Kind::Select:
             return std::make_unique<ByHand>(config.default_selected);
         case GroupConfig::Kind::UrlTest:
-        case GroupConfig::Kind::Smart:
             return std::make_unique<ByDelay>(config.tolerance);
+        case GroupConfig::Kind::Smart:
+            return std::make_unique<SmartChoice>(config);
         case GroupConfig::Kind::Fallback:
             return std::make_unique<InOrder>();
         case GroupConfig::Kind::LoadBalance:

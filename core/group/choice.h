@@ -17,7 +17,11 @@ struct ChoiceInput {
     const std::string& url;               // whose tests count
     const std::string* pinned = nullptr;  // the member that somebody chose by hand
     const FlowKey* flow = nullptr;        // null: nobody connects
+    uint64_t version = 0;                 // another one when a delay or a member may be another
 };
+
+// What connections to the same service have in common; may be empty.
+std::string destination_key(const FlowKey& flow);
 
 // How one kind of group chooses among its members. Keeps what it has to remember between choices.
 class Choice {

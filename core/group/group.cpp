@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "group/health_check.h"
 #include "group/proxy_provider.h"
+#include "group/smart_choice.h"
 #include "group/type_names.h"
 
 namespace torvale {
@@ -28,7 +29,10 @@ bool is_excluded(const GroupConfig& config, const Entry& member) {
 }  // namespace
 
 Group::Group(GroupConfig config, Settings settings)
-    : config_(std::move(config)), settings_(std::move(settings)), choice_(make_choice(config_)) {}
+    : config_(std::move(config)),
+      settings_(std::move(settings)),
+      choice_(make_choice(config_)),
+      smart_(config_.kind == Kind::Smart ? static_cast<SmartChoice*>(choice_.get()) : nullptr) {}
 
 uint64_t Group::content_version() const {
     uint64_t version = 0;
@@ -85,12 +89,30 @@ Result<EntryPtr> Group::choose(const FlowKey* flow) {
     const uint64_t health = *settings_.health_version;
     if (settles && settled_ && settled_->health == health && settled_->content == *collected_)
         return settled_->member;
-    const EntryPtr& member = usable_[choice_->choose({.members = usable_,
-                                                      .url = settings_.url,
-                                                      .pinned = pinned_ ? &*pinned_ : nullptr,
-                                                      .flow = flow})];
+    const EntryPtr& member = usable_[choice_->choose(input(flow))];
     if (settles) settled_ = {health, *collected_, member};
     return member;
+}
+
+ChoiceInput Group::input(const FlowKey* flow) const {
+    return {.members = usable_,
+            .url = settings_.url,
+            .pinned = pinned_ ? &*pinned_ : nullptr,
+            .flow = flow,
+            .version = *settings_.health_version + *collected_};
+}
+
+SmartBook* Group::book() const {
+    return smart_ ? &smart_->book() : nullptr;
+}
+
+std::vector<EntryPtr> Group::others_than(const std::vector<std::string>& tried) {
+    members();
+    std::vector<EntryPtr> others;
+    if (!smart_ || (pinned_ && std::ranges::count(usable_, *pinned_, &Entry::name))) return others;
+    for (const size_t place : smart_->order_after(input(nullptr), tried))
+        others.push_back(usable_[place]);
+    return others;
 }
 
 bool Group::can_be_pinned() const {

@@ -14,6 +14,8 @@ namespace torvale {
 
 class HealthCheck;
 class ProxyProvider;
+class SmartBook;
+class SmartChoice;
 
 // A group of the profile at work: its members, and what somebody has chosen by hand.
 class Group {
@@ -38,6 +40,11 @@ class Group {
     // fallback. Fails where the chosen one isn't supported.
     Result<EntryPtr> choose(const FlowKey* flow);
 
+    // Of a smart group: its book, and whom to try after these, the most promising first. A member
+    // that somebody has chosen is never passed over.
+    SmartBook* book() const;
+    std::vector<EntryPtr> others_than(const std::vector<std::string>& tried);
+
     bool can_be_pinned() const;  // chosen by hand at all
     const std::optional<std::string>& pinned() const { return pinned_; }
     void pin(std::optional<std::string> member);
@@ -48,6 +55,7 @@ class Group {
     void dial_succeeded() { failures_ = 0; }
 
   private:
+    ChoiceInput input(const FlowKey* flow) const;
     uint64_t content_version() const;
     void collect_members() const;
 
@@ -57,6 +65,7 @@ class Group {
     mutable std::vector<EntryPtr> usable_;
     mutable std::optional<uint64_t> collected_;  // from which content of the providers
     std::unique_ptr<Choice> choice_;
+    SmartChoice* const smart_;  // the same, or null
     std::optional<std::string> pinned_;
 
     // Choices that only health and people decide stay for as long as neither changes.

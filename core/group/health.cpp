@@ -56,6 +56,18 @@ uint32_t Health::last_delay(const std::string& url) const {
     return uint32_t(std::min<int64_t>(history.back().delay.count(), kNoDelay));
 }
 
+std::optional<double> Health::usual_delay(const std::string& url) const {
+    const auto found = by_url_.find(url);
+    if (found == by_url_.end()) return {};
+    std::vector<int64_t> delays;
+    for (const DelayRecord& record : found->second.history)
+        if (record.delay.count()) delays.push_back(record.delay.count());
+    if (delays.empty()) return {};
+    std::ranges::sort(delays);
+    const size_t middle = delays.size() / 2;
+    return double(delays.size() % 2 ? delays[middle] : (delays[middle - 1] + delays[middle]) / 2);
+}
+
 void Health::show(ProxyState& state) const {
     state.alive = is_alive_;
     state.history = list_of(history_);

@@ -28,6 +28,7 @@ class Health {
     // By the last test of this address, else of any. What was never tested counts as alive.
     bool is_alive(const std::string& url) const;
     uint32_t last_delay(const std::string& url) const;
+    std::optional<double> usual_delay(const std::string& url) const;  // the median
 
     uint64_t version() const { return version_; }  // rises with every record
     void show(ProxyState& state) const;

@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "base/number_ranges.h"
+#include "group/connection_lesson.h"
+#include "group/smart_book.h"
 #include "log/log.h"
 #include "net/dial_refusal.h"
 #include "outbound/direct.h"
@@ -30,6 +32,12 @@ StatusRanges read_expected(const std::string& text) {
     for (const NumberRange& range : *read)
         ranges.emplace_back(uint16_t(range.first), uint16_t(range.last));
     return ranges;
+}
+
+std::optional<Millis> patience_with(const Group& group, const std::string& member) {
+    const auto patience = group.book()->patience(member);
+    if (!patience) return {};
+    return std::chrono::duration_cast<Millis>(*patience);
 }
 
 GroupView view(const Group& group, std::optional<std::string> now, const std::string& usual_url) {
@@ -242,8 +250,11 @@ bool ProfileOutbounds::contains(std::string_view name) const {
 }
 
 RouteResolution ProfileOutbounds::resolve(std::string_view target, const FlowKey& flow, Use use) {
-    EntryPtr entry = find(target);
-    if (!entry) return UnknownTarget{};
+    const EntryPtr entry = find(target);
+    return entry ? resolve(entry, flow, use) : UnknownTarget{};
+}
+
+RouteResolution ProfileOutbounds::resolve(EntryPtr entry, const FlowKey& flow, Use use) {
     Route route;
     std::optional<bool> udp;
     for (size_t steps = 0; steps <= entries_.size(); ++steps) {
@@ -264,6 +275,10 @@ RouteResolution ProfileOutbounds::resolve(std::string_view target, const FlowKey
             auto member = group->choose(use == Use::Connect ? &flow : nullptr);
             if (!member) return member.error();
             entry = std::move(*member);
+            if (use == Use::Connect && group->book()) {
+                route.may_retry = true;
+                route.patience = patience_with(*group, entry->name);
+            }
             continue;
         }
         const auto& outbound = std::get<std::shared_ptr<Outbound>>(entry->what);
@@ -286,28 +301,87 @@ RouteResolution ProfileOutbounds::resolve(std::string_view target, const FlowKey
     return Error(ErrorKind::Other, "proxy groups are nested too deep");
 }
 
-std::optional<Route> ProfileOutbounds::next_member(std::span<const Route>, const FlowKey&,
-                                                   const Error&) {
+// The groups on the way that learn, the innermost first, with the members that they chose.
+std::vector<ProfileOutbounds::SmartStep> ProfileOutbounds::smart_steps(const Route& route) const {
+    std::vector<SmartStep> steps;
+    for (size_t i = 1; i < route.chain.size(); ++i)
+        if (const auto entry = find(route.chain[i]); entry && entry->group())
+            if (entry->group()->book()) steps.push_back({entry, i, route.chain[i - 1]});
+    return steps;
+}
+
+std::optional<Route> ProfileOutbounds::next_member(std::span<const Route> tried,
+                                                   const FlowKey& flow, const Error& error) {
+    const Route& last = tried.back();
+    const auto steps = smart_steps(last);
+    if (steps.empty() || !tells_of_member(error)) return {};
+    const SmartStep& step = steps.front();
+    std::vector<std::string> names;
+    for (const Route& route : tried)
+        for (size_t i = 1; i < route.chain.size(); ++i)
+            if (route.chain[i] == step.group->name) names.push_back(route.chain[i - 1]);
+    for (const EntryPtr& member : step.group->group()->others_than(names)) {
+        const auto found = resolve(member, flow, Use::Connect);
+        if (const auto* route = std::get_if<Route>(&found)) return join(*route, last, step);
+    }
     return {};
 }
 
-void ProfileOutbounds::dial_failed(const Route& route, const FlowKey&, const Error& error, Millis,
-                                   bool) {
-    if (error.find<DialRefusal>()) return;  // says nothing about the node
+// The way of another member, which goes on as the failed one did from the group outwards.
+Route ProfileOutbounds::join(Route member, const Route& failed, const SmartStep& step) const {
+    member.may_retry = true;
+    member.patience = patience_with(*step.group->group(), member.chain.back());
+    std::optional<bool> udp;
+    std::string balancer;
+    for (size_t i = failed.chain.size(); i-- > step.place;) {
+        const auto entry = find(failed.chain[i]);
+        if (!entry || !entry->group()) continue;
+        const GroupConfig& config = entry->group()->config();
+        const bool balances = config.kind == GroupConfig::Kind::LoadBalance;
+        if (!udp && (config.disable_udp || balances)) udp = !config.disable_udp;
+        if (balances && balancer.empty()) balancer = entry->name;
+    }
+    if (udp) member.udp = *udp;
+    if (!balancer.empty()) member.balancer = balancer;
+    member.chain.insert(member.chain.end(), failed.chain.begin() + long(step.place),
+                        failed.chain.end());
+    member.provider_chain.resize(member.chain.size());
+    return member;
+}
+
+void ProfileOutbounds::dial_failed(const Route& route, const FlowKey& flow, const Error& error,
+                                   Millis elapsed, bool network_alive) {
+    if (!tells_of_member(error)) return;
+    const std::string destination = destination_key(flow);
+    const bool refused = is_connection_refused(error);
+    for (const SmartStep& step : smart_steps(route))
+        step.group->group()->book()->failed({.member = step.member,
+                                             .destination = destination,
+                                             .cost = elapsed,
+                                             .is_members_fault = network_alive || refused});
     for (const std::string& name : route.chain)
         if (const auto entry = find(name); entry && entry->group()) entry->group()->dial_failed();
 }
 
-std::unique_ptr<Stream> ProfileOutbounds::dial_succeeded(const Route& route, Millis,
+std::unique_ptr<Stream> ProfileOutbounds::dial_succeeded(const Route& route, Millis elapsed,
                                                          std::unique_ptr<Stream> stream) {
+    for (const SmartStep& step : smart_steps(route))
+        step.group->group()->book()->connected(step.member, elapsed);
     for (const std::string& name : route.chain)
         if (const auto entry = find(name); entry && entry->group())
             entry->group()->dial_succeeded();
     return stream;
 }
 
-std::unique_ptr<RouteFollower> ProfileOutbounds::follow(const Route&, const FlowKey&, bool) {
-    return nullptr;
+std::unique_ptr<RouteFollower> ProfileOutbounds::follow(const Route& route, const FlowKey& flow,
+                                                        bool tls) {
+    auto steps = smart_steps(route);
+    std::string destination = destination_key(flow);
+    if (steps.empty() || destination.empty()) return nullptr;
+    std::vector<ConnectionLesson::Learner> learners;
+    for (SmartStep& step : steps)
+        learners.push_back({std::move(step.group), std::move(step.member)});
+    return std::make_unique<ConnectionLesson>(std::move(learners), std::move(destination), tls);
 }
 
 std::optional<std::string> ProfileOutbounds::current_member(const Group& group) const {

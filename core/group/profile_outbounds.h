@@ -83,6 +83,15 @@ class ProfileOutbounds final : public OutboundRegistry,
   private:
     explicit ProfileOutbounds(OutboundServices services) : services_(std::move(services)) {}
 
+    struct SmartStep {
+        EntryPtr group;
+        size_t place;        // in the chain
+        std::string member;  // that the group chose
+    };
+    std::vector<SmartStep> smart_steps(const Route& route) const;
+    Route join(Route member, const Route& failed, const SmartStep& step) const;
+    RouteResolution resolve(EntryPtr entry, const FlowKey& flow, Use use);
+
     Result<> add(EntryPtr entry);
     Result<> add_nodes(OutboundPlan& plan);
     void add_provider(StoredProvider stored);

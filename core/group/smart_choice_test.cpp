@@ -1,0 +1,116 @@
+#include "group/smart_choice.h"
+
+#include <gtest/gtest.h>
+
+#include "async/runtime.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+const std::string kUrl = "http://test/";
+
+struct Fixture {
+    std::vector<EntryPtr> members;
+    uint64_t version = 0;
+    SmartChoice choice;
+
+    Fixture(std::initializer_list<std::pair<const char*, int>> delays, GroupConfig config = {})
+        : choice(config) {
+        for (const auto& [name, delay] : delays) {
+            members.push_back(std::make_shared<Entry>());
+            members.back()->name = name;
+            test(members.size() - 1, delay);
+        }
+    }
+    void test(size_t member, int delay) {
+        members[member]->health.record(kUrl, Health::Measured{std::chrono::milliseconds(delay)},
+                                       false);
+        ++version;
+    }
+    std::string pick(std::string_view host = {}, const std::string* pinned = nullptr) {
+        const FlowKey flow{.host = host};
+        return members[choice.choose({members, kUrl, pinned, &flow, version})]->name;
+    }
+    void fail(std::string_view member, std::initializer_list<const char*> destinations) {
+        for (const char* destination : destinations)
+            choice.book().failed({member, destination, 100ms});
+    }
+    std::string order(std::vector<std::string> tried) {
+        std::string text;
+        for (const size_t i : choice.order_after({members, kUrl, nullptr, nullptr, version}, tried))
+            text += members[i]->name;
+        return text;
+    }
+};
+
+void in_virtual_time(Task<> (*test)()) {
+    Runtime(0, Loop::Time::Virtual).run(test());
+}
+
+TEST(SmartChoice, RanksByDelayAndStaysWithinTheTolerance) {
+    in_virtual_time([]() -> Task<> {
+        Fixture f({{"a", 120}, {"b", 100}}, {.tolerance = 50, .priorities = {{"^b", 0.5}}});
+        EXPECT_EQ(f.pick(), "a");  // b counts as 200
+        f.test(0, 340);            // the median is 230
+        EXPECT_EQ(f.pick(), "a");
+        f.test(0, 360);
+        EXPECT_EQ(f.pick(), "b");
+        const std::string a = "a";
+        EXPECT_EQ(f.pick({}, &a), "a");
+        co_return;
+    });
+}
+
+TEST(SmartChoice, MembersThatFailOnSeveralDestinationsRest) {
+    in_virtual_time([]() -> Task<> {
+        Fixture f({{"a", 10}, {"b", 500}}, {.max_failed_times = 2});
+        f.fail("a", {"x", "x", "x", "x"});
+        EXPECT_EQ(f.pick(), "a");  // it is rather x that fails
+        f.fail("a", {"y", "z"});
+        EXPECT_EQ(f.pick(), "b");
+        const std::string a = "a";
+        EXPECT_EQ(f.pick({}, &a), "b");
+        EXPECT_EQ(f.order({"b"}), "a");
+
+        co_await sleep(31s);
+        f.choice.forget();
+        f.choice.book().succeeded("a");
+        EXPECT_EQ(f.pick(), "a");
+        f.fail("a", {"x", "y", "z"});  // again, so it rests longer
+        co_await sleep(31s);
+        EXPECT_EQ(f.pick(), "b");
+    });
+}
+
+TEST(SmartChoice, RemembersWhichMemberReachesADestination) {
+    in_virtual_time([]() -> Task<> {
+        Fixture f({{"a", 10}, {"b", 20}, {"c", 30}});
+        EXPECT_EQ(f.pick("www.site.com"), "a");
+        f.choice.book().failed({"a", "site.com", 3s, false});
+        EXPECT_EQ(f.pick("api.site.com"), "b");
+        EXPECT_EQ(f.pick("other.com"), "a");
+        f.choice.book().failed({"b", "site.com", 3s, false});
+        EXPECT_EQ(f.pick("site.com"), "c");
+        co_await sleep(61min);
+        EXPECT_EQ(f.pick("site.com"), "a");
+    });
+}
+
+TEST(SmartBook, ExpectsDialsToTakeAsLongAsBefore) {
+    in_virtual_time([]() -> Task<> {
+        SmartBook book({});
+        EXPECT_FALSE(book.patience("a"));
+        book.connected("a", 100ms);
+        EXPECT_EQ(book.patience("a"), 300ms);
+        book.connected("a", 200ms);
+        EXPECT_EQ(book.patience("a"), 362'500us);  // 112.5 + 4 * 62.5
+        book.connected("b", 1ms);
+        EXPECT_EQ(book.patience("b"), 200ms);
+        co_return;
+    });
+}
+
+}  // namespace
+}  // namespace torvale
