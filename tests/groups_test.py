@@ -1,0 +1,78 @@
+"""Groups and providers of a running core, seen through the controller and through a proxy port."""
+import http.client
+import json
+import time
+import unittest
+import urllib.parse
+
+from core_program import Core, curl, free_port, tcp_server
+
+
+def answer(connection):
+    connection.recv(65536)
+    connection.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello")
+
+
+def until(check, seconds=20):
+    end = time.monotonic() + seconds
+    while not (result := check()):
+        if time.monotonic() > end:
+            raise AssertionError("it never came true")
+        time.sleep(0.02)
+    return result
+
+
+class Groups(unittest.TestCase):
+    def ask(self, method, path, body=None):
+        connection = http.client.HTTPConnection("127.0.0.1", self.controller, timeout=20)
+        connection.request(method, urllib.parse.quote(path), json.dumps(body) if body else None)
+        reply = connection.getresponse()
+        text = reply.read()
+        connection.close()
+        return json.loads(text) if text else reply.status
+
+    def test_members_are_tested_chosen_and_replaced(self):
+        port, self.controller = free_port(), free_port()
+        with tcp_server(answer) as server, Core(f"""
+mixed-port: {port}
+external-controller: 127.0.0.1:{self.controller}
+profile: {{store-selected: true}}
+proxies:
+  - {{name: dead, type: reject}}
+  - {{name: alive, type: direct}}
+proxy-providers:
+  nodes: {{type: file, path: nodes.yaml}}
+proxy-groups:
+  - {{name: first that works, type: fallback, proxies: [dead, alive],
+      url: "http://127.0.0.1:{server}/", interval: 60}}
+  - {{name: by hand, type: select, proxies: [dead, first that works], use: [nodes]}}
+  - {{name: strict, type: select, use: [nodes], filter: ^good, empty-fallback: REJECT}}
+rules: ["DOMAIN,strict.test,strict", "MATCH,by hand"]
+""") as core:
+            core.wait_for_log("RESTful API listening at")
+            url = f"http://127.0.0.1:{server}/"
+            through = ("--proxy", f"http://127.0.0.1:{port}")
+            now = lambda group: self.ask("GET", f"/proxies/{group}")["now"]
+            until(lambda: now("first that works") == "alive")
+            history = self.ask("GET", "/proxies/dead")["history"]
+            self.assertEqual([test["delay"] for test in history], [0])
+
+            self.assertEqual(now("by hand"), "dead")
+            self.assertEqual(curl(*through, "--write-out", "%{http_code}", url), b"502")
+            self.assertEqual(self.ask("PUT", "/proxies/by hand", {"name": "first that works"}), 204)
+            self.assertEqual(curl(*through, url), b"hello")
+
+            self.assertEqual(now("strict"), "REJECT")
+            (core.home / "nodes.yaml").write_text(
+                "proxies: [{name: bad, type: reject}, {name: good one, type: direct}]")
+            self.assertEqual(self.ask("PUT", "/providers/proxies/nodes"), 204)
+            self.assertEqual(now("strict"), "good one")
+            self.assertEqual(self.ask("GET", "/proxies/by hand")["all"],
+                             ["dead", "first that works", "bad", "good one"])
+            (core.home / "nodes.yaml").write_text("proxies: nothing")
+            self.assertIn("message", self.ask("PUT", "/providers/proxies/nodes"))
+            self.assertEqual(now("strict"), "good one")
+
+
+if __name__ == "__main__":
+    unittest.main()
