@@ -68,12 +68,15 @@ std::vector<SocketAddress> parse_servers(const std::vector<std::string>& texts) 
 
 Task<Result<SelectionResult>> CoreEngine::select_member(std::string group, std::string member,
                                                         uint8_t origin) {
-    if (!proxies()) co_return fail(refusal(Reason::NotApplied));
-    const bool changed = CO_TRY(proxies()->select(group, member));
-    if (changed) announce(SelectionChanged{group, member}, origin);
+    if (!session_ || !session_->applied) co_return fail(refusal(Reason::NotApplied));
+    const auto proxies = session_->applied->proxies;
     const auto selections = session_->selections;
+    const std::string before = proxies->chosen(group);
+    const bool changed = CO_TRY(proxies->select(group, member));
+    if (member != before) announce(SelectionChanged{group, member}, origin);
+    const SelectionResult result{changed, last_change_};
     co_await selections->set(std::move(group), std::move(member));
-    co_return SelectionResult{changed, last_change_};
+    co_return result;
 }
 
 std::vector<ProviderView> CoreEngine::providers() const {

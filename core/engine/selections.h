@@ -9,7 +9,7 @@
 
 namespace torvale {
 
-class ProxyControl;
+class ProfileOutbounds;
 
 // The members that people chose in groups, kept in the home directory beyond a restart. Choices of
 // groups that the present profile doesn't have stay for one that has them again.
@@ -22,7 +22,7 @@ class Selections {
     Task<> remember(bool on);
 
     // Those of the file first, then what the host program wants.
-    void restore(ProxyControl& proxies, const std::map<std::string, std::string>& wanted) const;
+    void restore(ProfileOutbounds& proxies, const std::map<std::string, std::string>& wanted) const;
 
     // An empty member forgets the choice. Failures to save are logged.
     Task<> set(std::string group, std::string member);

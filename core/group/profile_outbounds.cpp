@@ -451,6 +451,18 @@ Result<bool> ProfileOutbounds::select(std::string_view group_name, std::string_v
     return has_changed;
 }
 
+void ProfileOutbounds::restore(std::string_view group_name, std::string member) {
+    const EntryPtr entry = find(group_name);
+    Group* group = entry ? entry->group() : nullptr;
+    if (group && group->can_be_pinned()) group->pin(std::move(member));
+}
+
+std::string ProfileOutbounds::chosen(std::string_view group_name) const {
+    const EntryPtr entry = find(group_name);
+    const Group* group = entry ? entry->group() : nullptr;
+    return group ? group->pinned().value_or("") : "";
+}
+
 Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe probe, bool remember) {
     const auto self = shared_from_this();
     const std::string url = probe.url;

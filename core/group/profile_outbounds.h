@@ -63,6 +63,12 @@ class ProfileOutbounds final : public OutboundRegistry,
 
     const std::vector<std::shared_ptr<ProxyProvider>>& providers() const { return providers_; }
 
+    // A choice from before. A member that isn't there yet counts once its provider brings it.
+    void restore(std::string_view group, std::string member);
+
+    // The member chosen by hand; empty when there is none.
+    std::string chosen(std::string_view group) const;
+
     bool contains(std::string_view name) const override;
     RouteResolution resolve(std::string_view target, const FlowKey& flow, Use use) override;
     std::optional<Route> next_member(std::span<const Route> tried, const FlowKey& flow,
