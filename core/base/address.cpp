@@ -51,12 +51,15 @@ IpAddress IpAddress::from_bytes(Bytes from) {
 
 bool IpAddress::is_local_network() const {
     const int a = bytes[0], b = bytes[1];
+    if (is_loopback() || is_unspecified()) return true;
     if (is_v4())
-        return a == 10 || a == 127 || (a == 172 && b >> 4 == 1) || (a == 192 && b == 168) ||
-               (a == 169 && b == 254) || a >> 4 == 14 || is_unspecified();
-    const bool is_loopback = std::ranges::count(bytes, 0) == 15 && bytes[15] == 1;
-    return a >> 1 == 0x7e || (a == 0xfe && b >> 6 == 2) || a == 0xff || is_loopback ||
-           is_unspecified();
+        return a == 10 || (a == 172 && b >> 4 == 1) || (a == 192 && b == 168) ||
+               (a == 169 && b == 254) || a >> 4 == 14;
+    return a >> 1 == 0x7e || (a == 0xfe && b >> 6 == 2) || a == 0xff;
+}
+
+bool IpAddress::is_loopback() const {
+    return is_v4() ? bytes[0] == 127 : std::ranges::count(bytes, 0) == 15 && bytes[15] == 1;
 }
 
 std::string IpAddress::text() const {

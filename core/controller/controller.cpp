@@ -102,9 +102,7 @@ Task<> serve_settings(std::shared_ptr<ApiContext> api, ControllerSettings settin
     }
     const SocketAddress address = (*listener)->address();
     log_info("RESTful API listening at: {}", address.text());
-    const bool is_loopback = address.ip == *IpAddress::parse("::1") ||
-                             (address.ip.is_v4() && address.ip.bytes[0] == 127);
-    if (settings.secret.empty() && !is_loopback)
+    if (settings.secret.empty() && !address.ip.is_loopback())
         log_warning(
             "the external controller at {} has no secret, so anyone who can reach it controls the "
             "core",

@@ -14,10 +14,6 @@ IpRangeSet range_set(const std::vector<IpNetwork>& networks) {
     return IpRangeSet(std::move(ranges));
 }
 
-bool is_this_machine(const IpAddress& ip) {
-    return ip.is_v4() ? ip.bytes[0] == 127 : ip == *IpAddress::parse("::1");
-}
-
 const UserTable* unless_empty(const UserTable& users) {
     return users.empty() ? nullptr : &users;
 }
@@ -45,8 +41,8 @@ bool AccessPolicy::admits(const IpAddress& client) const {
 
 Login::Login(const AccessPolicy& policy, const IpAddress& client)
     : users_(policy.skip_login.matches(client) ? nullptr : unless_empty(policy.users)),
-      host_program_(policy.host_program && is_this_machine(client) ? &*policy.host_program
-                                                                   : nullptr) {}
+      host_program_(policy.host_program && client.is_loopback() ? &*policy.host_program : nullptr) {
+}
 
 Login::Login(const UserTable& own_users) : users_(unless_empty(own_users)) {}
 
