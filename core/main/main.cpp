@@ -12,6 +12,7 @@
 #include "main/command_line.h"
 #include "main/hosted.h"
 #include "main/standalone.h"
+#include "platform/machine.h"
 #include "platform/signals.h"
 #include "profile/check.h"
 
@@ -50,6 +51,7 @@ struct Start {
 int main(int count, char** values) {
     using namespace torvale;
     std::signal(SIGPIPE, SIG_IGN);
+    raise_descriptor_limit();
     Signals::block({SIGINT, SIGTERM});
     const std::vector<std::string> arguments(values + (count > 0), values + count);
     const char* home = std::getenv("HOME");

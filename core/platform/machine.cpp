@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <ifaddrs.h>
 #include <netinet/in.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -51,6 +52,13 @@ std::optional<ProcessMemory> process_memory() {
 
 std::optional<uint64_t> available_memory() {
     return bytes_of(read_table("/proc/meminfo"), "MemAvailable");
+}
+
+void raise_descriptor_limit() {
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 bool is_own_address(const IpAddress& ip) {
