@@ -62,14 +62,6 @@ Result<> bind_to_interface(int fd, const std::string& name) {
     return fail(Error::from_errno(errno).while_doing("bind to interface " + name));
 }
 
-void enlarge_buffers(int fd) {
-    for (const auto [forced, plain] :
-         {std::pair(SO_RCVBUFFORCE, SO_RCVBUF), std::pair(SO_SNDBUFFORCE, SO_SNDBUF)}) {
-        if (setsockopt(fd, SOL_SOCKET, forced, &kLargeUdpBuffer, sizeof kLargeUdpBuffer) != 0)
-            setsockopt(fd, SOL_SOCKET, plain, &kLargeUdpBuffer, sizeof kLargeUdpBuffer);
-    }
-}
-
 }  // namespace
 
 Result<> set_keep_alive(int fd, const SocketOptions& options) {
@@ -115,7 +107,7 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
     auto session = std::make_unique<UdpSocket>(fd);
     TRY(hold(fd, toward, options));
     if (!toward.is_v4()) TRY(set_option(fd, IPPROTO_IPV6, IPV6_V6ONLY, 1, "IPv6 only"));
-    if (options.large_udp_buffers) enlarge_buffers(fd);
+    if (options.large_udp_buffers) session->set_buffers(kLargeUdpBuffer);
     TRY(session->bind({IpAddress{.family = toward.family}, 0}));
     return session;
 }

@@ -22,6 +22,9 @@ constexpr size_t kMostBytes = Buffer::kMaxDatagram - 48;  // less the IPv6 and U
 
 constexpr size_t kMostReceived = 128;
 
+// The system's own choice loses parts of a burst of a hundred datagrams.
+constexpr int kBuffers = 1024 * 1024;
+
 int family_of(int socket) {
     int family = AF_UNSPEC;
     socklen_t size = sizeof family;
@@ -55,6 +58,14 @@ UdpSocket::UdpSocket(int descriptor)
     : fd_(descriptor), family_(family_of(descriptor)), longest_segment_(kMostBytes) {
     const int on = 1;
     setsockopt(descriptor, SOL_UDP, UDP_GRO, &on, sizeof on);  // without it they come one by one
+    set_buffers(kBuffers);
+}
+
+void UdpSocket::set_buffers(int bytes) {
+    for (const auto [forced, plain] :
+         {std::pair(SO_RCVBUFFORCE, SO_RCVBUF), std::pair(SO_SNDBUFFORCE, SO_SNDBUF)})
+        if (setsockopt(fd_.get(), SOL_SOCKET, forced, &bytes, sizeof bytes) != 0)
+            setsockopt(fd_.get(), SOL_SOCKET, plain, &bytes, sizeof bytes);
 }
 
 Result<> UdpSocket::bind(SocketAddress own) {

@@ -18,6 +18,10 @@ class UdpSocket final : public PacketSession {
     explicit UdpSocket(int descriptor);  // owns it
 
     Result<> bind(SocketAddress own);
+
+    // How much may wait in the system each way, as far as it allows. A socket begins with room for
+    // a few bursts.
+    void set_buffers(int bytes);
     SocketAddress local_address() const;
 
     // Peers must be addresses; a datagram for a name is lost.
