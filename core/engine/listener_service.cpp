@@ -34,8 +34,8 @@ ServiceFault::Service service_of(ListenerId::Origin origin) {
 Task<> ListenerService::reconcile(const GeneralSettings* settings,
                                   const ProfileListeners* listeners,
                                   std::optional<Credential> host_program) {
-    auto access = std::make_shared<AccessPolicy>(*settings, std::move(host_program));
-    ListenerPlan plan = plan_listeners(*settings, *listeners, std::move(access), nullptr);
+    access_->replace(std::make_shared<AccessPolicy>(*settings, std::move(host_program)));
+    ListenerPlan plan = plan_listeners(*settings, *listeners, access_, nullptr);
     const SocketOptions options{.keep_alive = settings->keep_alive,
                                 .keep_alive_idle = settings->keep_alive_idle,
                                 .keep_alive_interval = settings->keep_alive_interval};

@@ -5,7 +5,9 @@
 #include <utility>
 #include <vector>
 
+#include "base/slot.h"
 #include "engine/engine.h"
+#include "inbound/access.h"
 #include "inbound/listener_set.h"
 #include "proxy/catalogue/read_listeners.h"
 
@@ -24,6 +26,7 @@ class ListenerService {
 
   private:
     ListenerSet running_;
+    const std::shared_ptr<Slot<AccessPolicy>> access_ = std::make_shared<Slot<AccessPolicy>>();
     std::vector<ServiceFault> faults_;
 };
 

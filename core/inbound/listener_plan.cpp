@@ -43,7 +43,7 @@ std::vector<ListenAddress> listen_addresses(const std::vector<ListenPorts>& rang
 
 class Planner {
   public:
-    Planner(std::shared_ptr<const AccessPolicy> access, std::shared_ptr<TlsConnector> tls)
+    Planner(std::shared_ptr<const Slot<AccessPolicy>> access, std::shared_ptr<TlsConnector> tls)
         : access_(std::move(access)), tls_(std::move(tls)) {}
 
     void plan_ports(const GeneralSettings& settings) {
@@ -52,17 +52,22 @@ class Planner {
             std::optional<uint16_t> number;
             const char* text;
             const char* name;
+            const char* datagram_name;
             const char* type;
         };
         const Port ports[] = {
-            {Origin::Mixed, settings.mixed_port, "Mixed(http+socks)", "DEFAULT-MIXED", "mixed"},
-            {Origin::Http, settings.http_port, "HTTP", "DEFAULT-HTTP", "http"},
-            {Origin::Socks, settings.socks_port, "SOCKS", "DEFAULT-SOCKS", "socks"},
-            {Origin::Redir, settings.redir_port, "Redirect", "DEFAULT-REDIR", "redir"},
-            {Origin::TProxy, settings.tproxy_port, "TProxy", "DEFAULT-TPROXY", "tproxy"},
+            {Origin::Mixed, settings.mixed_port, "Mixed(http+socks)", "DEFAULT-MIXED",
+             "DEFAULT-SOCKS", "mixed"},
+            {Origin::Http, settings.http_port, "HTTP", "DEFAULT-HTTP", "DEFAULT-HTTP", "http"},
+            {Origin::Socks, settings.socks_port, "SOCKS", "DEFAULT-SOCKS", "DEFAULT-SOCKS",
+             "socks"},
+            {Origin::Redir, settings.redir_port, "Redirect", "DEFAULT-REDIR", "DEFAULT-TPROXY",
+             "redir"},
+            {Origin::TProxy, settings.tproxy_port, "TProxy", "DEFAULT-TPROXY", "DEFAULT-TPROXY",
+             "tproxy"},
         };
         const auto ip = bind_address(settings);
-        for (const auto& [origin, number, text, name, type] : ports) {
+        for (const auto& [origin, number, text, name, datagram_name, type] : ports) {
             if (!number) continue;
             if (!ip) {
                 plan.faults.push_back({{origin}, text, settings.bind_address, ip.error()});
@@ -73,14 +78,14 @@ class Planner {
                                       .addresses = {{*ip, *number}},
                                       .any_address = origin == Origin::TProxy,
                                       .inbound = {.name = name},
-                                      .server = *build(type, nullptr)});
+                                      .server = *build(type, nullptr, datagram_name)});
         }
     }
 
     void plan_entry(const ListenerConfig& entry) {
         const ListenerId id{.name = entry.name};
         const std::string text = entry.type + " " + entry.name;
-        auto server = build(entry.type, entry.options.get());
+        auto server = build(entry.type, entry.options.get(), entry.name);
         if (server && entry.listen.empty())
             server = fail(ErrorKind::InvalidInput, "no port to listen on");
         if (!server) {
@@ -122,16 +127,19 @@ class Planner {
     }
 
     // `options` are null for a port of the general settings.
-    Result<InboundServer> build(const std::string& type, const ListenerOptions* options) const {
+    Result<InboundServer> build(const std::string& type, const ListenerOptions* options,
+                                std::string datagram_name) const {
         const bool http = type == "http" || type == "mixed";
         const bool socks = type == "socks" || type == "mixed";
         if (http || socks) {
             const auto* own = static_cast<const ProxyPortOptions*>(options);
             std::optional<UserTable> users;
             if (own && own->users) users = user_table(*own->users);
-            return InboundServer{
-                socks ? InboundKind::Socks5 : InboundKind::Http,
-                std::make_shared<ProxyPort>(http, socks, std::move(users), access_, tls_)};
+            std::optional<std::string> datagrams;
+            if (socks && (!own || own->udp.value_or(true))) datagrams = std::move(datagram_name);
+            return InboundServer{socks ? InboundKind::Socks5 : InboundKind::Http,
+                                 std::make_shared<ProxyPort>(http, socks, std::move(users), access_,
+                                                             tls_, std::move(datagrams))};
         }
         if (type == "redir") return InboundServer{InboundKind::Redir, redirected_port()};
         if (type == "tproxy") return InboundServer{InboundKind::TProxy, transparent_port()};
@@ -144,14 +152,14 @@ class Planner {
         return fail(ErrorKind::Unsupported, "this core has no server for " + type);
     }
 
-    const std::shared_ptr<const AccessPolicy> access_;
+    const std::shared_ptr<const Slot<AccessPolicy>> access_;
     const std::shared_ptr<TlsConnector> tls_;
 };
 
 }  // namespace
 
 ListenerPlan plan_listeners(const GeneralSettings& settings, const ProfileListeners& listeners,
-                            std::shared_ptr<const AccessPolicy> access,
+                            std::shared_ptr<const Slot<AccessPolicy>> access,
                             std::shared_ptr<TlsConnector> tls) {
     Planner planner(std::move(access), std::move(tls));
     planner.plan_ports(settings);

@@ -144,8 +144,8 @@ TEST(ListenerSet, WaitsQuietlyForDescriptors) {
 
 // Each listener with its addresses, then each fault.
 std::string plan(const GeneralSettings& settings, const ProfileListeners& listeners = {}) {
-    const auto plan = plan_listeners(
-        settings, listeners, std::make_shared<AccessPolicy>(settings, std::nullopt), nullptr);
+    const auto plan =
+        plan_listeners(settings, listeners, std::make_shared<Slot<AccessPolicy>>(), nullptr);
     std::string text;
     for (const auto& listener : plan.listeners) {
         text += listener.text + " " + listener.inbound.name;

@@ -2,16 +2,19 @@
 
 #include <algorithm>
 #include <array>
+#include <memory>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "async/race.h"
 #include "base/addr_codec.h"
+#include "inbound/socks_udp.h"
 
 namespace torvale {
 namespace {
 
-constexpr uint8_t kConnect = 1;
+constexpr uint8_t kConnect = 1, kAssociate = 3;
 
 std::unexpected<Error> refuse(std::string reason) {
     return fail(ErrorKind::InvalidData, std::move(reason));
@@ -65,26 +68,48 @@ Task<Result<Address>> read_address(StreamReader* reader) {
         bytes = CO_TRY(co_await reader->need(length));
         length = CO_TRY(kSocksAddrCodec.peek_length(bytes));
     }
-    bytes = bytes.first(length);
-    const auto port = uint16_t(bytes[length - 2] << 8 | bytes[length - 1]);
-    const bool is_name = bytes[0] == kSocksAddrCodec.domain_type;
-    Result<Address> address =
-        is_name ? parse_destination(as_text(bytes.subspan(2, bytes[1])), port)
-                : Address(SocketAddress{IpAddress::from_bytes(bytes.subspan(1, length - 3)), port});
+    Result<Address> address = parse_socks_destination(bytes.first(length));
     reader->consume(length);
     co_return address;
 }
 
-Task<Result<InboundRequest>> read_request(ProxyClient* client) {
-    const Identity identity = CO_TRY(co_await agree_on_login(client));
+Task<Result<>> answer(ProxyClient* client, SocksReply reply, const SocketAddress bound = {}) {
+    std::vector<uint8_t> bytes{kVersion, uint8_t(reply), 0};
+    CO_TRY(kSocksAddrCodec.append(bound, bytes));
+    co_return co_await send(client, std::move(bytes));
+}
+
+using Request = std::variant<InboundRequest, std::shared_ptr<SocksRelay>>;
+
+Task<Result<Request>> open_relay(ProxyClient* client, Identity identity, Address declared) {
+    std::expected<std::shared_ptr<SocksRelay>, SocksReply> relay =
+        std::unexpected(SocksReply::CommandNotSupported);
+    if (client->datagrams)
+        relay = SocksRelay::open({client->addresses, std::move(declared), std::move(identity),
+                                  client->login.is_required()},
+                                 *client->datagrams, *client->context);
+    if (relay) {
+        CO_TRY(co_await answer(client, SocksReply::Granted, (*relay)->address()));
+        co_return std::move(*relay);
+    }
+    CO_TRY(co_await answer(client, relay.error()));
+    co_return refuse("association refused");
+}
+
+Task<Result<Request>> read_request(ProxyClient* client) {
+    Identity identity = CO_TRY(co_await agree_on_login(client));
     const uint8_t command = CO_TRY(co_await client->reader.need(3))[1];
     client->reader.consume(3);
-    Address destination = CO_TRY(co_await read_address(&client->reader));
+    auto address = co_await read_address(&client->reader);
+    if (command == kAssociate) {
+        // A client that names no address is told so.
+        if (!address) address = DomainAddress{};
+        co_return co_await open_relay(client, std::move(identity), std::move(*address));
+    }
+    if (!address) co_return fail(std::move(address).error());
     if (command != kConnect) co_return refuse("command not supported");
-    std::vector<uint8_t> reply{kVersion, 0, 0};
-    CO_TRY(kSocksAddrCodec.append(client->addresses.local, reply));
-    CO_TRY(co_await send(client, std::move(reply)));
-    co_return client->request(InboundKind::Socks5, identity, std::move(destination));
+    CO_TRY(co_await answer(client, SocksReply::Granted, client->addresses.local));
+    co_return client->request(InboundKind::Socks5, identity, std::move(*address));
 }
 
 }  // namespace socks5
@@ -147,7 +172,11 @@ Task<Result<>> serve_socks4(ProxyClient* client) {
 }
 
 Task<Result<>> serve_socks5(ProxyClient* client) {
-    client->hand_over(CO_TRY(co_await timeout(kHandshakeLimit, socks5::read_request(client))));
+    auto request = CO_TRY(co_await timeout(kHandshakeLimit, socks5::read_request(client)));
+    if (const auto* relay = std::get_if<std::shared_ptr<SocksRelay>>(&request))
+        co_await (*relay)->run(std::move(client->stream), client->context->tunnel);
+    else
+        client->hand_over(std::get<InboundRequest>(std::move(request)));
     co_return Result<>{};
 }
 

@@ -73,13 +73,14 @@ void UdpNat::handle(const ConnectionStart& start, Interceptor* interceptor, cons
 void UdpNat::begin(const ConnectionStart& start, Interceptor* interceptor, const UdpClient& client,
                    std::span<Datagram> first) {
     UdpNatKey key(client, first[0].peer);
-    auto entry =
-        std::make_shared<ConnectionEntry>(InboundRequest{.inbound = client.inbound,
-                                                         .network = Network::Udp,
-                                                         .source = client.source,
-                                                         .destination = key.destination,
-                                                         .inbound_address = client.inbound_address,
-                                                         .dscp = client.dscp});
+    auto entry = std::make_shared<ConnectionEntry>(
+        InboundRequest{.inbound = client.inbound,
+                       .network = Network::Udp,
+                       .source = client.source,
+                       .destination = key.destination,
+                       .inbound_address = client.inbound_address,
+                       .dscp = client.dscp,
+                       .intercept_exempt = client.intercept_exempt});
     Metadata& metadata = entry->metadata;
     if (metadata.host.empty() && !metadata.destination_ip) {
         log_warning("[Metadata] not valid: {} --> {}", client.source.text(),
