@@ -4,25 +4,18 @@
 #include <utility>
 
 #include "async/race.h"
-#include "http/head.h"
-#include "http/url.h"
+#include "http/client.h"
 #include "log/log.h"
-#include "net/stream_reader.h"
-#include "tls/client_options.h"
-#include "tls/connector.h"
 
 namespace torvale {
 namespace {
 
 using Millis = std::chrono::milliseconds;
 
-Task<Result<uint16_t>> ask(Stream* stream, const http::Url* url) {
-    const std::string request = "HEAD " + url->path + " HTTP/1.1\r\nHost: " + url->host_header() +
-                                "\r\nUser-Agent: Go-http-client/1.1\r\n\r\n";
-    CO_TRY(co_await stream->write(as_bytes(request)));
-    StreamReader reader(*stream);
-    constexpr size_t kLongestHead = 64 * 1024;
-    co_return CO_TRY(co_await http::read_response_head(&reader, kLongestHead)).status;
+Task<Result<uint16_t>> ask(http::Client* client) {
+    http::Headers headers;
+    headers.add("User-Agent", "Go-http-client/1.1");
+    co_return CO_TRY(co_await client->ask("HEAD", std::move(headers))).status;
 }
 
 Task<Result<Health::Measured>> run(std::shared_ptr<Outbound> outbound, DialContext context,
@@ -30,15 +23,12 @@ Task<Result<Health::Measured>> run(std::shared_ptr<Outbound> outbound, DialConte
     const http::Url url = CO_TRY(http::Url::parse(probe.url));
     auto start = Clock::now();
     auto stream = CO_TRY(co_await outbound->dial_tcp(context, url.address()));
-    if (url.tls) {
-        if (!tls) co_return fail(ErrorKind::Unsupported, "https is not supported yet");
-        const auto connector = CO_TRY(tls->get(TlsClientOptions{}));
-        stream = CO_TRY(co_await connector->connect(std::move(stream), url.host, context)).stream;
-    }
-    uint16_t status = CO_TRY(co_await ask(stream.get(), &url));
+    const auto client =
+        CO_TRY(co_await http::Client::connect(std::move(stream), url, {std::move(tls)}, context));
+    uint16_t status = CO_TRY(co_await ask(client.get()));
     if (probe.unified) {
         const auto second_start = Clock::now();
-        if (const auto second = co_await ask(stream.get(), &url)) {
+        if (const auto second = co_await ask(client.get())) {
             status = *second;
             start = second_start;
         } else if (!url.tls) {

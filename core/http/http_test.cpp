@@ -5,6 +5,7 @@
 
 #include "http/body.h"
 #include "http/head.h"
+#include "http/url.h"
 #include "net/testing.h"
 
 namespace torvale::http {
@@ -227,6 +228,29 @@ TEST(HttpBody, WrittenChunksReadTheSame) {
     }(&stream, data));
     EXPECT_TRUE(stream.written == "186a0\r\n" + data + "\r\n1\r\ny\r\n0\r\nX-Sum: 1\r\n\r\n");
     EXPECT_TRUE(read_as_stream(stream.written, read_chunked) == data + "y|X-Sum=1~");
+}
+
+TEST(HttpUrl, ReferencesLeadOn) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"", "http a:81 /b/c?d"},
+        {"?x", "http a:81 /b/c?x"},
+        {"x/../y/.", "http a:81 /b/y/"},
+        {"/../x#y", "http a:81 /x"},
+        {"//[::1]?x", "http [::1] /?x"},
+        {"https://user:pass@b:443/ \xc3\xa9%20", "https b /%20%C3%A9%20"},
+        {"ftp://b/", "ftp scheme not Support"},
+        {"http://b:99999/", "invalid port number"},
+        {"//", "URL has no host"},
+    };
+    const Url from = must(Url::parse("http://a:81/b/c?d#e"));
+    for (const auto& [reference, expected] : cases) {
+        const auto to = from.follow(reference);
+        EXPECT_EQ(
+            to ? fmt::format("{} {} {}", to->tls ? "https" : "http", to->host_header(), to->path)
+               : to.error().text(),
+            expected)
+            << reference;
+    }
 }
 
 }  // namespace

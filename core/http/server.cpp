@@ -69,37 +69,6 @@ Task<Result<>> write_reply(Stream* stream, StreamReader* reader, Reply* reply,
 
 }  // namespace
 
-std::string_view reason_of(uint16_t status) {
-    switch (status) {
-        case 101:
-            return "Switching Protocols";
-        case 200:
-            return "OK";
-        case 204:
-            return "No Content";
-        case 400:
-            return "Bad Request";
-        case 401:
-            return "Unauthorized";
-        case 404:
-            return "Not Found";
-        case 405:
-            return "Method Not Allowed";
-        case 426:
-            return "Upgrade Required";
-        case 500:
-            return "Internal Server Error";
-        case 501:
-            return "Not Implemented";
-        case 503:
-            return "Service Unavailable";
-        case 504:
-            return "Gateway Timeout";
-        default:
-            return "";
-    }
-}
-
 Task<> serve_connection(std::unique_ptr<Stream> stream,
                         std::function<Task<Reply>(Request*)> handler, ServerLimits limits) {
     StreamReader reader(*stream);

@@ -8,6 +8,7 @@
 
 #include "http/body.h"
 #include "http/head.h"
+#include "http/status.h"
 #include "net/stream.h"
 
 namespace torvale::http {
@@ -43,7 +44,5 @@ struct ServerLimits {
 // that `handler` gives is dropped with the connection.
 Task<> serve_connection(std::unique_ptr<Stream> stream,
                         std::function<Task<Reply>(Request*)> handler, ServerLimits limits = {});
-
-std::string_view reason_of(uint16_t status);
 
 }  // namespace torvale::http

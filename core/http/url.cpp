@@ -2,11 +2,32 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "base/number.h"
+#include "base/percent.h"
 #include "base/text.h"
 
 namespace torvale::http {
+namespace {
+
+// Without the steps "." and "..", which never lead above the root.
+std::string settle_path(std::string_view path) {
+    std::vector<std::string_view> steps;
+    bool ends_in_folder = false;
+    for (const std::string_view step : Split(path.substr(1), '/')) {
+        ends_in_folder = step == "." || step == "..";
+        if (step == ".." && !steps.empty()) steps.pop_back();
+        if (!ends_in_folder) steps.push_back(step);
+    }
+    if (ends_in_folder) steps.push_back("");
+    std::string settled;
+    for (const std::string_view step : steps)
+        settled.append("/").append(step);
+    return settled;
+}
+
+}  // namespace
 
 Result<Url> Url::parse(std::string_view text) {
     const auto parts = split_once(trim(text), "://");
@@ -19,10 +40,14 @@ Result<Url> Url::parse(std::string_view text) {
     std::string_view rest = parts->second.substr(0, parts->second.find('#'));
     const size_t end = std::min(rest.find_first_of("/?"), rest.size());
     std::string_view authority = rest.substr(0, end);
-    url.path = rest.substr(end);
-    if (!url.path.starts_with('/')) url.path.insert(0, "/");
+    rest.remove_prefix(end);
+    const size_t query = std::min(rest.find('?'), rest.size());
+    url.path = query == 0 ? "/" : settle_path(rest.substr(0, query));
+    url.path += rest.substr(query);
+    constexpr std::string_view kKept = "!$%&'()*+,/:;=?@[]\\^`{|}";
+    url.path = percent_encode(url.path, kKept);
     const auto is_unsafe = [](char c) { return uint8_t(c) <= ' ' || c == 0x7f; };
-    if (std::ranges::any_of(rest, is_unsafe))
+    if (std::ranges::any_of(authority, is_unsafe))
         return fail(ErrorKind::InvalidInput, "invalid character in URL");
     if (const size_t at = authority.rfind('@'); at != authority.npos)
         authority.remove_prefix(at + 1);
@@ -38,6 +63,22 @@ Result<Url> Url::parse(std::string_view text) {
     url.host = trim(authority.substr(0, colon), "[]");
     if (url.host.empty()) return fail(ErrorKind::InvalidInput, "URL has no host");
     return url;
+}
+
+Result<Url> Url::follow(std::string_view reference) const {
+    reference = trim(reference);
+    const size_t mark = reference.find_first_of(":/?#");
+    if (mark != reference.npos && reference[mark] == ':') return parse(reference);
+    const std::string scheme = tls ? "https:" : "http:";
+    if (reference.starts_with("//")) return parse(scheme + std::string(reference));
+    std::string_view kept = path;
+    if (reference.starts_with('/'))
+        kept = "";
+    else if (reference.starts_with('?'))
+        kept = kept.substr(0, kept.find('?'));
+    else if (!reference.empty() && !reference.starts_with('#'))
+        kept = kept.substr(0, kept.substr(0, kept.find('?')).rfind('/') + 1);
+    return parse(scheme + "//" + host_header() + std::string(kept) + std::string(reference));
 }
 
 std::string Url::host_header() const {

@@ -18,6 +18,9 @@ struct Url {
 
     static Result<Url> parse(std::string_view text);
 
+    // Where a reference leads that stands in an answer from here.
+    Result<Url> follow(std::string_view reference) const;
+
     Address address() const { return Address::from_host_port(host, port); }
     std::string host_header() const;
 };

@@ -1,0 +1,53 @@
+#include "http/client.h"
+
+#include <string>
+#include <utility>
+
+#include "base/text.h"
+#include "tls/client_options.h"
+#include "tls/connector.h"
+
+namespace torvale::http {
+
+Task<Result<std::unique_ptr<Client>>> Client::connect(std::unique_ptr<Stream> stream, Url url,
+                                                      Security security, DialContext context) {
+    if (url.tls) {
+        if (!security.tls) co_return fail(ErrorKind::Unsupported, "https is not supported yet");
+        const auto connector = CO_TRY(
+            security.tls->get(TlsClientOptions{.skip_cert_verify = security.skip_cert_verify}));
+        stream = CO_TRY(co_await connector->connect(std::move(stream), url.host, context)).stream;
+    }
+    co_return std::unique_ptr<Client>(new Client(std::move(stream), std::move(url)));
+}
+
+Task<Result<ResponseHead>> Client::ask(std::string_view method, Headers headers) {
+    std::string request(method);
+    request.append(" ").append(url_.path).append(" HTTP/1.1\r\nHost: ");
+    request.append(url_.host_header()).append("\r\n");
+    for (const auto [name, value] : headers) {
+        if (!is_token(name) || !is_field_value(value))
+            co_return fail(ErrorKind::InvalidInput, "invalid HTTP header " + quote(name));
+        if (equal_ignoring_case(name, "host")) continue;
+        request.append(canonical_name(name)).append(": ").append(value).append("\r\n");
+    }
+    request += "\r\n";
+    body_.reset();
+    CO_TRY(co_await stream_->write(as_bytes(request)));
+
+    constexpr size_t kLongestHead = 256 * 1024;
+    constexpr int kMostInterim = 16;
+    for (int i = 0; i < kMostInterim; ++i) {
+        ResponseHead head = CO_TRY(co_await read_response_head(&reader_, kLongestHead));
+        if (head.status < 200 && head.status != 101) continue;  // the answer is still to come
+        body_.emplace(reader_, CO_TRY(response_framing(head, method)));
+        co_return head;
+    }
+    co_return fail(ErrorKind::InvalidData, "the server never answers");
+}
+
+Task<Result<Buffer>> Client::read_body() {
+    if (!body_) return fail(ErrorKind::NotConnected);
+    return body_->read();
+}
+
+}  // namespace torvale::http
