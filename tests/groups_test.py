@@ -1,4 +1,5 @@
 """Groups and providers of a running core, seen through the controller and through a proxy port."""
+import gzip
 import http.client
 import json
 import time
@@ -72,6 +73,43 @@ rules: ["DOMAIN,strict.test,strict", "MATCH,by hand"]
             (core.home / "nodes.yaml").write_text("proxies: nothing")
             self.assertIn("message", self.ask("PUT", "/providers/proxies/nodes"))
             self.assertEqual(now("strict"), "good one")
+
+    def test_a_subscription_is_downloaded_through_the_tunnel(self):
+        self.controller = free_port()
+        requests, bodies = [], ["proxies: [{name: first, type: direct}]"]
+
+        def subscription(connection):
+            requests.append(connection.recv(65536).decode())
+            if "GET /moved " not in requests[-1]:
+                connection.sendall(b"HTTP/1.1 302 Found\r\nLocation: moved\r\n\r\n")
+                return
+            packed = gzip.compress(bodies[-1].encode())
+            connection.sendall(b"HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\n"
+                               b"Subscription-Userinfo: upload=1; total=9\r\n"
+                               b"Content-Length: %d\r\n\r\n" % len(packed) + packed)
+
+        with tcp_server(subscription) as server, Core(f"""
+external-controller: 127.0.0.1:{self.controller}
+global-ua: tester/1
+proxy-providers:
+  nodes: {{type: http, url: "http://127.0.0.1:{server}/list", path: nodes.yaml, interval: 3600}}
+proxy-groups:
+  - {{name: any, type: select, use: [nodes]}}
+rules: ["MATCH,DIRECT"]
+""") as core:
+            core.wait_for_log("RESTful API listening at")
+            members = lambda: self.ask("GET", "/proxies/any")["all"]
+            until(lambda: members() == ["first"])
+            self.assertEqual((core.home / "nodes.yaml").read_text(), bodies[0])
+            self.assertIn("User-Agent: tester/1\r\n", requests[0])
+
+            bodies.append("proxies: nothing")
+            self.assertIn("message", self.ask("PUT", "/providers/proxies/nodes"))
+            self.assertEqual(members(), ["first"])
+            self.assertEqual((core.home / "nodes.yaml").read_text(), bodies[0])
+            bodies.append("proxies: [{name: second, type: direct}]")
+            self.assertEqual(self.ask("PUT", "/providers/proxies/nodes"), 204)
+            self.assertEqual(members(), ["second"])
 
 
 if __name__ == "__main__":
