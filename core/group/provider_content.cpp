@@ -10,6 +10,7 @@
 #include "group/provider_file.h"
 #include "group/provider_filter.h"
 #include "log/log.h"
+#include "upkeep/provider.h"
 
 namespace torvale {
 namespace {
@@ -49,17 +50,11 @@ std::optional<SubscriptionInfo> load_subscription(const ProxyProviderConfig& con
     return {};
 }
 
-}  // namespace
-
-std::string digest_of(std::string_view file) {
-    return to_hex(hash_of(Hash::Sha256, as_bytes(file)));
-}
-
 uint64_t size_limit_of(const ProxyProviderConfig& config) {
-    constexpr uint64_t kUsual = 64 << 20;
-    auto* fetch = std::get_if<ProviderFetch>(&config.source);
-    return fetch && fetch->size_limit > 0 ? uint64_t(fetch->size_limit) : kUsual;
+    return size_limit_of(std::get_if<ProviderFetch>(&config.source));
 }
+
+}  // namespace
 
 Result<std::vector<NodeEntry>> read_provider_nodes(const ProxyProviderConfig& config,
                                                    std::string_view file) {
