@@ -1,5 +1,7 @@
 #include "engine/profile_build.h"
 
+#include <malloc.h>
+
 #include <utility>
 
 #include "async/runtime.h"
@@ -55,6 +57,19 @@ Result<Matching> build_matching(MatchingSource source) {
                     std::move(proxy_providers)};
 }
 
+// The same rules, but whoever drops them last doesn't have to take hundreds of thousands apart.
+// What they leave goes back to the system.
+std::shared_ptr<RuleProgramSet> dropped_in_background(std::shared_ptr<RuleProgramSet> rules) {
+    RuleProgramSet* const known = rules.get();
+    BlockingPool& pool = Loop::here().runtime().blocking_pool();
+    return {known, [&pool, rules = std::move(rules)](RuleProgramSet*) mutable {
+                pool.post([rules = std::move(rules)]() mutable {
+                    rules.reset();
+                    malloc_trim(0);
+                });
+            }};
+}
+
 // Answers with an empty 204 to everyone.
 constexpr const char* kDelayTestUrl = "https://www.gstatic.com/generate_204";
 
@@ -100,7 +115,7 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
                           environment.rule_providers};
     Matching matching = CO_TRY(co_await run_blocking(
         [source = std::move(source)]() mutable { return build_matching(std::move(source)); }));
-    snapshot->rules = std::move(matching.rules);
+    snapshot->rules = dropped_in_background(std::move(matching.rules));
     snapshot->sniffer = std::move(matching.sniffer);
     snapshot->dns = interim_dns();
     snapshot->resolver = snapshot->dns->resolver();
