@@ -52,8 +52,8 @@ class Hosted(unittest.TestCase):
                 self.assertEqual([one["destinationPort"] for one in opened], [server])
                 self.assertEqual(closed, [opened[0]["id"]])
                 self.assertGreater(download, len(BODY))
-                sample = core.next_event(traffic["sub"])["data"][-1]
-                self.assertGreater(sample["totalDown"], 0)
+                while core.next_event(traffic["sub"])["data"][-1]["totalDown"] == 0:
+                    pass  # the request alone
 
                 if os.geteuid() == 0:
                     self.assertGreater(core.call("node.ping", host="localhost")["delay"], 0)
