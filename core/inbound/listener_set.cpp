@@ -3,18 +3,14 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <set>
 #include <utility>
 
-#include "async/loop.h"
 #include "log/log.h"
-#include "net/tcp_listener.h"
+#include "net/accept.h"
 
 namespace torvale {
 namespace {
-
-using namespace std::chrono_literals;
 
 Result<std::unique_ptr<TcpListener>> open_socket(const ListenAddress& address, bool any_address) {
     if (address.ip) return TcpListener::open({*address.ip, address.port}, {false, any_address});
@@ -58,8 +54,6 @@ struct ListenerSet::Running {
         if (const auto set = socket->keep_alive(options); !set)
             log_warning("{}: {}", spec.text, set.error().text());
     }
-
-    static Task<> accept(std::shared_ptr<Running> self);
 };
 
 namespace {
@@ -74,28 +68,6 @@ Task<> serve(std::shared_ptr<ConnectionHandler> handler, std::unique_ptr<TcpStre
 
 }  // namespace
 
-Task<> ListenerSet::Running::accept(std::shared_ptr<Running> self) {
-    Clock::duration pause{};
-    for (unsigned round = 1;; ++round) {
-        auto stream = co_await self->socket->accept();
-        if (stream) {
-            pause = {};
-            self->scope.spawn_until_cancelled(
-                serve(self->handler, std::move(*stream), self->context));
-            if (round % 32 == 0) co_await Yield{};
-            continue;
-        }
-        if (pause == Clock::duration{}) {
-            if (stream.error().os_code == EMFILE || stream.error().os_code == ENFILE)
-                log_warning("accept: out of file descriptors, backing off");
-            else
-                log_warning("accept failed: {}", stream.error().text());
-        }
-        pause = std::clamp<Clock::duration>(2 * pause, 5ms, 1s);
-        co_await sleep(pause);
-    }
-}
-
 Result<std::shared_ptr<ListenerSet::Running>> ListenerSet::start(const ListenerSpec& spec,
                                                                  const ListenAddress& address,
                                                                  const SocketOptions& options) {
@@ -105,7 +77,12 @@ Result<std::shared_ptr<ListenerSet::Running>> ListenerSet::start(const ListenerS
     auto listener = std::make_shared<Running>(spec.id, address, std::move(socket), spec.any_address,
                                               std::move(scope), std::move(tasks));
     listener->follow(spec, tunnel_, options);
-    listener->scope.spawn_until_cancelled(Running::accept(listener));
+    listener->scope.spawn_until_cancelled(
+        accept_from(std::shared_ptr<TcpListener>(listener, listener->socket.get()),
+                    [running = listener.get()](std::unique_ptr<TcpStream> stream) {
+                        running->scope.spawn_until_cancelled(
+                            serve(running->handler, std::move(stream), running->context));
+                    }));
     log_info("{} proxy listening at: {}", spec.text, listener->socket->address().text());
     return listener;
 }
