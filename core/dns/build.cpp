@@ -7,6 +7,7 @@
 #include "async/runtime.h"
 #include "base/ip_range_set.h"
 #include "dns/dns_core.h"
+#include "dns/fake_ip_store.h"
 #include "dns/host_names.h"
 #include "dns/upstream_factory.h"
 #include "geo/domain_set.h"
@@ -103,7 +104,7 @@ class Builder {
             return fail(
                 ErrorKind::InvalidInput,
                 "disallow `fake-ip-range` and `fake-ip-range6` both empty with fake-ip mode");
-        const size_t size = environment_.stores_fake_ips ? kStoredFakeIps : kFakeIps;
+        const size_t size = environment_.fake_ip_home ? kStoredFakeIps : kFakeIps;
         if (settings.range) parts.fake_ips.v4 = TRY(FakeIpPool::create(*settings.range, size));
         if (range6) parts.fake_ips.v6 = TRY(FakeIpPool::create(*range6, size));
         parts.fake_ips.filter = TRY(FakeIpFilter::build(settings, resources_));
@@ -249,11 +250,13 @@ Result<std::pair<std::shared_ptr<DnsCore>, PartsPtr>> build(Input& input) {
 Task<Result<BuiltDns>> build_dns(DnsConfig config, std::vector<HostsRecord> hosts,
                                  std::shared_ptr<RuleResources> resources,
                                  DnsEnvironment environment, std::shared_ptr<DnsEngine> previous) {
+    const auto home = environment.fake_ip_home;
     Input input{std::move(config), std::move(hosts), std::move(resources), std::move(environment)};
     auto [core, parts_below] = CO_TRY(
         co_await run_blocking([input = std::move(input)]() mutable { return build(input); }));
     if (const auto before = std::dynamic_pointer_cast<DnsCore>(previous))
         core->take_over_names(*before);
+    if (home) co_await load_fake_ips(core, home);
     BuiltDns built{.engine = std::move(core)};
     if (parts_below) built.mesh_resolver = std::make_shared<HostNames>(parts_below, false);
     co_return built;

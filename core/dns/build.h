@@ -18,6 +18,8 @@
 
 namespace torvale {
 
+class Home;
+
 // What a DNS engine works with. Pointers are never null unless the comment says so.
 struct DnsEnvironment {
     TaskScope scope;  // of the main loop; questions on their way run in it
@@ -28,7 +30,8 @@ struct DnsEnvironment {
     std::shared_ptr<EventSink> events;    // null: nobody watches
     std::shared_ptr<MeshRouteView> mesh;  // null without a mesh
     bool ipv6 = false;
-    bool stores_fake_ips = false;
+
+    std::shared_ptr<const Home> fake_ip_home;  // where they outlive the program; null: nowhere
 
     std::function<std::vector<SocketAddress>()> system_servers;  // may block
     std::vector<IpAddress> own_addresses;  // of devices behind which the core itself answers

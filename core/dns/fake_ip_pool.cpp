@@ -135,7 +135,7 @@ void FakeIpPool::note_change() {
 }
 
 Task<> FakeIpPool::changed() {
-    co_await changed_.wait();
+    if (version_ <= saved_version_) co_await changed_.wait();
 }
 
 size_t FakeIpPool::bytes() const {

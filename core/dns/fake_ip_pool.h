@@ -44,7 +44,7 @@ class FakeIpPool {
     };
     std::optional<Image> image() const;
     void mark_saved(uint64_t version) { saved_version_ = std::max(saved_version_, version); }
-    Task<> changed();
+    Task<> changed();  // at once, when it has since then
 
     // Replaces everything, or nothing when the file is damaged or of another range.
     bool restore(Bytes file);
