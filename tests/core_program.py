@@ -28,16 +28,22 @@ def curl(*arguments, seconds=20):
 
 
 class Core:
-    """`QuillmontCore run` with a profile, in a home of its own. Use it in a `with` statement."""
+    """`QuillmontCore run` with a profile, in a home of its own. Use it in a `with` statement.
 
-    def __init__(self, profile):
+    `files` is what lies in the home before, by name.
+    """
+
+    def __init__(self, profile, files=None):
         self.profile = profile
+        self.files = files or {}
         self.log = ""
 
     def __enter__(self):
         self._folder = tempfile.TemporaryDirectory()
         self.home = pathlib.Path(self._folder.name)
         (self.home / "profile.yaml").write_text(self.profile)
+        for name, content in self.files.items():
+            (self.home / name).write_bytes(content)
         command = [PROGRAM, "run", "-d", str(self.home), "-c", str(self.home / "profile.yaml")]
         self.process = subprocess.Popen(command, stderr=subprocess.PIPE, text=True)
         self._reader = threading.Thread(target=self._read_log, daemon=True)

@@ -7,6 +7,7 @@
 
 #include "async/sync.h"
 #include "async/task_scope.h"
+#include "engine/dns_service.h"
 #include "engine/engine.h"
 #include "engine/later_services.h"
 #include "engine/lifecycle.h"
@@ -84,6 +85,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
         std::shared_ptr<Home> home;
         std::shared_ptr<GeoDatabases> geo;
         std::shared_ptr<Selections> selections;
+        DnsService dns;
         ListenerService listeners;
         TunService tun;
         MeshService mesh;

@@ -1,0 +1,36 @@
+#include "engine/dns_service.h"
+
+#include <utility>
+
+#include "dns/listener.h"
+#include "engine/service_fault.h"
+#include "log/log.h"
+
+namespace torvale {
+
+Task<> DnsService::reconcile(std::string listen) {
+    if (running_ && running_->listen == listen) co_return;
+    co_await stop();
+    if (listen.empty()) co_return;
+    auto listener = DnsListener::open(listen);
+    if (!listener) {
+        fault_ = log_service_fault(ServiceFault::Service::Dns, "", listen, listener.error(),
+                                   "Start DNS server error: " + listener.error().text());
+        co_return;
+    }
+    const Token token = scope_.token().child();
+    const auto [scope, tasks] = scope_.nested(token);
+    DnsListener::start(std::move(*listener), scope, answers_);
+    log_info("DNS server listening at: {}", listen);
+    running_ = {std::move(listen), token, tasks};
+}
+
+Task<> DnsService::stop() {
+    fault_.reset();
+    if (!running_) co_return;
+    const Running stopped = *std::exchange(running_, std::nullopt);
+    stopped.token.cancel();
+    co_await stopped.tasks->close_and_wait();
+}
+
+}  // namespace torvale

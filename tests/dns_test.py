@@ -1,0 +1,95 @@
+"""The core's DNS server, asked with dig, with real servers behind it."""
+import contextlib
+import pathlib
+import subprocess
+import time
+import unittest
+
+from core_program import Core, free_port
+
+ASKED = {
+    "a.test A": "--host-record=a.test,192.0.2.1,2001:db8::1",
+    "a.test AAAA": "",
+    "alias.test A": "--cname=alias.test,a.test",
+    "test MX": "--mx-host=test,mail.test,10",
+    "test CAA": "--caa-record=test,0,issue,ca.test",
+    "text.test TXT": '--txt-record=text.test,one "two",three',
+    "_sip._tcp.test SRV": "--srv-host=_sip._tcp.test,a.test,5060,1,2",
+    "web.test HTTPS": "--dns-rr=web.test,65,000100000100030268320004000401020304",
+    "odd.test TYPE999": "--dns-rr=odd.test,999,010203",
+    "long.test TXT": "--txt-record=long.test," + ",".join(
+        letter * 100 for letter in "abcdefghijklmnopqrstuvwxyz"),
+}
+
+
+@contextlib.contextmanager
+def dns_server():
+    """Gives its port, once it answers."""
+    port = free_port()
+    command = ["/usr/sbin/dnsmasq", "--no-daemon", f"--port={port}", "--listen-address=127.0.0.1",
+               "--bind-interfaces", "--conf-file=/dev/null", "--no-resolv", "--no-hosts",
+               "--local=/test/", "--local-ttl=300", "--user=", "--pid-file=",
+               *filter(None, ASKED.values())]
+    with subprocess.Popen(command, stderr=subprocess.DEVNULL) as process:
+        try:
+            while process.poll() is None and not dig(port, "a.test", "+tries=1", "+time=1"):
+                time.sleep(0.02)
+            yield port
+        finally:
+            process.kill()
+
+
+def dig(port, *arguments, at="127.0.0.1"):
+    command = ["dig", f"@{at}", "-p", str(port), "+short", *arguments]
+    return subprocess.run(command, capture_output=True, text=True, timeout=20).stdout.strip()
+
+
+def profile(port, upstream, more=""):
+    return f"""
+hosts: {{router.test: 192.0.2.9}}
+dns:
+  enable: true
+  ipv6: true
+  listen: ':{port}'
+  default-nameserver: [127.0.0.1]
+  nameserver: ['127.0.0.1:{upstream}']
+{more}
+ipv6: true
+"""
+
+
+class Dns(unittest.TestCase):
+    def test_answers_are_those_of_the_server_behind(self):
+        with dns_server() as upstream:
+            port = free_port()
+            with Core(profile(port, upstream)) as core:
+                for question in ASKED:
+                    for way in ("+notcp", "+tcp", "+noedns"):
+                        with self.subTest(question=question, way=way):
+                            direct = dig(upstream, *question.split(), way)
+                            self.assertTrue(direct)
+                            self.assertEqual(dig(port, *question.split(), way), direct)
+                self.assertEqual(dig(port, "router.test"), "192.0.2.9")
+                # A client takes no answer from another address than the one that it asked.
+                for address in ("127.0.0.1", "127.0.0.9", "::1"):
+                    self.assertEqual(dig(port, "a.test", at=address), "192.0.2.1")
+                self.assertIn("status: NXDOMAIN", dig(port, "none.test", "+noshort", "+comments"))
+                self.assertEqual(core.stop(), 0)
+
+    def test_fake_addresses_survive_a_restart(self):
+        with dns_server() as upstream:
+            port = free_port()
+            text = profile(port, upstream, "  enhanced-mode: fake-ip") + \
+                "profile: {store-fake-ip: true}"
+            with Core(text) as core:
+                first = dig(port, "first.test"), dig(port, "second.test")
+                self.assertEqual(first, ("198.18.0.4", "198.18.0.5"))
+                self.assertEqual(core.stop(), 0)
+                saved = pathlib.Path(core.home, "fake-ip.cache").read_bytes()
+            with Core(text, files={"fake-ip.cache": saved}):
+                self.assertEqual((dig(port, "third.test"), dig(port, "second.test")),
+                                 ("198.18.0.6", "198.18.0.5"))
+
+
+if __name__ == "__main__":
+    unittest.main()
