@@ -1,0 +1,13 @@
+#pragma once
+
+#include "tls/hello_profile.h"
+
+struct ssl_ctx_st;
+
+namespace torvale {
+
+// What all clients with the same hello have in common; null: the library's own hello. It lives as
+// long as the process, and everything that differs between nodes is set on their sessions.
+ssl_ctx_st* client_context(const HelloProfile* hello);
+
+}  // namespace torvale

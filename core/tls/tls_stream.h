@@ -1,0 +1,55 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "net/stream.h"
+
+struct ssl_st;
+struct bio_method_st;
+
+namespace torvale {
+
+// TLS over another stream, for either end of a connection. Make it, let it shake hands, then use it
+// like any other stream. A peer that goes without saying so ends the stream, unless it does so
+// within a record.
+class TlsStream final : public Stream {
+  public:
+    using Session = std::unique_ptr<ssl_st, void (*)(ssl_st*)>;
+
+    // `session` knows which end it is, and all that the handshake needs.
+    TlsStream(std::unique_ptr<Stream> below, Session session);
+
+    // What is wrong with the peer's certificate has its own way out, by the session's verifier.
+    Task<Result<>> shake_hands();
+
+    ssl_st* session() const { return session_.get(); }
+    std::string alpn() const;  // empty when none was agreed
+
+    Task<Result<Buffer>> read() override;
+    Task<Result<>> write(Bytes data) override;
+    Task<Result<>> shutdown() override;
+
+    std::optional<SocketAddress> peer_address() const override { return below_->peer_address(); }
+    bool is_outcome_pending() const override { return below_->is_outcome_pending(); }
+    bool leave_loop() override { return below_->leave_loop(); }
+    void join_loop() override { below_->join_loop(); }
+
+  private:
+    static const bio_method_st* transport();
+    int give(std::span<uint8_t> room);  // the session's way to the records that have come
+    void take(Bytes records);           // and for those that have to go
+
+    Task<Result<>> receive();
+    Task<Result<>> send();
+
+    std::unique_ptr<Stream> below_;
+    Buffer incoming_;
+    Buffer outgoing_;
+    bool has_ended_ = false;  // the stream below
+    bool is_between_records_ = true;
+    bool got_all_ = true;  // that the session last asked for
+    Session session_;
+};
+
+}  // namespace torvale
