@@ -71,6 +71,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
         Profile profile;  // less what its live objects are made of
         std::shared_ptr<ProfileOutbounds> proxies;
         std::shared_ptr<const RuleProviders> rule_providers;
+        std::shared_ptr<TlsConnectors> tls;
         SettingsPtr settings;
         Token token;  // its tasks
     };

@@ -7,6 +7,7 @@
 
 #include "engine/service_fault.h"
 #include "inbound/listener_plan.h"
+#include "tls/connector.h"
 
 namespace torvale {
 namespace {
@@ -33,9 +34,11 @@ ServiceFault::Service service_of(ListenerId::Origin origin) {
 
 Task<> ListenerService::reconcile(const GeneralSettings* settings,
                                   const ProfileListeners* listeners,
-                                  std::optional<Credential> host_program) {
+                                  std::optional<Credential> host_program,
+                                  std::shared_ptr<TlsConnectors> tls) {
     access_->replace(std::make_shared<AccessPolicy>(*settings, std::move(host_program)));
-    ListenerPlan plan = plan_listeners(*settings, *listeners, access_, nullptr);
+    ListenerPlan plan = plan_listeners(*settings, *listeners, access_,
+                                       tls->get({}).value());  // fails for no plain options
     const SocketOptions options{.keep_alive = settings->keep_alive,
                                 .keep_alive_idle = settings->keep_alive_idle,
                                 .keep_alive_interval = settings->keep_alive_interval};

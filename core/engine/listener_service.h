@@ -13,6 +13,8 @@
 
 namespace torvale {
 
+class TlsConnectors;
+
 // The ports at which programs reach the tunnel.
 class ListenerService {
   public:
@@ -20,7 +22,7 @@ class ListenerService {
         : running_(std::move(scope), std::move(tunnel)) {}
 
     Task<> reconcile(const GeneralSettings* settings, const ProfileListeners* listeners,
-                     std::optional<Credential> host_program);
+                     std::optional<Credential> host_program, std::shared_ptr<TlsConnectors> tls);
     Task<> stop();
     const std::vector<ServiceFault>& faults() const { return faults_; }
 

@@ -19,6 +19,7 @@ class OwnSockets;
 class ProfileOutbounds;
 class ResourceFetcher;
 class Tunnel;
+class TlsConnectors;
 struct RuleProviders;
 
 // What profiles are built with and what outlives them.
@@ -46,6 +47,7 @@ struct BuiltProfile {
     std::shared_ptr<RuntimeSnapshot> snapshot;
     std::shared_ptr<ProfileOutbounds> proxies;
     std::shared_ptr<const RuleProviders> rule_providers;
+    std::shared_ptr<TlsConnectors> tls;
 };
 
 // Takes the profile's large parts, which nobody needs afterwards, out of it.

@@ -82,7 +82,7 @@ void send_browser_hello(SSL_CTX* context, bool post_quantum) {
 
 ssl_ctx_st* client_context(const HelloProfile* hello) {
     static std::mutex mutex;
-    static std::map<const HelloProfile*, SSL_CTX*> contexts;
+    static auto& contexts = *new std::map<const HelloProfile*, SSL_CTX*>;
     std::lock_guard lock(mutex);
     SSL_CTX*& context = contexts[hello];
     if (context) return context;
