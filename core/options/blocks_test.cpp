@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "options/bandwidth.h"
+#include "options/node_tls.h"
 #include "options/tunnel_node.h"
 
 namespace torvale {
@@ -45,6 +46,34 @@ TEST(Options, ReadPlainDnsServers) {
         EXPECT_EQ(server ? server->address.text() : "", c.address) << c.text;
         if (server) EXPECT_EQ(server->network, c.network) << c.text;
     }
+}
+
+TEST(Options, LeadToTheTlsOfANode) {
+    const NodeTls plain{.enabled = true, .skip_cert_verify = true, .certificate_pin = "aa"};
+    const auto with = [&](auto change) {
+        NodeTls tls = plain;
+        change(tls);
+        return to_client_options(tls, {"h2"}, false);
+    };
+    using Options = TlsClientOptions;
+    EXPECT_EQ(with([](NodeTls&) {}),
+              (Options{.certificate_pin = "aa", .skip_cert_verify = true, .alpn = {"h2"}}));
+    // Whoever proves itself by a password needs no certificate.
+    EXPECT_EQ(with([](NodeTls& tls) { tls.jls = {"a", "b"}; }),
+              (Options{.alpn = {"h2"}, .jls = JlsOptions{"a", "b"}}));
+
+    const auto fault = [&](auto change) {
+        const auto options = with(change);
+        return options ? "" : options.error().text();
+    };
+    const auto use_reality = [](NodeTls& tls) { tls.reality.emplace(); };
+    EXPECT_EQ(fault([&](NodeTls& tls) { use_reality(tls), tls.hello = "chrome"; }), "");
+    EXPECT_EQ(fault(use_reality), "REALITY is based on uTLS, please set a client-fingerprint");
+    EXPECT_EQ(fault([&](NodeTls& tls) { use_reality(tls), tls.enabled = false; }),
+              "REALITY requires TLS");
+    EXPECT_EQ(fault([](NodeTls& tls) { tls.ech = {{1}, "a"}; }), "");
+    EXPECT_EQ(fault([](NodeTls& tls) { tls.ech.emplace(); }),
+              "ech-opts without a config is not implemented for this connection");
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "base/base64.h"
 #include "base/hex.h"
 #include "base/text.h"
+#include "tls/hello_profile.h"
 
 namespace torvale {
 namespace {
@@ -89,6 +90,37 @@ std::optional<JlsOptions> read_jls(SectionReader& reader) {
         throw OptionError("jls: username and password are required");
     if (jls.user.empty()) return {};
     return jls;
+}
+
+Result<TlsClientOptions> to_client_options(const NodeTls& tls, std::vector<std::string> alpn,
+                                           bool finds_ech_keys) {
+    TlsClientOptions options{.server_name = tls.server_name,
+                             .alpn = std::move(alpn),
+                             .hello = find_hello(tls.hello),
+                             .jls = tls.jls};
+    if (tls.jls) return options;
+    options.name_cert_verify = tls.name_cert_verify;
+    options.certificate_pin = tls.certificate_pin;
+    options.skip_cert_verify = tls.skip_cert_verify;
+    options.client_certificate = tls.client_certificate;
+    options.client_key = tls.client_key;
+    if (tls.ech) {
+        options.ech_config_list = tls.ech->config_list;
+        if (options.ech_config_list.empty()) {
+            if (!finds_ech_keys)
+                return fail(ErrorKind::Unsupported,
+                            "ech-opts without a config is not implemented for this connection");
+            options.ech_query_name = tls.ech->query_name;
+        }
+    }
+    if (tls.reality) {
+        if (!tls.enabled) return fail(ErrorKind::InvalidInput, "REALITY requires TLS");
+        if (!options.hello)
+            return fail(ErrorKind::InvalidInput,
+                        "REALITY is based on uTLS, please set a client-fingerprint");
+        options.reality = tls.reality;
+    }
+    return options;
 }
 
 void read_certificate_keys(SectionReader& reader, NodeTls& tls) {

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/error.h"
 #include "options/section_reader.h"
 #include "tls/client_options.h"
 
@@ -55,6 +56,11 @@ NodeTls read_camouflaged_tls(SectionReader& reader, std::string_view name_key);
 
 // The keys of nodes that know nothing but plain TLS.
 NodeTls read_plain_tls(SectionReader& reader);
+
+// What the connections of a node are made with. Fails when its settings contradict each other.
+// `finds_ech_keys` tells whether the node's dials can look them up.
+Result<TlsClientOptions> to_client_options(const NodeTls& tls, std::vector<std::string> alpn,
+                                           bool finds_ech_keys);
 
 // What the blocks and nodes with a TLS of their own have in common: the certificates of both ends.
 void read_certificate_keys(SectionReader& reader, NodeTls& tls);

@@ -6,6 +6,7 @@
 #include <openssl/ssl.h>
 
 #include "base/bytes.h"
+#include "platform/home.h"
 #include "tls/library.h"
 #include "tls/pem.h"
 
@@ -13,6 +14,19 @@ namespace torvale {
 namespace {
 
 constexpr std::string_view kKeyLabel = "PRIVATE KEY";
+constexpr uint64_t kLongestFile = 1024 * 1024;
+
+// What a setting stands for: a PEM text, or the path of a file with one.
+Result<std::string> load_text(const char* key, const std::string& setting, const Home* home) {
+    if (setting.empty() || setting.contains("-----BEGIN ")) return setting;
+    const auto read = [&]() -> Result<std::string> {
+        if (!home) return fail(ErrorKind::NotFound, "there is no home directory");
+        return home->read(TRY(home->resolve_for_profile(setting)), kLongestFile);
+    };
+    auto text = read();
+    if (!text) return fail(text.error().while_doing(key));
+    return text;
+}
 
 // Of any of the three forms in which keys are written.
 Result<bssl::UniquePtr<EVP_PKEY>> read_key(std::string_view text) {
@@ -41,9 +55,10 @@ Result<bssl::UniquePtr<EVP_PKEY>> read_key(std::string_view text) {
 }  // namespace
 
 Result<std::shared_ptr<const ClientCertificate>> ClientCertificate::load(
-    const TlsClientOptions& options) {
+    const TlsClientOptions& options, const Home* home) {
     if (options.client_certificate.empty() && options.client_key.empty()) return nullptr;
-    auto certificate = read(options);
+    auto certificate = read(TRY(load_text("certificate", options.client_certificate, home)),
+                            TRY(load_text("private-key", options.client_key, home)));
     if (!certificate)
         return fail(ErrorKind::InvalidInput,
                     "parse certificate failed: " + certificate.error().text());
@@ -51,9 +66,9 @@ Result<std::shared_ptr<const ClientCertificate>> ClientCertificate::load(
 }
 
 Result<std::shared_ptr<const ClientCertificate>> ClientCertificate::read(
-    const TlsClientOptions& options) {
+    const std::string& certificate_text, const std::string& key_text) {
     const auto certificate = std::make_shared<ClientCertificate>();
-    PemReader reader(options.client_certificate);
+    PemReader reader(certificate_text);
     for (;;) {
         const auto section = reader.next();
         if (!section) return fail(section.error().while_doing("certificate"));
@@ -65,7 +80,7 @@ Result<std::shared_ptr<const ClientCertificate>> ClientCertificate::read(
     }
     if (certificate->chain_.empty())
         return fail(ErrorKind::InvalidData, "certificate: no PEM certificate found");
-    auto key = read_key(options.client_key);
+    auto key = read_key(key_text);
     if (!key) return fail(key.error().while_doing("key"));
     certificate->key_ = {key->release(), EVP_PKEY_free};
 

@@ -68,13 +68,14 @@ Result<std::vector<uint8_t>> encode_alpn(const std::vector<std::string>& names) 
 class Connector final : public TlsConnector {
   public:
     static Result<std::shared_ptr<TlsConnector>> build(const TlsClientOptions& options,
-                                                       std::shared_ptr<const TrustStore> trust) {
+                                                       std::shared_ptr<const TrustStore> trust,
+                                                       const Home* home) {
         if (options.reality || options.jls)
             return fail(ErrorKind::Unsupported, options.reality
                                                     ? "REALITY is not built into this core yet"
                                                     : "JLS is not built into this core yet");
         auto policy = TRY(CertificatePolicy::build(options, std::move(trust)));
-        auto certificate = TRY(ClientCertificate::load(options));
+        auto certificate = TRY(ClientCertificate::load(options, home));
         const bool is_browser = options.hello && options.alpn.empty();
         auto alpn = TRY(
             encode_alpn(is_browser ? std::vector<std::string>{"h2", "http/1.1"} : options.alpn));
@@ -179,20 +180,23 @@ class Connector final : public TlsConnector {
 
 class Connectors final : public TlsConnectors {
   public:
-    explicit Connectors(std::shared_ptr<const TrustStore> trust) : trust_(std::move(trust)) {}
+    Connectors(std::shared_ptr<const TrustStore> trust, std::shared_ptr<const Home> home)
+        : trust_(std::move(trust)), home_(std::move(home)) {}
 
     Result<std::shared_ptr<TlsConnector>> get(const TlsClientOptions& options) override {
-        return Connector::build(options, trust_);
+        return Connector::build(options, trust_, home_.get());
     }
 
   private:
     const std::shared_ptr<const TrustStore> trust_;
+    const std::shared_ptr<const Home> home_;
 };
 
 }  // namespace
 
-std::shared_ptr<TlsConnectors> make_tls_connectors(std::shared_ptr<const TrustStore> trust) {
-    return std::make_shared<Connectors>(std::move(trust));
+std::shared_ptr<TlsConnectors> make_tls_connectors(std::shared_ptr<const TrustStore> trust,
+                                                   std::shared_ptr<const Home> home) {
+    return std::make_shared<Connectors>(std::move(trust), std::move(home));
 }
 
 Task<Result<TlsConnection>> open_tls(OpenStream open, std::shared_ptr<TlsConnector> connector,

@@ -45,8 +45,8 @@ void carry(benchmark::State& state) {
     Runtime().run([](benchmark::State* state) -> Task<> {
         const Identity own({});
         TlsServer server({&own});
-        const auto connector =
-            must(make_tls_connectors(TrustStore::with({}))->get({.skip_cert_verify = true}));
+        const auto connector = must(
+            make_tls_connectors(TrustStore::with({}), nullptr)->get({.skip_cert_verify = true}));
         const Pair pair = co_await meet(&server, connector);
         const std::vector<uint8_t> data(size_t(state->range(0)));
         for (auto _ : *state)
@@ -62,7 +62,7 @@ void shake_hands(benchmark::State& state) {
         const Identity own({.name = "a"});
         TlsServer server({&own});
         const auto connector =
-            must(make_tls_connectors(TrustStore::with({own.certificate_pem()}))->get({}));
+            must(make_tls_connectors(TrustStore::with({own.certificate_pem()}), nullptr)->get({}));
         for (auto _ : *state)
             (void)co_await meet(&server, connector);
     }(&state));

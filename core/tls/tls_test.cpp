@@ -58,7 +58,8 @@ Result<std::string> meet(TlsServer* server, std::shared_ptr<TlsConnector> connec
 }
 
 std::shared_ptr<TlsConnector> connector(const TlsClientOptions& options, const Identity& root) {
-    return must(make_tls_connectors(TrustStore::with({root.certificate_pem()}))->get(options));
+    return must(
+        make_tls_connectors(TrustStore::with({root.certificate_pem()}), nullptr)->get(options));
 }
 
 TEST(Tls, JudgesServersByTheirCertificates) {
@@ -129,7 +130,7 @@ TEST(Tls, JudgesServersByTheirCertificates) {
 
 TEST(Tls, RefusesWhatCannotBeMeant) {
     const Identity a({}), b({});
-    const auto connectors = make_tls_connectors(TrustStore::with({}));
+    const auto connectors = make_tls_connectors(TrustStore::with({}), nullptr);
     const struct {
         TlsClientOptions options;
         const char* text;
@@ -143,6 +144,8 @@ TEST(Tls, RefusesWhatCannotBeMeant) {
         {{.client_key = a.key_pem()}, "certificate: no PEM certificate found"},
         {{.client_certificate = a.certificate_pem(), .client_key = b.key_pem()},
          "client certificate: "},
+        {{.client_certificate = a.certificate_pem(), .client_key = "key.pem"},
+         "private-key: there is no home directory"},
         {{.reality = RealityOptions{}}, "REALITY is not built"},
         {{.jls = JlsOptions{}}, "JLS is not built"},
     };
@@ -205,7 +208,7 @@ bool is_grease(uint16_t type) {
 }
 
 TEST(Tls, SendsTheHelloOfABrowser) {
-    const auto connectors = make_tls_connectors(TrustStore::with({}));
+    const auto connectors = make_tls_connectors(TrustStore::with({}), nullptr);
     const auto plain = must(connectors->get({}));
     const auto chrome = must(connectors->get({.hello = find_hello("chrome")}));
 
