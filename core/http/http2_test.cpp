@@ -1,0 +1,145 @@
+#include <gmock/gmock.h>
+
+#include "async/race.h"
+#include "async/runtime.h"
+#include "http/http2_connection.h"
+#include "http/testing.h"
+#include "net/pipe.h"
+#include "net/testing.h"
+
+namespace torvale::http {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace torvale::testing;
+using http::testing::Http2Server;
+
+TaskScope scope() {
+    return {Loop::here(), std::make_shared<TaskTracker>(), Token()};
+}
+
+std::shared_ptr<Http2Connection> connect(
+    Http2Server* server, std::optional<Http2Connection::KeepAlive> keep_alive = {}) {
+    auto [near, far] = make_pipe();
+    scope().spawn_until_cancelled(server->serve(std::move(far)));
+    return Http2Connection::over(std::move(near), scope(), keep_alive);
+}
+
+Http2Request get(std::string path) {
+    return {.method = "GET", .scheme = "https", .authority = "a.test", .path = std::move(path)};
+}
+
+Http2Request tunnel() {
+    return {.method = "CONNECT", .authority = "a.test:443", .has_body = true};
+}
+
+TEST(Http2, CarriesManyRequestsAtOnce) {
+    Runtime().run([]() -> Task<> {
+        Http2Server server{.answer = [](std::string path) { return "you asked for " + path; }};
+        const auto connection = connect(&server);
+        std::vector<std::unique_ptr<Http2Stream>> streams;
+        for (int i = 0; i < 50; ++i)
+            streams.push_back(must(connection->ask(get("/" + std::to_string(i)))));
+        for (int i = 49; i >= 0; --i) {
+            EXPECT_EQ(must(co_await streams[i]->head()).status, 200);
+            EXPECT_EQ(co_await read_all(streams[i].get()), "you asked for /" + std::to_string(i));
+        }
+    }());
+}
+
+// More than any window holds, with a reader that is slower than the writer.
+TEST(Http2, CarriesAStreamBothWays) {
+    Runtime().run([]() -> Task<> {
+        Http2Server server;
+        const auto connection = connect(&server);
+        const auto idle = must(connection->ask(tunnel()));  // is in nobody's way
+        const auto stream = must(connection->ask(tunnel()));
+        std::string text(10'000'000, 0);
+        for (size_t i = 0; i < text.size(); ++i)
+            text[i] = char(i >> 10);
+        std::string back;
+        const auto read = [](Stream* stream, std::string* back) -> Task<Result<>> {
+            *back = co_await read_all(stream);
+            co_return Result<>{};
+        };
+        const auto say = [](Stream* stream, const std::string* text) -> Task<Result<>> {
+            co_await say_and_shut(stream, *text);
+            co_return Result<>{};
+        };
+        must(co_await try_both(say(stream.get(), &text), read(stream.get(), &back)));
+        EXPECT_TRUE(back == text);
+    }());
+}
+
+TEST(Http2, FailsStreamsWithTheConnection) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Http2Server server;
+        auto [near, far] = make_pipe();
+        const auto connection = Http2Connection::over(std::move(near), scope(), {});
+        const auto stream = must(connection->ask(tunnel()));
+        (void)co_await race(server.serve(std::move(far)), sleep(1s));  // which then goes
+        const auto head = co_await stream->head();
+        EXPECT_TRUE(head) << "it had answered";
+        EXPECT_EQ((co_await stream->read()).error().kind, ErrorKind::ConnectionReset);
+        EXPECT_FALSE(co_await stream->write(as_bytes("a")));
+        EXPECT_FALSE(connection->is_open());
+        EXPECT_FALSE(connection->ask(tunnel()));
+    }());
+}
+
+TEST(Http2, NoticesThatTheServerHasGoneSilent) {
+    struct Case {
+        bool answers, has_stream;
+        Clock::duration closed_after;
+    };
+    for (const Case& test : {Case{true, true, 0s}, {false, true, 45s}, {false, false, 0s}})
+        Runtime(0, Loop::Time::Virtual).run([](Case test) -> Task<> {
+            Http2Server server;
+            auto [near, far] = make_pipe();
+            if (test.answers) scope().spawn_until_cancelled(server.serve(std::move(far)));
+            const auto connection = Http2Connection::over(
+                std::move(near), scope(),
+                Http2Connection::KeepAlive{.silence = 30s, .only_with_streams = true});
+            const auto start = Clock::now();
+            const auto stream = test.has_stream ? must(connection->ask(tunnel())) : nullptr;
+            while (connection->is_open() && Clock::now() < start + 1h)
+                co_await sleep(1s);
+            EXPECT_EQ(connection->is_open(), test.closed_after == 0s);
+            if (test.closed_after != 0s) EXPECT_LE(Clock::now() - start, test.closed_after + 1s);
+        }(test));
+}
+
+TEST(Http2, SharesOneConnectionPerSlot) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Http2Server server{.most_streams = 1};
+        Http2Slot slot;
+        int dials = 0;
+        const auto dial = [&]() -> Task<Result<std::shared_ptr<Http2Connection>>> {
+            ++dials;
+            const auto begin =
+                [](Http2Server* server) -> Task<Result<std::shared_ptr<Http2Connection>>> {
+                co_await sleep(1s);
+                co_return connect(server);
+            };
+            return begin(&server);
+        };
+        const auto use = [](Http2Slot* slot, Http2Slot::Connect dial) -> Task<Result<>> {
+            const auto connection = CO_TRY(co_await slot->acquire(dial));
+            const auto stream = CO_TRY(connection->ask(get("/")));
+            CO_TRY(co_await stream->head());
+            co_return Result<>{};
+        };
+        must(co_await try_both(use(&slot, dial), try_both(use(&slot, dial), use(&slot, dial))));
+        EXPECT_EQ(dials, 1);
+        EXPECT_EQ(server.requests, 3);
+
+        const Http2Slot::Connect refuse = []() -> Task<Result<std::shared_ptr<Http2Connection>>> {
+            return Result<std::shared_ptr<Http2Connection>>(fail(ErrorKind::ConnectionRefused));
+        };
+        Http2Slot other;
+        EXPECT_EQ((co_await other.acquire(refuse)).error().kind, ErrorKind::ConnectionRefused);
+    }());
+}
+
+}  // namespace
+}  // namespace torvale::http
