@@ -15,6 +15,23 @@ std::string normalize_domain_name(std::string_view name) {
     return to_lower(without_dots(name));
 }
 
+bool is_host_name(std::string_view name) {
+    if (name.ends_with('.')) name.remove_suffix(1);
+    if (name.size() > 253) return false;
+    bool is_number = true;
+    for (const std::string_view label : Split(name, '.')) {
+        if (label.empty() || label.size() > 63 || label.front() == '-' || label.back() == '-')
+            return false;
+        for (const char c : label) {
+            const bool is_letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+            const bool is_digit = c >= '0' && c <= '9';
+            if (!is_letter && !is_digit && c != '-' && c != '_') return false;
+            is_number &= is_digit;
+        }
+    }
+    return !is_number;
+}
+
 bool is_same_domain_name(std::string_view a, std::string_view b) {
     return equal_ignoring_case(without_dots(a), without_dots(b));
 }

@@ -12,6 +12,7 @@ namespace torvale {
 namespace {
 
 using testing::ElementsAre;
+using namespace std::string_literals;
 
 std::vector<std::string_view> pieces(std::string_view text) {
     std::vector<std::string_view> found;
@@ -38,6 +39,13 @@ TEST(Text, ComparesNamesWithoutCaseAndTrailingDots) {
     EXPECT_EQ(normalize_domain_name("Example.COM.."), "example.com");
     EXPECT_TRUE(is_same_domain_name("A.b.", "a.B"));
     EXPECT_FALSE(is_same_domain_name("a.b", "a.bc"));
+
+    const std::string label(63, 'x'), longest = label + "." + label + "." + label + "." + label;
+    for (const auto& name : {"a"s, "_"s, "a.b."s, "9gag.com"s, "1-1"s, label, longest.substr(2)})
+        EXPECT_TRUE(is_host_name(name)) << name;
+    for (const auto& name : {""s, "."s, "-"s, "1"s, "1.2.3.4"s, ".a"s, "a..b"s, "a.."s, "-a.b"s,
+                             "a-.b"s, "a b"s, "x" + label, longest})
+        EXPECT_FALSE(is_host_name(name)) << name;
     EXPECT_FALSE(equal_ignoring_case("[", "{"));
 }
 

@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "async/race.h"
+#include "base/domain_name.h"
 #include "log/log.h"
 #include "tunnel/connector.h"
 #include "tunnel/destination.h"
 #include "tunnel/route_log.h"
+#include "tunnel/sniffer.h"
 #include "tunnel/udp_dial.h"
 
 namespace torvale {
@@ -16,6 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr auto kSearchLimit = 3s;
 constexpr auto kOpenLimit = 5s;
 constexpr auto kSweepPause = 1s;
 
@@ -96,6 +99,8 @@ void UdpNat::begin(const ConnectionStart& start, Interceptor* interceptor, const
     if (sessions_.size() >= kMostSessions) drop(*sessions_.longest_silent(), End::Core);
     auto session = std::make_shared<UdpSession>(std::move(key), DatagramQueue(space_),
                                                 start.all_closed.child());
+    if (const auto& sniffer = start.snapshot->sniffer; sniffer && sniffer->wants_quic(metadata))
+        session->search = std::make_unique<QuicSearch>(space_);
     sessions_.add(session);
     if (!std::exchange(is_swept_, true)) scope_.spawn_until_cancelled(sweep(weak_from_this()));
     pass_on(*session, client, first);
@@ -107,8 +112,10 @@ void UdpNat::begin(const ConnectionStart& start, Interceptor* interceptor, const
 void UdpNat::pass_on(UdpSession& session, const UdpClient& client, std::span<Datagram> run) {
     sessions_.touch(session);
     if (!session.link) {
-        for (Datagram& datagram : run)
+        for (Datagram& datagram : run) {
+            if (session.search) session.search->read(datagram.data.data());
             session.waiting.push(std::move(datagram));
+        }
         return;
     }
     UdpLink& link = *session.link;
@@ -140,6 +147,15 @@ Task<> UdpNat::open_session(std::shared_ptr<UdpNat> nat, ConnectionStart start,
 
 Task<Result<>> UdpNat::connect(const ConnectionStart* start, std::shared_ptr<ConnectionEntry> entry,
                                const UdpClient* client, UdpSession* session) {
+    if (session->search) {
+        if (!session->search->is_over)
+            (void)co_await timeout(kSearchLimit, wait_for(&session->search->over));
+        const auto search = std::exchange(session->search, nullptr);
+        if (is_host_name(search->name)) {
+            start->snapshot->sniffer->apply_quic(std::move(search->name), entry->metadata);
+            (void)recover_destination(entry->metadata, *start->snapshot->dns);  // as it was before
+        }
+    }
     CO_TRY(co_await find_route(start, entry.get()));
     const auto deadline = Clock::now() + kOpenLimit;
     DialTarget target = CO_TRY(

@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 
 #include "net/own_sockets.h"
+#include "tunnel/quic_testing.h"
+#include "tunnel/sniffer.h"
 #include "tunnel/testing.h"
 
 namespace torvale {
@@ -107,6 +109,34 @@ TEST(UdpNat, SharesSessionsAmongTheFlowsOfOneClient) {
         two.send(*test, at("192.0.2.1"), {"again"});
         co_await sleep(2s);
         EXPECT_EQ(two.answers->heard.back(), "192.0.2.1:443 again");
+    });
+}
+
+TEST(UdpNat, TellsTheRulesWhatQuicClientsAskFor) {
+    with_tunnel([](TestTunnel* test, FakeOutbound*) -> Task<> {
+        test->snapshot->sniffer = std::make_shared<Sniffer>(
+            SniffSettings{.quic = {{{{443, 443}}}}, .parse_pure_ip = true});
+        std::vector<std::string> asked;
+        const auto start = Clock::now();
+        test->rules->rules.assign(4, [&](const RuleMatchInput& flow) -> RuleVerdict {
+            asked.push_back(fmt::format("{} {}", flow.host, (Clock::now() - start) / 1s));
+            return NoMatch{};
+        });
+        const std::string hello = client_hello("a.example").substr(5);
+        const std::string first =
+            quic_packet(kQuicVersions[0], crypto_frame(0, hello.substr(0, 99)));
+        const std::string rest =
+            quic_packet(kQuicVersions[0], crypto_frame(99, hello.substr(99)), 1);
+        Client client;
+        client.send(*test, at("192.0.2.1"), {first});
+        client.send(*test, at("192.0.2.2"), {first});
+        client.send(*test, at("192.0.2.3"), {"not QUIC"});
+        client.send(*test, at("192.0.2.4", 53), {first});
+        co_await sleep(1s);
+        client.send(*test, at("192.0.2.1"), {rest, "more"});
+        co_await sleep(10s);
+        EXPECT_THAT(asked, ElementsAre(" 0", " 0", "a.example 1", " 3"));
+        EXPECT_EQ(client.answers->heard.size(), 6u);
     });
 }
 

@@ -9,6 +9,15 @@ UdpNatKey::UdpNatKey(const UdpClient& client, Address to)
       source(client.association ? SocketAddress() : client.source),
       destination(std::move(to)) {}
 
+void QuicSearch::read(Bytes datagram) {
+    if (is_over) return;
+    SniffedName found = hello.add(datagram);
+    if (std::holds_alternative<NeedMore>(found)) return;
+    if (auto* named = std::get_if<std::string>(&found)) name = std::move(*named);
+    is_over = true;
+    over.wake_all();
+}
+
 size_t UdpNatTable::Hash::operator()(const UdpNatKey& key) const {
     const size_t from = std::hash<SocketAddress>{}(key.source) + key.association;
     return from * 31 + std::hash<Address>{}(key.destination);
