@@ -23,18 +23,18 @@ ASKED = {
 
 
 @contextlib.contextmanager
-def dns_server():
-    """Gives its port, once it answers."""
+def dnsmasq(*options):
+    """Runs it until the end of the block; gives its process and port, once it answers."""
     port = free_port()
     command = ["/usr/sbin/dnsmasq", "--no-daemon", f"--port={port}", "--listen-address=127.0.0.1",
                "--bind-interfaces", "--conf-file=/dev/null", "--no-resolv", "--no-hosts",
-               "--local=/test/", "--local-ttl=300", "--user=", "--pid-file=",
-               *filter(None, ASKED.values())]
+               "--local-ttl=300", "--user=", "--pid-file=", "--host-record=ready.test,192.0.2.0",
+               *options]
     with subprocess.Popen(command, stderr=subprocess.DEVNULL) as process:
         try:
-            while process.poll() is None and not dig(port, "a.test", "+tries=1", "+time=1"):
+            while process.poll() is None and not dig(port, "ready.test", "+tries=1", "+time=1"):
                 time.sleep(0.02)
-            yield port
+            yield process, port
         finally:
             process.kill()
 
@@ -60,7 +60,7 @@ ipv6: true
 
 class Dns(unittest.TestCase):
     def test_answers_are_those_of_the_server_behind(self):
-        with dns_server() as upstream:
+        with dnsmasq("--local=/test/", *filter(None, ASKED.values())) as (_, upstream):
             port = free_port()
             with Core(profile(port, upstream)) as core:
                 for question in ASKED:
@@ -77,7 +77,7 @@ class Dns(unittest.TestCase):
                 self.assertEqual(core.stop(), 0)
 
     def test_fake_addresses_survive_a_restart(self):
-        with dns_server() as upstream:
+        with dnsmasq("--local=/test/", *filter(None, ASKED.values())) as (_, upstream):
             port = free_port()
             text = profile(port, upstream, "  enhanced-mode: fake-ip") + \
                 "profile: {store-fake-ip: true}"

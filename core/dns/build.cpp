@@ -42,6 +42,16 @@ class ForeignAddresses final : public IpMatcher {
     const bool is_local_;
 };
 
+struct FilterFault final : ErrorCause {
+    Error behind;
+
+    explicit FilterFault(Error error) : behind(std::move(error)) {}
+    std::string text() const override {
+        return "load GeoIP dns fallback filter error, " + behind.text();
+    }
+    const Error* source() const override { return &behind; }
+};
+
 class Builder {
   public:
     Builder(const DnsConfig& config, const DnsEnvironment& environment, RuleResources& resources,
@@ -51,7 +61,7 @@ class Builder {
           resources_(resources),
           dialing_(std::make_shared<const DialEnvironment>(
               environment.sockets, environment.socket_options, environment.tunnel, environment.mesh,
-              environment.ipv6)),
+              environment.ipv6, environment.listener)),
           system_(make_system_upstream(system_servers)),
           factory_(dialing_, system_) {
         parts_->system_servers = std::move(system_servers);
@@ -180,7 +190,7 @@ class Builder {
         } else if (filter.geoip) {
             auto home = resources_.geoip(filter.geoip_code);
             if (!home)
-                return fail(home.error().while_doing("load GeoIP dns fallback filter error"));
+                return fail({home.error().kind, std::make_shared<const FilterFault>(home.error())});
             servers.fallback_addresses.push_back(
                 std::make_shared<ForeignAddresses>(std::move(*home), filter.geoip_code == "lan"));
         }

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "async/task.h"
@@ -35,6 +36,8 @@ struct DnsEnvironment {
 
     std::function<std::vector<SocketAddress>()> system_servers;  // may block
     std::vector<IpAddress> own_addresses;  // of devices behind which the core itself answers
+    std::shared_ptr<const std::optional<SocketAddress>>
+        listener;  // where it serves DNS; may change
 };
 
 struct BuiltDns {

@@ -142,10 +142,6 @@ Task<std::string> ask(std::shared_ptr<DnsEngine> engine, std::string name, Type 
     co_return text.empty() ? code_text(answer.code) : text;
 }
 
-IpAddress ip(const char* text) {
-    return IpAddress::parse(text).value();
-}
-
 TEST(DnsCore, GivesFakeAddressesAndKnowsTheirNames) {
     Runtime().run([]() -> Task<> {
         const auto server = TestServer::start();

@@ -19,7 +19,7 @@ std::optional<uint64_t> report_query(EventSink* events, const AskedQuestion& ask
                                      const Result<const Message*>& answer, std::string upstream,
                                      bool is_cached) {
     static uint64_t last_id = 0;
-    if (!events || !events->wants_dns_queries()) return {};
+    if (!is_watched(events)) return {};
     DnsQueryRecord record{
         .id = ++last_id,
         .domain = asked.question.name.text(),

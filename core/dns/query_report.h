@@ -20,6 +20,10 @@ struct AskedQuestion {
     std::chrono::system_clock::time_point time = Clock::wall();
 };
 
+inline bool is_watched(const EventSink* events) {
+    return events && events->wants_dns_queries();
+}
+
 // Gives the number of the report, if anybody wants one.
 std::optional<uint64_t> report_query(EventSink* events, const AskedQuestion& asked,
                                      const Result<const Message*>& answer, std::string upstream,

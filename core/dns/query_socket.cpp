@@ -11,12 +11,14 @@
 
 #include "base/sockaddr.h"
 #include "net/socket_address.h"
+#include "net/udp_socket.h"
 
 namespace torvale::dns {
 namespace {
 
 constexpr size_t kLongestQuery = 512;
 constexpr size_t kMostAtOnce = 32;
+constexpr int kBuffers = 1024 * 1024;
 
 // What the system notes with a datagram about the address that it was sent to, or is sent from.
 union Note {
@@ -64,6 +66,7 @@ Result<std::unique_ptr<QuerySocket>> QuerySocket::open(SocketAddress own) {
     const int fd = ::socket(address.ss_family, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
     if (fd < 0) return fail_errno(errno);
     auto socket = std::make_unique<QuerySocket>(fd);
+    set_socket_buffers(fd, kBuffers);
     const int on = 1, off = 0;
     if (own.ip.is_v4()) {
         setsockopt(fd, SOL_IP, IP_PKTINFO, &on, sizeof on);

@@ -133,8 +133,9 @@ std::optional<Answer> Resolver::find_cached(const Message& query, const Asker& a
     if (left < -kLongestStale) return {};
     Answer answer{.message = cached->message,
                   .seconds_left = uint32_t(std::max(std::chrono::ceil<seconds>(left), 0s).count())};
-    answer.report = report_query(events_.get(), {question, asker.purpose}, answer.message.get(),
-                                 cached->upstream, true);
+    if (is_watched(events_.get()))
+        answer.report = report_query(events_.get(), {question, asker.purpose}, answer.message.get(),
+                                     cached->upstream, true);
     if (left <= 0s) join_flight(query, asker, true);
     return answer;
 }

@@ -33,6 +33,7 @@ void SystemServers::give(std::vector<SocketAddress> servers) {
 
 Task<Result<Message>> SystemUpstream::exchange(Message query, Asker asker) {
     std::vector<SocketAddress> servers = co_await SystemServers::list(servers_);
+    std::erase_if(servers, [&](const auto& server) { return dialer_->leads_back(server); });
     asked_others_ = servers.empty() && !otherwise_.empty();
     if (asked_others_) servers = otherwise_;
     UpstreamGroup group;

@@ -19,12 +19,16 @@ inline TaskScope test_scope() {
     return {Loop::here(), std::make_shared<TaskTracker>(), Token()};
 }
 
+inline IpAddress ip(std::string_view text) {
+    return IpAddress::parse(text).value();
+}
+
 inline Message query_for(std::string_view name, Type type = Type::A) {
     return make_query(name, type).value();
 }
 
-inline Record address(std::string_view name, std::string_view ip, uint32_t ttl) {
-    return address_record(Name::parse(name).value(), IpAddress::parse(ip).value(), ttl);
+inline Record address(std::string_view name, std::string_view address, uint32_t ttl) {
+    return address_record(Name::parse(name).value(), testing::ip(address), ttl);
 }
 
 // Says what it is told to, after a while.

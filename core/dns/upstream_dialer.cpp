@@ -17,6 +17,10 @@ bool leads_through(const DialChain& chain, const std::string& route) {
     return false;
 }
 
+Error points_back() {
+    return {ErrorKind::Other, "DNS upstream points back to dns.listen"};
+}
+
 Task<Result<ResolvedAddresses>> resolve(std::shared_ptr<const DialEnvironment> environment,
                                         std::shared_ptr<Resolver> resolver, std::string host,
                                         Asker asker) {
@@ -29,6 +33,14 @@ Task<Result<ResolvedAddresses>> resolve(std::shared_ptr<const DialEnvironment> e
 }
 
 }  // namespace
+
+bool leads_to(const SocketAddress& server, const SocketAddress& listener) {
+    static const IpNetwork kLoopback = *IpNetwork::parse("127.0.0.0/8");
+    static const IpAddress kLoopback6 = *IpAddress::parse("::1");
+    if (server.port != listener.port) return false;
+    if (!listener.ip.is_unspecified()) return server.ip == listener.ip;
+    return kLoopback.contains(server.ip) || (server.ip == kLoopback6 && !listener.ip.is_v4());
+}
 
 // For outbounds that look up the server's name themselves, which may be after this dial.
 class UpstreamDialer::ServerNames final : public HostResolver {
@@ -97,6 +109,11 @@ TunnelDial UpstreamDialer::dial_through(const std::string& route, Address to,
             .chain = std::make_shared<const DialStep>(step)};
 }
 
+bool UpstreamDialer::leads_back(const SocketAddress& server) const {
+    const auto& listener = environment_->listener;
+    return way_ == Way::Direct && listener && *listener && leads_to(server, **listener);
+}
+
 // What is no outbound names an interface. The system refuses one that it doesn't have, so that
 // nothing goes out another way than was asked for.
 SocketOptions UpstreamDialer::socket_options() const {
@@ -107,6 +124,7 @@ SocketOptions UpstreamDialer::socket_options() const {
 
 Task<Result<std::unique_ptr<PacketSession>>> UpstreamDialer::open_udp(SocketAddress server,
                                                                       Asker asker) {
+    if (leads_back(server)) co_return fail(points_back());
     const auto route = CO_TRY(find_route(asker.chain, &server.ip));
     if (!route) co_return environment_->sockets->open_udp(server.ip, socket_options());
     const auto tunnel = environment_->tunnel.lock();
@@ -118,6 +136,7 @@ Task<Result<std::unique_ptr<Stream>>> UpstreamDialer::connect(Address server, As
         co_return co_await connect_through(*route, std::move(server), std::move(asker));
     Result<std::unique_ptr<Stream>> stream = fail(ErrorKind::NotFound);
     for (const SocketAddress& address : CO_TRY(co_await addresses_of(std::move(server), asker))) {
+        if (leads_back(address)) co_return fail(points_back());
         const auto route = CO_TRY(find_route(asker.chain, &address.ip));
         stream = route ? co_await connect_through(*route, address, asker)
                        : co_await environment_->sockets->connect_tcp(address, socket_options());

@@ -26,11 +26,16 @@ struct DialEnvironment {
     std::weak_ptr<TunnelDialer> tunnel;
     std::shared_ptr<MeshRouteView> mesh;  // null without a mesh
     bool ipv6 = false;
+    std::shared_ptr<const std::optional<SocketAddress>> listener;  // where this core serves DNS
 };
 
+// Whether packets to the server come out at the listener.
+bool leads_to(const SocketAddress& server, const SocketAddress& listener);
+
 // The way to one DNS server: straight from this machine, or through the tunnel by its rules or a
-// certain outbound. A server inside the mesh is always reached through it. A way that leads through
-// an outbound which is being dialed for the sake of this very question is refused.
+// certain outbound. A server inside the mesh is always reached through it. Ways that run in a
+// circle are refused: back to this core, or through an outbound that is being dialed for the sake
+// of this very question.
 class UpstreamDialer {
   public:
     enum class Way : uint8_t { Direct, Rules, Named };
@@ -43,6 +48,8 @@ class UpstreamDialer {
     // The dialer must outlive these calls.
     Task<Result<std::unique_ptr<Stream>>> connect(Address server, Asker asker);
     Task<Result<std::unique_ptr<PacketSession>>> open_udp(SocketAddress server, Asker asker);
+
+    bool leads_back(const SocketAddress& server) const;
 
     // IPv4 first, and never none.
     Task<Result<std::vector<SocketAddress>>> addresses_of(Address server, Asker asker);

@@ -18,6 +18,7 @@ Task<> DnsService::reconcile(std::string listen) {
                                    "Start DNS server error: " + listener.error().text());
         co_return;
     }
+    *address_ = (*listener)->address();
     const Token token = scope_.token().child();
     const auto [scope, tasks] = scope_.nested(token);
     DnsListener::start(std::move(*listener), scope, answers_);
@@ -27,6 +28,7 @@ Task<> DnsService::reconcile(std::string listen) {
 
 Task<> DnsService::stop() {
     fault_.reset();
+    address_->reset();
     if (!running_) co_return;
     const Running stopped = *std::exchange(running_, std::nullopt);
     stopped.token.cancel();

@@ -20,6 +20,9 @@ class DnsService {
     Task<> stop();
     const std::optional<ServiceFault>& fault() const { return fault_; }
 
+    // Where it listens now, for those who mustn't ask it themselves.
+    std::shared_ptr<const std::optional<SocketAddress>> address() const { return address_; }
+
   private:
     struct Running {
         std::string listen;
@@ -30,6 +33,8 @@ class DnsService {
     const TaskScope scope_;
     const std::shared_ptr<DnsWireHandler> answers_;
     std::optional<Running> running_;
+    const std::shared_ptr<std::optional<SocketAddress>> address_ =
+        std::make_shared<std::optional<SocketAddress>>();
     std::optional<ServiceFault> fault_;
 };
 

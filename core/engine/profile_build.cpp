@@ -155,7 +155,8 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
                        .scripts = environment.scripts,
                        .events = environment.events,
                        .ipv6 = profile->general.ipv6,
-                       .system_servers = system_dns_servers};
+                       .system_servers = system_dns_servers,
+                       .listener = environment.dns_listener};
     if (profile->store_fake_ip) dns.fake_ip_home = environment.home;
     BuiltDns built_dns = CO_TRY(co_await build_dns(
         profile->dns, std::move(profile->hosts), lists_of(environment.geo, matching.providers),

@@ -45,6 +45,13 @@ size_t segment_size(msghdr& message, size_t total) {
 
 }  // namespace
 
+void set_socket_buffers(int socket, int bytes) {
+    for (const auto [forced, plain] :
+         {std::pair(SO_RCVBUFFORCE, SO_RCVBUF), std::pair(SO_SNDBUFFORCE, SO_SNDBUF)})
+        if (setsockopt(socket, SOL_SOCKET, forced, &bytes, sizeof bytes) != 0)
+            setsockopt(socket, SOL_SOCKET, plain, &bytes, sizeof bytes);
+}
+
 Result<std::unique_ptr<UdpSocket>> UdpSocket::open(SocketAddress own) {
     const int family = own.ip.is_v4() ? AF_INET : AF_INET6;
     const int fd = socket(family, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
@@ -62,10 +69,7 @@ UdpSocket::UdpSocket(int descriptor)
 }
 
 void UdpSocket::set_buffers(int bytes) {
-    for (const auto [forced, plain] :
-         {std::pair(SO_RCVBUFFORCE, SO_RCVBUF), std::pair(SO_SNDBUFFORCE, SO_SNDBUF)})
-        if (setsockopt(fd_.get(), SOL_SOCKET, forced, &bytes, sizeof bytes) != 0)
-            setsockopt(fd_.get(), SOL_SOCKET, plain, &bytes, sizeof bytes);
+    set_socket_buffers(fd_.get(), bytes);
 }
 
 Result<> UdpSocket::bind(SocketAddress own) {

@@ -39,4 +39,7 @@ class UdpSocket final : public PacketSession {
     size_t longest_segment_;  // that the system has not refused yet
 };
 
+// As much as the system allows, for what comes while nobody reads and goes while nobody sends.
+void set_socket_buffers(int socket, int bytes);
+
 }  // namespace torvale
