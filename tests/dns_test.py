@@ -6,6 +6,7 @@ import time
 import unittest
 
 from core_program import Core, free_port
+from gui_client import HostedCore
 
 ASKED = {
     "a.test A": "--host-record=a.test,192.0.2.1,2001:db8::1",
@@ -89,6 +90,25 @@ class Dns(unittest.TestCase):
             with Core(text, files={"fake-ip.cache": saved}):
                 self.assertEqual((dig(port, "third.test"), dig(port, "second.test")),
                                  ("198.18.0.6", "198.18.0.5"))
+
+    def test_the_gui_sees_what_dig_shows(self):
+        with dnsmasq("--local=/test/", *filter(None, ASKED.values())) as (_, upstream), \
+                HostedCore() as core:
+            core.greet()
+            core.call("core.init", home=str(core.home))
+            path = core.home / "profile.yaml"
+            path.write_text(profile(free_port(), upstream))
+            core.call("config.apply", profile={"path": str(path)})
+            watch = core.call("dns.watch")["sub"]
+            for question in ASKED:
+                with self.subTest(question):
+                    name, kind = question.split()
+                    answers = core.call("dns.query", name=name, qtype=kind)["answers"]
+                    shown = dig(upstream, name, kind).splitlines()
+                    self.assertEqual([answer["data"] for answer in answers], shown)
+                    entry = core.next_event(watch)["data"][0]
+                    self.assertEqual((entry["domain"], entry["type"], entry["upstream"]),
+                                     (name, kind, f"udp://127.0.0.1:{upstream}"))
 
 
 if __name__ == "__main__":

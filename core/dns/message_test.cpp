@@ -59,9 +59,9 @@ TEST(DnsMessage, RefusesDamagedBytes) {
 TEST(DnsRecord, RemovesAddressHints) {
     Record record{.type = Type::Https, .data = {0, 1, 0, 0, 1, 0, 3, 2, 'h', '2', 0, 4,
                                                 0, 4, 1, 2, 3, 4, 0, 5, 0,   1,   9}};
-    EXPECT_EQ(data_text(record), R"(1 . alpn="h2" ipv4hint="1.2.3.4" ech="CQ==")");
+    EXPECT_EQ(data_text(record), R"(1 . alpn="h2" ipv4hint=1.2.3.4 ech=CQ==)");
     remove_service_parameters(record, {{ServiceKey::Ipv4Hint}});
-    EXPECT_EQ(data_text(record), R"(1 . alpn="h2" ech="CQ==")");
+    EXPECT_EQ(data_text(record), R"(1 . alpn="h2" ech=CQ==)");
     EXPECT_EQ(service_parameter(record, ServiceKey::Ech).value()[0], 9);
 }
 

@@ -65,7 +65,7 @@ constexpr TypeInfo kTypes[] = {
     {251, "IXFR"},
     {252, "AXFR"},
     {255, "ANY"},
-    {257, "CAA", "1sq"},
+    {257, "CAA", "1wq"},
     {65305, "ANAME", "n"},
 };
 
@@ -93,10 +93,14 @@ std::string absolute_name(Bytes wire) {
     return Name::from_wire(std::string(as_text(wire))).text() + ".";
 }
 
+std::string escaped(std::string_view bytes, std::string_view special) {
+    std::string text;
+    append_escaped(text, bytes, special);
+    return text;
+}
+
 std::string in_quotes(std::string_view bytes) {
-    std::string text = "\"";
-    append_escaped(text, bytes, "\"\\");
-    return text + '"';
+    return '"' + escaped(bytes, "\"\\") + '"';
 }
 
 std::string quoted_texts(Bytes data) {
@@ -192,7 +196,9 @@ std::string parameter_text(const ServiceParameter& parameter) {
         default:
             items.emplace_back(as_text(value));
     }
-    return fmt::format("{}={}", key, in_quotes(fmt::format("{}", fmt::join(items, ","))));
+    const std::string text = fmt::format("{}", fmt::join(items, ","));
+    const bool is_free_text = parameter.key == 1 || parameter.key > 6;
+    return fmt::format("{}={}", key, is_free_text ? in_quotes(text) : text);
 }
 
 std::string parameters_text(Bytes data) {
@@ -216,6 +222,8 @@ std::string field_text(char field, Bytes value) {
         case 's':
         case 'S':
             return quoted_texts(value);
+        case 'w':
+            return escaped(as_text(value.subspan(1)), " \"\\");
         case 'T':
             return type_text(Type(to_number(value)));
         case 't':
@@ -269,6 +277,7 @@ std::optional<size_t> field_size(char field, Bytes data) {
             size = 16;
             break;
         case 's':
+        case 'w':
         case 'x':
         case 'y':
             size = data.empty() ? 1 : size_t{1} + data[0];

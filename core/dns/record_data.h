@@ -13,9 +13,10 @@ namespace torvale::dns {
 // The fields that the data of a record type begins with, one letter for each:
 //     1 2 4  a number of so many bytes     n  a name
 //     a A    an IPv4 or IPv6 address       s  a text behind its length, S  any number of them
-//     T      a record type                 x y bytes behind their length
+//     T      a record type                 w  a word behind its length
+//     m      a set of record types         x y bytes behind their length
 //     t      a time                        h b q  the rest, written in base 16, base 64 or quotes
-//     m      a set of record types         p  service parameters
+//     p      service parameters
 // Empty for types that nobody needs to look into.
 std::string_view fields_of(Type type);
 
