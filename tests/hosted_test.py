@@ -64,6 +64,30 @@ class Hosted(unittest.TestCase):
                 core.call("engine.stop")
                 self.assertEqual(core.close(), 0)
 
+    def test_definitions_of_nodes_come_from_their_documents(self):
+        with HostedCore("socket") as core:
+            core.greet()
+            core.call("core.init", home=str(core.home))
+            nodes = core.home / "nodes.yaml"
+            nodes.write_text("proxies: [{name: far, type: direct}]")
+            profile = core.home / "config.yaml"
+            profile.write_text("""
+proxies: [{name: near, type: socks5, server: a.test, port: 1080, password: hidden}]
+proxy-providers: {nodes: {type: file, path: nodes.yaml, override: {additional-prefix: "the "}}}
+proxy-groups: [{name: group, type: select, proxies: [near], use: [nodes]}]
+""")
+            core.call("config.apply", profile={"path": str(profile)})
+            for name, expected in (
+                ("near", {"name": "near", "type": "socks5", "server": "a.test", "port": 1080,
+                          "password": "hidden"}),
+                ("the far", {"name": "the far", "type": "direct"}),
+            ):
+                self.assertEqual(core.call("proxy.definition", name=name), {"proxy": expected})
+            nodes.write_text("proxies: []")
+            for name in ("the far", "group"):
+                with self.subTest(name), self.assertRaises(RpcError):
+                    core.call("proxy.definition", name=name)
+
     def test_what_goes_wrong_before_there_is_a_link(self):
         for endpoint, token, error in (
             ("65536", "0" * 32, "[ERROR] dial 65536: port 65536: "),

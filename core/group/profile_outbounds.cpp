@@ -511,6 +511,13 @@ Task<Result<Millis>> ProfileOutbounds::test_delay(DelayTest wanted) {
     co_return result->delay;
 }
 
+Task<Result<std::optional<YamlMapping>>> ProfileOutbounds::provider_entry(std::string name) {
+    if (entries_.contains(name)) co_return std::nullopt;
+    for (const auto& provider : providers_)
+        if (provider->find(name)) co_return CO_TRY(co_await provider->definition(std::move(name)));
+    co_return std::nullopt;
+}
+
 void ProfileOutbounds::drop_sessions(Change change) {
     const auto drop = [&](const Entry& entry) {
         Outbound* outbound = entry.outbound();

@@ -84,6 +84,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     std::vector<ProxyState> states(std::span<const std::string> names) const override;
     Result<bool> select(std::string_view group, std::string_view member) override;
     Task<Result<std::chrono::milliseconds>> test_delay(DelayTest test) override;
+    Task<Result<std::optional<YamlMapping>>> provider_entry(std::string name) override;
     void drop_sessions(Change change) override;
 
   private:

@@ -69,6 +69,18 @@ Result<ProviderContent> load_provider_file(const ProxyProviderConfig& config, co
     return ProviderContent{TRY(read_provider_nodes(config, text)), digest_of(text), facts.modified};
 }
 
+Result<YamlSequence> load_provider_entries(const ProxyProviderConfig& config, const Home& home,
+                                           const std::optional<HomePath>& path,
+                                           const std::string& digest) {
+    if (auto* payload = std::get_if<ProxyProviderConfig::Inline>(&config.source))
+        return filter_provider_entries(config, payload->proxies);
+    const uint64_t limit = size_limit_of(config);
+    const std::string text = TRY(home.read(*path, limit));
+    if (digest_of(text) != digest) return fail(ErrorKind::NotFound);
+    return filter_provider_entries(config,
+                                   TRY(read_provider_file(text, config.age_secret_key, limit)));
+}
+
 Result<HomePath> subscription_file_of(const HomePath& path, const Home& home) {
     return home.resolve_for_profile(path.text() + ".subscription-info");
 }

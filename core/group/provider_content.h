@@ -34,6 +34,12 @@ Result<std::vector<NodeEntry>> read_provider_nodes(const ProxyProviderConfig& co
 Result<ProviderContent> load_provider_file(const ProxyProviderConfig& config, const Home& home,
                                            const HomePath& path);
 
+// The entries behind the nodes, with the provider's settings. Fails when the file isn't the one of
+// this digest.
+Result<YamlSequence> load_provider_entries(const ProxyProviderConfig& config, const Home& home,
+                                           const std::optional<HomePath>& path,
+                                           const std::string& digest);
+
 // The payload, the file, or what was fetched last. What can't be loaded is logged and stays empty;
 // only a path that a profile may not use and a payload that doesn't work are errors.
 Result<StoredProvider> load_provider(ProxyProviderConfig config, const Home& home);

@@ -60,6 +60,17 @@ EntryPtr ProxyProvider::find(std::string_view name) const {
     return found == by_name_.end() ? nullptr : found->second;
 }
 
+Task<Result<YamlMapping>> ProxyProvider::definition(std::string node) const {
+    return run_blocking([config = config_, home = services().home, file = file(), digest = digest(),
+                         node = std::move(node)]() -> Result<YamlMapping> {
+        for (const YamlValue& entry : TRY(load_provider_entries(*config, *home, file, digest))) {
+            const YamlValue* name = entry.mapping()->find("name");
+            if (name && name->text() && *name->text() == node) return *entry.mapping();
+        }
+        return fail(ErrorKind::NotFound);
+    });
+}
+
 Task<Result<ProxyProvider::Install>> ProxyProvider::prepare(
     std::shared_ptr<const std::string> content) {
     auto nodes = CO_TRY(co_await run_blocking(

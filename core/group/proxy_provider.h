@@ -27,6 +27,10 @@ class ProxyProvider final : public Provider {
     uint64_t version() const { return version_; }  // rises when the entries change
     const std::optional<SubscriptionInfo>& subscription() const { return subscription_; }
 
+    // A node as the file has it, with the provider's settings. `NotFound` when that isn't the file
+    // any more that the nodes come from.
+    Task<Result<YamlMapping>> definition(std::string node) const;
+
     std::shared_ptr<HealthCheck> check;  // never null once the outbounds are built
 
   private:

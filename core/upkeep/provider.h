@@ -63,6 +63,7 @@ class Provider : public std::enable_shared_from_this<Provider> {
     void set_version(std::string digest, std::chrono::system_clock::time_point updated_at);
 
     const Services& services() const { return services_; }
+    const std::string& digest() const { return digest_; }
 
   private:
     struct Content {
