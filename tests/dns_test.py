@@ -1,11 +1,12 @@
 """The core's DNS server, asked with dig, with real servers behind it."""
 import contextlib
+import json
 import pathlib
 import subprocess
 import time
 import unittest
 
-from core_program import Core, free_port
+from core_program import Core, curl, free_port
 from gui_client import HostedCore
 
 ASKED = {
@@ -109,6 +110,25 @@ class Dns(unittest.TestCase):
                     entry = core.next_event(watch)["data"][0]
                     self.assertEqual((entry["domain"], entry["type"], entry["upstream"]),
                                      (name, kind, f"udp://127.0.0.1:{upstream}"))
+
+    def test_dashboards_can_ask(self):
+        with dnsmasq("--local=/test/", *filter(None, ASKED.values())) as (_, upstream):
+            port = free_port()
+            more = f"external-controller: 127.0.0.1:{port}"
+            with Core(profile(free_port(), upstream, more)) as core:
+                core.wait_for_log("RESTful API listening at")
+
+                def ask(query):
+                    url = f"http://127.0.0.1:{port}/dns/query?{query}"
+                    return json.loads(curl(url))
+
+                answer = ask("name=a.test")
+                self.assertEqual(answer["Question"], [{"Name": "a.test", "Qtype": 1, "Qclass": 1}])
+                self.assertEqual([one["data"] for one in answer["Answer"]], ["192.0.2.1"])
+                missing = ask("name=none.test&type=MX")
+                self.assertEqual((missing["Status"], "Answer" in missing), (3, False))
+                self.assertEqual(ask("name=a.test&type=BOGUS"), {"message": "invalid query type"})
+                self.assertEqual(ask("name=" + 64 * "a"), {"message": "invalid name"})
 
 
 if __name__ == "__main__":

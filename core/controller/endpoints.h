@@ -31,6 +31,7 @@ Task<http::Reply> answer_groups(Call call);       // GET /group and below
 Task<http::Reply> answer_providers(Call call);    // /providers/proxies and /providers/rules
 Task<http::Reply> answer_connections(Call call);  // /connections and below
 Task<http::Reply> update_geo_databases(Call call);
+Task<http::Reply> answer_dns_query(Call call);
 Task<http::Reply> list_rules(Call call);
 Task<http::Reply> disable_rules(Call call);
 

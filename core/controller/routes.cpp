@@ -71,6 +71,7 @@ const std::vector<Route>& routes() {
         {"GET", {"group", "*"}, answer_groups},
         {"GET", {"group", "*", "delay"}, answer_groups},
         {"GET", {"rules"}, list_rules},
+        {"GET", {"dns", "query"}, answer_dns_query},
         {"PATCH", {"rules", "disable"}, disable_rules},
         {"POST", {"cache", "fakeip", "flush"}, at_once<flush_fake_ips>},
         {"POST", {"cache", "dns", "flush"}, at_once<clear_dns_cache>}};
