@@ -1,6 +1,7 @@
 """TLS to servers, as the running core speaks it."""
 import http.server
 import json
+import os
 import pathlib
 import ssl
 import subprocess
@@ -9,6 +10,7 @@ import threading
 import unittest
 
 from core_program import Core, curl, free_port
+from dns_test import dig
 
 
 class Site(http.server.BaseHTTPRequestHandler):
@@ -25,7 +27,7 @@ class Site(http.server.BaseHTTPRequestHandler):
 def make_certificate(folder):
     command = ["openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256",
                "-nodes", "-days", "2", "-subj", "/CN=localhost",
-               "-addext", "subjectAltName=DNS:localhost",
+               "-addext", "subjectAltName=DNS:localhost,IP:127.0.0.1",
                "-keyout", folder / "key.pem", "-out", folder / "certificate.pem"]
     subprocess.run(command, check=True, capture_output=True)
 
@@ -39,7 +41,52 @@ proxy-groups:
 """
 
 
+UNBOUND = """
+server:
+  interface: 127.0.0.1@{tls}
+  interface: 127.0.0.1@{https}
+  tls-port: {tls}
+  https-port: {https}
+  tls-service-key: {folder}/key.pem
+  tls-service-pem: {folder}/certificate.pem
+  local-zone: "test." static
+  local-data: "a.test. 300 A 192.0.2.1"
+  directory: {folder}
+  chroot: ""
+  username: ""
+  pidfile: ""
+  use-syslog: no
+  do-daemonize: no
+"""
+
+
 class Https(unittest.TestCase):
+    @unittest.skipUnless(os.path.exists("/usr/sbin/unbound"), "needs unbound, which is a service")
+    def test_asks_encrypted_dns_servers(self):
+        with tempfile.TemporaryDirectory() as name:
+            folder = pathlib.Path(name)
+            make_certificate(folder)
+            ports = {"tls": free_port(), "https": free_port()}
+            (folder / "unbound.conf").write_text(UNBOUND.format(folder=folder, **ports))
+            server = subprocess.Popen(["/usr/sbin/unbound", "-c", folder / "unbound.conf"],
+                                      stderr=subprocess.DEVNULL)
+            self.addCleanup(server.wait)
+            self.addCleanup(server.kill)
+            certificate = json.dumps((folder / "certificate.pem").read_text())
+            for upstream in ("tls://127.0.0.1:{tls}", "https://127.0.0.1:{https}/dns-query"):
+                port = free_port()
+                profile = f"""
+tls: {{custom-certificates: [{certificate}]}}
+dns:
+  enable: true
+  listen: 127.0.0.1:{port}
+  default-nameserver: [127.0.0.1]
+  nameserver: ["{upstream.format(**ports)}"]
+"""
+                with self.subTest(upstream), Core(profile) as core:
+                    self.assertEqual(dig(port, "a.test"), "192.0.2.1", core.log)
+                    self.assertIn("NXDOMAIN", dig(port, "b.test", "+noshort", "+comments"))
+
     def test_health_checks_trust_the_profiles_certificates(self):
         with tempfile.TemporaryDirectory() as name:
             folder = pathlib.Path(name)

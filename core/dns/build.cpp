@@ -63,7 +63,7 @@ class Builder {
               environment.sockets, environment.socket_options, environment.tunnel, environment.mesh,
               environment.ipv6, environment.listener)),
           system_(make_system_upstream(system_servers)),
-          factory_(dialing_, system_) {
+          factory_(dialing_, system_, environment.tls, environment.scope) {
         parts_->system_servers = std::move(system_servers);
     }
 
@@ -125,26 +125,27 @@ class Builder {
     Result<> set_up_resolvers() {
         DnsParts& parts = *parts_;
         parts.bootstrap =
-            make_resolver({.main = factory_.make_group(config_.default_nameserver, false)});
+            make_resolver({.main = TRY(factory_.make_group(config_.default_nameserver, false))});
         factory_.look_up_with(parts.bootstrap);
 
         const bool by_rules = config_.respect_rules;
-        ServerChoice servers{.main = factory_.make_group(config_.nameserver, by_rules)};
+        ServerChoice servers{.main = TRY(factory_.make_group(config_.nameserver, by_rules))};
         servers.policy =
             TRY(build_policy(config_.nameserver_policy, by_rules, "dns.nameserver-policy"));
-        servers.fallback = factory_.make_group(config_.fallback, by_rules);
+        servers.fallback = TRY(factory_.make_group(config_.fallback, by_rules));
         servers.asks_fallback_late = config_.fallback_lazy_query;
         TRY(add_fallback_filter(servers));
         parts.main = make_resolver(std::move(servers));
 
         if (!config_.proxy_server_nameserver.empty()) {
-            ServerChoice own{.main = factory_.make_group(config_.proxy_server_nameserver, false)};
+            ServerChoice own{.main =
+                                 TRY(factory_.make_group(config_.proxy_server_nameserver, false))};
             own.policy = TRY(build_policy(config_.proxy_server_nameserver_policy, false,
                                           "dns.proxy-server-nameserver-policy"));
             parts.proxy_server = make_resolver(std::move(own));
         }
         if (!config_.direct_nameserver.empty()) {
-            ServerChoice own{.main = factory_.make_group(config_.direct_nameserver, false)};
+            ServerChoice own{.main = TRY(factory_.make_group(config_.direct_nameserver, false))};
             if (config_.direct_follows_policy) own.policy = parts.main->servers()->policy;
             parts.direct = make_resolver(std::move(own));
         }
@@ -166,7 +167,7 @@ class Builder {
         auto policy = std::make_shared<NamePolicy>();
         for (size_t i = 0; i < entries.size(); ++i) {
             auto added = add_to_policy(*policy, entries[i],
-                                       factory_.make_group(entries[i].upstreams, by_rules));
+                                       TRY(factory_.make_group(entries[i].upstreams, by_rules)));
             if (!added) return fail(added.error().while_doing(fmt::format("{}[{}]", list, i)));
         }
         return policy;

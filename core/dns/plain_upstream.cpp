@@ -1,7 +1,5 @@
 #include "dns/plain_upstream.h"
 
-#include <fmt/format.h>
-
 #include <utility>
 
 #include "base/random.h"
@@ -40,10 +38,7 @@ Task<Result<Message>> PlainUpstream::exchange_tcp(Message query, Asker asker) {
 }
 
 std::string PlainUpstream::name() const {
-    const std::string_view scheme = transport_ == Network::Udp ? "udp" : "tcp";
-    const SocketAddress* address = server_.socket();
-    return address ? fmt::format("{}://{}", scheme, address->text())
-                   : fmt::format("{}://{}:{}", scheme, server_.domain()->name, server_.port());
+    return name_of(transport_ == Network::Udp ? "udp" : "tcp", server_);
 }
 
 }  // namespace torvale::dns

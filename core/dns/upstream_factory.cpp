@@ -4,7 +4,9 @@
 
 #include <utility>
 
+#include "dns/https_upstream.h"
 #include "dns/plain_upstream.h"
+#include "dns/tls_upstream.h"
 #include "dns/upstream_options.h"
 #include "dns/upstream_text.h"
 #include "log/log.h"
@@ -50,6 +52,12 @@ class MissingTransport final : public Upstream {
     const std::string text_;
 };
 
+std::string parameter(const DnsUpstream& server, std::string_view name) {
+    for (const auto& [key, value] : server.parameters)
+        if (key == name) return value;
+    return "";
+}
+
 std::pair<Way, std::string> way_to(const DnsUpstream& server, bool by_rules) {
     const std::string route = server.outbound.value_or("");
     if (route == "RULES" || (route.empty() && by_rules)) return {Way::Rules, ""};
@@ -58,29 +66,54 @@ std::pair<Way, std::string> way_to(const DnsUpstream& server, bool by_rules) {
 
 }  // namespace
 
-std::shared_ptr<Upstream> UpstreamFactory::make(const DnsUpstream& server,
-                                                std::shared_ptr<UpstreamDialer> dialer) const {
+Result<std::shared_ptr<TlsConnector>> UpstreamFactory::connector_for(
+    const DnsUpstream& server, std::vector<std::string> alpn) const {
+    if (!tls_) return fail(ErrorKind::Unsupported, "there is no TLS here");
+    auto connector = tls_->get({.name_cert_verify = parameter(server, "name-cert-verify"),
+                                .skip_cert_verify = parameter(server, "skip-cert-verify") == "true",
+                                .alpn = std::move(alpn)});
+    const std::string_view scheme = server.kind == Kind::Tls ? "tls" : "https";
+    if (!connector)
+        return fail(connector.error().while_doing(
+            name_of(scheme, Address::from_host_port(server.host, server.port))));
+    return connector;
+}
+
+Result<std::shared_ptr<Upstream>> UpstreamFactory::make(
+    const DnsUpstream& server, std::shared_ptr<UpstreamDialer> dialer) const {
+    const Address address = Address::from_host_port(server.host, server.port);
+    const http::Url url{.tls = server.kind == Kind::Https,
+                        .host = server.host,
+                        .port = server.port,
+                        .path = server.path};
     switch (server.kind) {
         case Kind::Udp:
         case Kind::Tcp:
             return std::make_shared<PlainUpstream>(
-                Address::from_host_port(server.host, server.port),
-                server.kind == Kind::Udp ? Network::Udp : Network::Tcp, std::move(dialer));
+                address, server.kind == Kind::Udp ? Network::Udp : Network::Tcp, std::move(dialer));
         case Kind::System:
         case Kind::Dhcp:
             return system_;
         case Kind::ResponseCode:
             return std::make_shared<FixedUpstream>(server.host);
         case Kind::Tls:
+            return std::make_shared<TlsUpstream>(address, TRY(connector_for(server, {})),
+                                                 std::move(dialer),
+                                                 parameter(server, "disable-reuse") != "true");
         case Kind::Https:
+            if (parameter(server, "h3") == "true") break;
+            return std::make_shared<HttpsUpstream>(
+                url, TRY(connector_for(server, {"h2", "http/1.1"})), std::move(dialer), scope_);
         case Kind::Http:
+            return std::make_shared<HttpsUpstream>(url, nullptr, std::move(dialer), scope_);
         case Kind::Quic:
             break;
     }
     return std::make_shared<MissingTransport>(server.text);
 }
 
-UpstreamGroup UpstreamFactory::make_group(const std::vector<DnsUpstream>& servers, bool by_rules) {
+Result<UpstreamGroup> UpstreamFactory::make_group(const std::vector<DnsUpstream>& servers,
+                                                  bool by_rules) {
     UpstreamGroup group;
     for (const DnsUpstream& server : servers) {
         const auto [way, route] = way_to(server, by_rules);
@@ -91,8 +124,8 @@ UpstreamGroup UpstreamFactory::make_group(const std::vector<DnsUpstream>& server
             fmt::format("{}{}{}", resolver_ != nullptr, int(way), bare.server_key());
         auto& upstream = made_[key];
         if (!upstream)
-            upstream =
-                make(server, std::make_shared<UpstreamDialer>(environment_, way, route, resolver_));
+            upstream = TRY(make(
+                server, std::make_shared<UpstreamDialer>(environment_, way, route, resolver_)));
         group.push_back(with_options(upstream, server));
     }
     return group;

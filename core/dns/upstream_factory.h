@@ -5,9 +5,12 @@
 #include <string>
 #include <vector>
 
+#include "async/task_scope.h"
+#include "base/error.h"
 #include "dns/config.h"
 #include "dns/upstream.h"
 #include "dns/upstream_dialer.h"
+#include "tls/connector.h"
 
 namespace torvale::dns {
 
@@ -15,24 +18,33 @@ namespace torvale::dns {
 // share their connections.
 class UpstreamFactory {
   public:
+    // Without `tls`, encrypted servers fail. What upstreams share runs in `scope`.
     UpstreamFactory(std::shared_ptr<const DialEnvironment> environment,
-                    std::shared_ptr<Upstream> system)
-        : environment_(std::move(environment)), system_(std::move(system)) {}
+                    std::shared_ptr<Upstream> system, std::shared_ptr<TlsConnectors> tls,
+                    TaskScope scope)
+        : environment_(std::move(environment)),
+          system_(std::move(system)),
+          tls_(std::move(tls)),
+          scope_(std::move(scope)) {}
 
     // Whom servers that are given by name are looked up with from now on; nobody at first.
     void look_up_with(std::shared_ptr<Resolver> resolver) { resolver_ = std::move(resolver); }
 
     // Servers that name no outbound of their own are reached `by_rules`, or directly.
-    UpstreamGroup make_group(const std::vector<DnsUpstream>& servers, bool by_rules);
+    Result<UpstreamGroup> make_group(const std::vector<DnsUpstream>& servers, bool by_rules);
 
     UpstreamGroup all() const;
 
   private:
-    std::shared_ptr<Upstream> make(const DnsUpstream& server,
-                                   std::shared_ptr<UpstreamDialer> dialer) const;
+    Result<std::shared_ptr<Upstream>> make(const DnsUpstream& server,
+                                           std::shared_ptr<UpstreamDialer> dialer) const;
+    Result<std::shared_ptr<TlsConnector>> connector_for(const DnsUpstream& server,
+                                                        std::vector<std::string> alpn) const;
 
     const std::shared_ptr<const DialEnvironment> environment_;
     const std::shared_ptr<Upstream> system_;
+    const std::shared_ptr<TlsConnectors> tls_;
+    const TaskScope scope_;
     std::shared_ptr<Resolver> resolver_;
     std::map<std::string, std::shared_ptr<Upstream>> made_;
 };

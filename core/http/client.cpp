@@ -17,12 +17,20 @@ Task<Result<std::unique_ptr<Client>>> Client::connect(std::unique_ptr<Stream> st
             security.tls->get(TlsClientOptions{.skip_cert_verify = security.skip_cert_verify}));
         stream = CO_TRY(co_await connector->connect(std::move(stream), url.host, context)).stream;
     }
-    co_return std::unique_ptr<Client>(new Client(std::move(stream), std::move(url)));
+    co_return over(std::move(stream), std::move(url));
+}
+
+std::unique_ptr<Client> Client::over(std::unique_ptr<Stream> stream, Url url) {
+    return std::unique_ptr<Client>(new Client(std::move(stream), std::move(url)));
 }
 
 Task<Result<ResponseHead>> Client::ask(std::string_view method, Headers headers) {
+    return ask(method, url_.path, std::move(headers));
+}
+
+Task<Result<ResponseHead>> Client::ask(std::string_view method, std::string path, Headers headers) {
     std::string request(method);
-    request.append(" ").append(url_.path).append(" HTTP/1.1\r\nHost: ");
+    request.append(" ").append(path).append(" HTTP/1.1\r\nHost: ");
     request.append(url_.host_header()).append("\r\n");
     for (const auto [name, value] : headers) {
         if (!is_token(name) || !is_field_value(value))

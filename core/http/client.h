@@ -30,9 +30,13 @@ class Client {
     static Task<Result<std::unique_ptr<Client>>> connect(std::unique_ptr<Stream> stream, Url url,
                                                          Security security, DialContext context);
 
+    // The same over a stream that is secured already, if it has to be.
+    static std::unique_ptr<Client> over(std::unique_ptr<Stream> stream, Url url);
+
     // Sends a request without a body and gives the head of the answer, whatever its status. Host is
     // added; one among the headers is left out. Read the body of an answer before asking again.
     Task<Result<ResponseHead>> ask(std::string_view method, Headers headers);
+    Task<Result<ResponseHead>> ask(std::string_view method, std::string path, Headers headers);
     Task<Result<Buffer>> read_body();  // an empty buffer is the end
 
   private:
