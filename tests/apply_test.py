@@ -3,7 +3,9 @@ import hashlib
 import os
 import pathlib
 import signal
+import socket
 import subprocess
+import threading
 import time
 import unittest
 
@@ -26,6 +28,20 @@ def listening_socket(port):
     raise AssertionError(f"nobody listens on {port}")
 
 
+def question(name):
+    labels = b"".join(bytes([len(label)]) + label.encode() for label in name.split("."))
+    return labels + b"\0\0\1\0\1"  # its address
+
+
+def answer_questions(server):
+    """A DNS server that gives the same address for every name."""
+    while True:
+        query, client = server.recvfrom(2048)
+        asked = query[12:query.index(b"\0", 12) + 5]
+        server.sendto(query[:2] + b"\x81\x80\0\1\0\1\0\0\0\0" + asked +
+                      b"\xc0\x0c\0\1\0\1\0\0\0\x3c\0\4\xc0\0\2\1", client)
+
+
 class Apply(unittest.TestCase):
     def reload(self, core, outcome="[INFO] reloaded the config"):
         before = core.log.count(outcome)
@@ -46,7 +62,7 @@ class Apply(unittest.TestCase):
 
         port = free_port()
         with tcp_server(serve) as server, Core(f"mixed-port: {port}\n" + many_rules(20000)) as core:
-            socket = listening_socket(port)
+            inode = listening_socket(port)
             download = subprocess.Popen(
                 ["curl", "--silent", "--limit-rate", "200M", "--proxy", f"socks5://127.0.0.1:{port}",
                  f"http://127.0.0.1:{server}/"], stdout=subprocess.PIPE)
@@ -61,7 +77,37 @@ class Apply(unittest.TestCase):
             for _ in range(pieces):
                 expected.update(PIECE)
             self.assertEqual(received.digest(), expected.digest())
-            self.assertEqual(listening_socket(port), socket)
+            self.assertEqual(listening_socket(port), inode)
+
+    def test_no_dns_question_is_lost(self):
+        upstream = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+        upstream.bind(("127.0.0.1", 0))
+        threading.Thread(target=answer_questions, args=(upstream,), daemon=True).start()
+        port = free_port()
+        unanswered = []
+
+        def ask():
+            for i in range(1000):
+                with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
+                    client.settimeout(5)
+                    query = i.to_bytes(2, "big") + b"\1\0\0\1" + bytes(6) + question(f"n{i}.test")
+                    client.sendto(query, ("127.0.0.1", port))
+                    try:
+                        if not client.recv(2048).endswith(b"\xc0\0\2\1"):
+                            unanswered.append(i)
+                    except TimeoutError:
+                        unanswered.append(i)
+
+        with Core(f"dns: {{enable: true, listen: '127.0.0.1:{port}', "
+                  f"nameserver: ['127.0.0.1:{upstream.getsockname()[1]}']}}\n") as core:
+            asking = threading.Thread(target=ask)
+            asking.start()
+            reloads = 0
+            while asking.is_alive():
+                self.reload(core)
+                reloads += 1
+            self.assertGreater(reloads, 5)
+            self.assertEqual(unanswered, [])
 
     def test_a_stop_in_the_middle_of_a_reload(self):
         with Core(f"mixed-port: {free_port()}\n") as core:

@@ -70,7 +70,7 @@ class Builder {
     Result<PartsPtr> build(const std::vector<HostsRecord>& hosts) {
         DnsParts& parts = *parts_;
         parts.ipv6 = environment_.ipv6;
-        parts.answers_ipv6 = environment_.ipv6 && config_.ipv6;
+        parts.answers_ipv6 = config_.ipv6;
         parts.mesh = environment_.mesh;
         parts.scripts = std::make_shared<ScriptedNames>(environment_.scripts, direct_dialer());
         const bool reads_file = config_.enable && config_.use_system_hosts;
@@ -109,7 +109,7 @@ class Builder {
         if (config_.mode != Mode::FakeIp) return {};
 
         const FakeIpSettings& settings = config_.fake_ip;
-        const auto range6 = parts.answers_ipv6 ? settings.range6 : std::nullopt;
+        const auto range6 = parts.ipv6 && parts.answers_ipv6 ? settings.range6 : std::nullopt;
         if (!settings.range && !range6)
             return fail(
                 ErrorKind::InvalidInput,

@@ -62,13 +62,13 @@ MaybeMessage answer_with_fake_ip(FakeIps& fake_ips, const Message& query, std::s
 
 Task<Result<Message>> ask_servers(PartsPtr parts, Message query, std::string name, Asker asker) {
     const Question question = query.questions[0];
-    if (question.type == Type::Aaaa && !parts->answers_ipv6) co_return respond_empty(query);
+    const bool ipv6 = parts->ipv6 && parts->answers_ipv6;
+    if (question.type == Type::Aaaa && !ipv6) co_return respond_empty(query);
     const Answer found = CO_TRY(co_await parts->main->answer(query, std::move(asker)));
     Message answer = found.copy();
     address_to(query, answer);
     answer.authoritative = true;
-    if (is_service(question.type) && !parts->answers_ipv6)
-        strip_hints(answer, {{ServiceKey::Ipv6Hint}});
+    if (is_service(question.type) && !ipv6) strip_hints(answer, {{ServiceKey::Ipv6Hint}});
     if (asks_for_address(question))
         remember_names(*parts, answer, name, found.report, is_of_one_host);
     co_return answer;

@@ -117,6 +117,11 @@ void DnsCore::flush_fake_ips() {
         if (pool) pool->clear();
 }
 
+void DnsCore::use_ipv6(bool on) {
+    parts_->ipv6 = on;
+    if (below_) below_->use_ipv6(on);
+}
+
 void DnsCore::replace_system_servers(std::vector<SocketAddress> servers) {
     parts_->system_servers->give(std::move(servers));
     clear_cache();

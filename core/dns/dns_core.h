@@ -28,6 +28,7 @@ class DnsCore final : public DnsEngine {
     void network_changed() override;
     void clear_cache() override;
     void flush_fake_ips() override;
+    void use_ipv6(bool on) override;
     void replace_system_servers(std::vector<SocketAddress> servers) override;
     DnsUsage usage() const override;
 

@@ -36,7 +36,7 @@ struct FakeIps {
 struct DnsParts {
     DnsConfig::Mode mode = DnsConfig::Mode::Normal;
     bool ipv6 = false;           // the core uses it at all
-    bool answers_ipv6 = false;   // clients hear of it
+    bool answers_ipv6 = false;   // clients may hear of it, if so
     bool answers_hosts = false;  // clients hear what `hosts` says
 
     Hosts hosts;

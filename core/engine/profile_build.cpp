@@ -114,7 +114,8 @@ Result<std::shared_ptr<ProfileOutbounds>> build_outbounds(Profile* profile,
                 {std::move(node.name), std::move(node.type), std::move(node.reason)});
     const auto dialing = [tunnel = environment.tunnel]() -> std::shared_ptr<const DialServices> {
         const auto at_work = tunnel.lock();
-        return at_work ? at_work->snapshot()->dial_services : nullptr;
+        const auto snapshot = at_work ? at_work->snapshot() : nullptr;
+        return snapshot ? snapshot->dial_services : nullptr;
     };
     const HostOptions& options = environment.options;
     return ProfileOutbounds::build(

@@ -24,7 +24,7 @@ class TlsConnectors;
 
 // What the outbounds of a profile need of the core around them.
 struct OutboundServices {
-    // The dial services that count now; they change with the settings.
+    // The dial services that count now; they change with the settings. Null: the core shuts down.
     std::function<std::shared_ptr<const DialServices>()> dialing;
     std::shared_ptr<TlsConnectors> tls;  // null: no https
     std::shared_ptr<EventSink> events;
