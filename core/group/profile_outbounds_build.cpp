@@ -1,0 +1,208 @@
+#include <algorithm>
+#include <utility>
+
+#include "base/number_ranges.h"
+#include "group/profile_outbounds.h"
+#include "log/log.h"
+#include "outbound/direct.h"
+#include "outbound/refusing.h"
+#include "proxy/catalogue/build_node.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+using Millis = std::chrono::milliseconds;
+
+EntryPtr entry_of(std::shared_ptr<Outbound> outbound) {
+    auto entry = std::make_shared<Entry>();
+    entry->name = *outbound->node_info().name;
+    entry->what = std::move(outbound);
+    return entry;
+}
+
+StatusRanges read_expected(const std::string& text) {
+    StatusRanges ranges;
+    const auto read = parse_number_ranges(text, 65535);
+    if (!read) return ranges;  // any status will do
+    for (const NumberRange& range : *read)
+        ranges.emplace_back(uint16_t(range.first), uint16_t(range.last));
+    return ranges;
+}
+
+}  // namespace
+
+Result<std::shared_ptr<ProfileOutbounds>> ProfileOutbounds::build(OutboundPlan plan,
+                                                                  OutboundServices services) {
+    std::shared_ptr<ProfileOutbounds> all(new ProfileOutbounds(std::move(services)));
+    using enum OutboundKind;
+    const std::shared_ptr<Outbound> built_in[] = {
+        std::make_shared<DirectOutbound>(),
+        std::make_shared<RefusingOutbound>("REJECT", Reject),
+        std::make_shared<RefusingOutbound>("REJECT-DROP", RejectDrop),
+        std::make_shared<DirectOutbound>(Compatible, "COMPATIBLE"),
+        std::make_shared<RefusingOutbound>("PASS", Pass),
+        std::make_shared<RefusingOutbound>("PASS-RULE", PassRule)};
+    for (const auto& outbound : built_in) {
+        all->nodes_.push_back(entry_of(outbound));
+        TRY(all->add(all->nodes_.back()));
+    }
+    for (const char* name : {"REJECT-NO-DROP", "REJECT-TINYGIF", "REJECT-IMG", "REJECT-DICT",
+                             "REJECT-ARRAY", "REJECT-200", "REJECT-VIDEO"})
+        TRY(all->add(entry_of(std::make_shared<RefusingOutbound>(name, Reject))));
+    TRY(all->add_nodes(plan));
+    for (StoredProvider& provider : plan.providers)
+        all->add_provider(std::move(provider));
+    std::vector<std::string> path;
+    for (const GroupConfig& group : plan.groups)
+        all->groups_.push_back(TRY(all->add_group(plan.groups, group.name, path)));
+    return all;
+}
+
+Result<> ProfileOutbounds::add(EntryPtr entry) {
+    const std::string& name = entry->name;
+    if (!entries_.emplace(name, entry).second)
+        return fail(ErrorKind::InvalidInput, "proxy " + name + " is the duplicate name");
+    return {};
+}
+
+Result<> ProfileOutbounds::add_nodes(OutboundPlan& plan) {
+    for (const NodeConfig& node : plan.nodes) {
+        auto outbound = build_node(node);
+        if (outbound) {
+            nodes_.push_back(entry_of(std::move(*outbound)));
+            TRY(add(nodes_.back()));
+            continue;
+        }
+        log_warning("proxy {}: {}", node.name, outbound.error().text());
+        plan.set_aside.push_back({node.name, node.type, outbound.error().text()});
+    }
+    for (auto& [name, type, reason] : plan.set_aside) {
+        auto entry = std::make_shared<Entry>();
+        entry->name = name;
+        entry->what = UnsupportedNode{type, reason};
+        TRY(add(std::move(entry)));
+    }
+    return {};
+}
+
+void ProfileOutbounds::add_provider(StoredProvider stored) {
+    const ProviderHealthCheck config = stored.config.health_check;
+    auto provider = std::make_shared<ProxyProvider>(
+        std::move(stored), ProxyProvider::Services{services_.home, services_.fetcher,
+                                                   services_.events, services_.changed});
+    provider->check = make_check(
+        [source = provider.get()] {
+            return HealthCheck::Members{source->version(), source->entries()};
+        },
+        {.interval = std::chrono::seconds(config.enable && config.url ? config.interval : 0),
+         .lazy = config.lazy});
+    if (config.url)
+        provider->check->add_target({{.url = *config.url,
+                                      .expected = read_expected(config.expected_status),
+                                      .timeout = limit_of(config.timeout)}},
+                                    0s);
+    providers_.push_back(std::move(provider));
+}
+
+std::shared_ptr<HealthCheck> ProfileOutbounds::make_check(
+    std::function<HealthCheck::Members()> members, HealthCheck::Settings settings) {
+    checks_.push_back(std::make_shared<HealthCheck>(
+        std::move(members), settings, [this](EntryPtr member, Probe probe) {
+            return test(std::move(member), std::move(probe), false);
+        }));
+    return checks_.back();
+}
+
+Millis ProfileOutbounds::limit_of(uint32_t timeout) const {
+    return timeout ? Millis(timeout) : services_.test_timeout;
+}
+
+// Groups may name groups that stand below them in the profile.
+Result<EntryPtr> ProfileOutbounds::add_group(const std::vector<GroupConfig>& configs,
+                                             const std::string& name,
+                                             std::vector<std::string>& path) {
+    if (const auto known = find(name); known && known->group()) return known;
+    if (std::ranges::count(path, name)) {
+        std::string names;
+        for (const std::string& step : path)
+            names += (names.empty() ? "" : ", ") + step;
+        return fail(
+            ErrorKind::InvalidInput,
+            "loop is detected in ProxyGroup, please check following ProxyGroups: [" + names + "]");
+    }
+    const auto config = std::ranges::find(configs, name, &GroupConfig::name);
+    if (config == configs.end())
+        return fail(ErrorKind::NotFound, "proxy group " + name + " not found");
+
+    path.push_back(name);
+    Group::Settings settings{.empty_fallback = find(config->empty_fallback),
+                             .health_version = health_version_};
+    if (!settings.empty_fallback || !settings.empty_fallback->outbound())
+        settings.empty_fallback = find("COMPATIBLE");
+    for (const std::string& member : config->proxies) {
+        EntryPtr entry = find(member);
+        if (!entry) entry = TRY(add_group(configs, member, path));
+        settings.named.push_back(std::move(entry));
+    }
+    path.pop_back();
+    for (const std::string& used : config->use) {
+        const auto provider =
+            std::ranges::find(providers_, used, [](const auto& one) { return one->config().name; });
+        if (provider == providers_.end())
+            return fail(ErrorKind::NotFound, name + ": '" + used + "' not found");
+        settings.providers.push_back(*provider);
+    }
+    add_checks(*config, settings);
+    auto entry = std::make_shared<Entry>();
+    entry->name = name;
+    entry->what = std::make_shared<Group>(*config, std::move(settings));
+    TRY(add(entry));
+    return entry;
+}
+
+// A group's address is tested through its named members, and through its providers' nodes together
+// with whatever other groups want of those.
+void ProfileOutbounds::add_checks(const GroupConfig& config, Group::Settings& settings) {
+    settings.url = services_.test_url;
+    if (config.url) {
+        settings.url = *config.url;
+    } else {
+        for (const auto& provider : settings.providers)
+            if (const auto& url = provider->config().health_check.url) {
+                settings.url = *url;
+                break;
+            }
+    }
+    const std::chrono::seconds interval(config.interval);
+    const Probe probe{.url = settings.url,
+                      .expected = read_expected(config.expected_status),
+                      .timeout = limit_of(config.timeout)};
+    if (!settings.named.empty()) {
+        settings.check =
+            make_check([members = settings.named] { return HealthCheck::Members{.list = members}; },
+                       {.interval = interval, .lazy = config.lazy});
+        settings.check->add_target({probe}, 0s);
+    }
+    if (!config.url) return;
+    const bool is_usual = !config.proxies.empty() && config.kind != GroupConfig::Kind::Select &&
+                          !config.has_own_interval;
+    for (const auto& provider : settings.providers)
+        if (provider->config().health_check.url != config.url)
+            provider->check->add_target({probe, config.filter_patterns}, is_usual ? 0s : interval);
+}
+
+void ProfileOutbounds::start(const TaskScope& scope) {
+    const auto self = shared_from_this();
+    const auto run = [&](auto work) {
+        scope.spawn_until_cancelled([](std::shared_ptr<ProfileOutbounds>, Task<> work) -> Task<> {
+            co_await std::move(work);
+        }(self, std::move(work)));
+    };
+    for (const auto& provider : providers_)
+        run(provider->keep_up_to_date());
+    for (const auto& check : checks_)
+        run(check->run_periodically());
+}
+
+}  // namespace torvale
