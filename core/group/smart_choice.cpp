@@ -16,10 +16,6 @@ SmartBook::Settings settings_of(const GroupConfig& config) {
     return settings;
 }
 
-size_t lowest(const std::vector<double>& scores) {
-    return size_t(std::ranges::min_element(scores) - scores.begin());
-}
-
 }  // namespace
 
 SmartChoice::SmartChoice(const GroupConfig& config)
@@ -33,9 +29,11 @@ SmartChoice::SmartChoice(const GroupConfig& config)
     }
 }
 
-const std::vector<double>& SmartChoice::delays(const ChoiceInput& input) {
-    if (delays_version_ == input.version && delays_.size() == input.members.size()) return delays_;
+void SmartChoice::learn_members(const ChoiceInput& input) {
+    if (version_ == input.version) return;
+    version_ = input.version;
     delays_.clear();
+    places_.clear();
     for (const EntryPtr& member : input.members) {
         double delay = member->health.usual_delay(input.url).value_or(kNone);
         for (const auto& [pattern, factor] : factors_)
@@ -43,19 +41,22 @@ const std::vector<double>& SmartChoice::delays(const ChoiceInput& input) {
                 delay /= factor;
                 break;
             }
+        places_.emplace(member->name, delays_.size());
         delays_.push_back(delay);
     }
-    delays_version_ = input.version;
-    return delays_;
+    by_delay_.resize(delays_.size());
+    std::iota(by_delay_.begin(), by_delay_.end(), 0);
+    std::ranges::sort(by_delay_, {}, [&](size_t i) { return std::pair(delays_[i], i); });
 }
 
-std::vector<double> SmartChoice::scores(const ChoiceInput& input) {
-    std::vector<double> scores = delays(input);
-    for (size_t i = 0; i < scores.size(); ++i) {
-        const std::string& name = input.members[i]->name;
-        scores[i] = book_.rests_for(name) ? kNone : scores[i] + book_.penalty(name);
-    }
-    return scores;
+std::optional<size_t> SmartChoice::place_of(std::string_view name) const {
+    const auto found = places_.find(name);
+    return found == places_.end() ? std::nullopt : std::optional(found->second);
+}
+
+double SmartChoice::score(const ChoiceInput& input, size_t place) const {
+    const std::string& name = input.members[place]->name;
+    return book_.rests_for(name) ? kNone : delays_[place] + book_.penalty(name);
 }
 
 size_t SmartChoice::soonest(const ChoiceInput& input) const {
@@ -72,34 +73,37 @@ size_t SmartChoice::soonest(const ChoiceInput& input) const {
     return best;
 }
 
-size_t SmartChoice::rank(const ChoiceInput& input, const SmartBook::Destination* known) {
-    const auto place_of = [&](const std::string& name) {
-        return size_t(std::ranges::find(input.members, name, &Entry::name) - input.members.begin());
+size_t SmartChoice::rank(const ChoiceInput& input, const SmartBook::Destination* known) const {
+    const auto has_failed = [&](size_t place) {
+        return known && std::ranges::count(known->failed, input.members[place]->name) > 0;
     };
-    std::vector<double> scores = this->scores(input);
     if (known) {
-        const size_t last = place_of(known->preferred.value_or(known->member));
-        const auto has_failed = [&](size_t i) {
-            return std::ranges::count(known->failed, input.members[i]->name) > 0;
-        };
-        if (last < scores.size() && !book_.rests_for(input.members[last]->name) &&
-            (known->preferred || !has_failed(last)))
-            return last;
-        for (size_t i = 0; i < scores.size(); ++i)
-            if (has_failed(i)) scores[i] = kNone;
+        const auto last = place_of(known->preferred.value_or(known->member));
+        if (last && !book_.rests_for(input.members[*last]->name) &&
+            (known->preferred || !has_failed(*last)))
+            return *last;
     }
-    const size_t best = lowest(scores);
-    if (scores[best] == kNone) return soonest(input);
-    const size_t current = place_of(best_);
-    const bool stays = current < scores.size() && scores[current] <= scores[best] + tolerance_;
-    return stays ? current : best;
+    double lowest = kNone;
+    size_t best = 0;
+    for (const size_t place : by_delay_) {
+        if (delays_[place] > lowest || delays_[place] == kNone) break;  // penalties only add
+        const double own = has_failed(place) ? kNone : score(input, place);
+        if (own < lowest || (own == lowest && place < best)) {
+            lowest = own;
+            best = place;
+        }
+    }
+    if (lowest == kNone) return soonest(input);
+    const auto current = place_of(best_);
+    const bool stays =
+        current && !has_failed(*current) && score(input, *current) <= lowest + tolerance_;
+    return stays ? *current : best;
 }
 
 size_t SmartChoice::choose(const ChoiceInput& input) {
-    if (input.pinned)
-        for (size_t i = 0; i < input.members.size(); ++i)
-            if (input.members[i]->name == *input.pinned && !book_.rests_for(*input.pinned))
-                return i;
+    learn_members(input);
+    const auto pinned = input.pinned ? place_of(*input.pinned) : std::nullopt;
+    if (pinned && !book_.rests_for(*input.pinned)) return *pinned;
     const std::string destination = input.flow ? destination_key(*input.flow) : "";
     const size_t chosen = rank(input, destination.empty() ? nullptr : book_.find(destination));
     if (input.flow) {
@@ -111,7 +115,10 @@ size_t SmartChoice::choose(const ChoiceInput& input) {
 
 std::vector<size_t> SmartChoice::order_after(const ChoiceInput& input,
                                              const std::vector<std::string>& tried) {
-    const std::vector<double> scores = this->scores(input);
+    learn_members(input);
+    std::vector<double> scores;
+    for (size_t i = 0; i < input.members.size(); ++i)
+        scores.push_back(score(input, i));
     std::vector<size_t> order(input.members.size());
     std::iota(order.begin(), order.end(), 0);
     std::erase_if(order,

@@ -1,7 +1,10 @@
 #pragma once
 
 #include <cmath>
+#include <optional>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -29,17 +32,22 @@ class SmartChoice final : public Choice {
   private:
     static constexpr double kNone = INFINITY;
 
-    const std::vector<double>& delays(const ChoiceInput& input);
-    std::vector<double> scores(const ChoiceInput& input);
-    size_t rank(const ChoiceInput& input, const SmartBook::Destination* known);
+    void learn_members(const ChoiceInput& input);
+    std::optional<size_t> place_of(std::string_view name) const;
+    double score(const ChoiceInput& input, size_t place) const;
+    size_t rank(const ChoiceInput& input, const SmartBook::Destination* known) const;
     size_t soonest(const ChoiceInput& input) const;
 
     const double tolerance_;
     std::vector<std::pair<Pattern, double>> factors_;
     SmartBook book_;
     std::string best_;
-    std::vector<double> delays_;  // without penalties
-    uint64_t delays_version_ = 0;
+
+    // Of the members as they were last seen.
+    std::optional<uint64_t> version_;
+    std::vector<double> delays_;    // without penalties
+    std::vector<size_t> by_delay_;  // the fastest first
+    std::unordered_map<std::string_view, size_t> places_;
 };
 
 }  // namespace torvale

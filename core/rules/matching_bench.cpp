@@ -1,28 +1,14 @@
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
-#include <new>
 #include <random>
 
+#include "base/allocation_count.h"
 #include "rules/profile_rules.h"
-
-// Matching must not allocate.
-static size_t allocations = 0;
-
-void* operator new(size_t size) {
-    allocations++;
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept {
-    std::free(memory);
-}
-void operator delete(void* memory, size_t) noexcept {
-    std::free(memory);
-}
 
 namespace torvale {
 namespace {
+
+using testing::allocations;  // matching must not make any
 
 constexpr size_t kRules = 50'000;
 
