@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "group/connection_lesson.h"
+#include "group/late_outcome.h"
 #include "group/smart_book.h"
 #include "net/dial_refusal.h"
 
@@ -143,18 +144,40 @@ void ProfileOutbounds::dial_failed(const Route& route, const FlowKey& flow, cons
                                              .destination = destination,
                                              .cost = elapsed,
                                              .is_members_fault = network_alive || refused});
-    for (const std::string& name : route.chain)
-        if (const auto entry = find(name); entry && entry->group()) entry->group()->dial_failed();
+    count_dial(route.chain, false);
+}
+
+void ProfileOutbounds::count_dial(const std::vector<std::string>& chain, bool succeeded) {
+    for (const std::string& name : chain) {
+        const auto entry = find(name);
+        Group* group = entry ? entry->group() : nullptr;
+        if (!group) continue;
+        if (succeeded)
+            group->dial_succeeded();
+        else
+            group->dial_failed();
+    }
 }
 
 std::unique_ptr<Stream> ProfileOutbounds::dial_succeeded(const Route& route, Millis elapsed,
                                                          std::unique_ptr<Stream> stream) {
     for (const SmartStep& step : smart_steps(route))
         step.group->group()->book()->connected(step.member, elapsed);
-    for (const std::string& name : route.chain)
-        if (const auto entry = find(name); entry && entry->group())
-            entry->group()->dial_succeeded();
-    return stream;
+    const auto counts = [&](const std::string& name) {
+        const auto entry = find(name);
+        return entry && entry->group() &&
+               entry->group()->config().kind != GroupConfig::Kind::Select;
+    };
+    if (std::ranges::none_of(route.chain, counts)) return stream;
+    if (!stream->is_outcome_pending()) {
+        count_dial(route.chain, true);
+        return stream;
+    }
+    return std::make_unique<LateOutcome>(
+        std::move(stream), [weak = weak_from_this(), chain = route.chain](const Error* error) {
+            const auto all = weak.lock();
+            if (all && (!error || tells_of_member(*error))) all->count_dial(chain, !error);
+        });
 }
 
 std::unique_ptr<RouteFollower> ProfileOutbounds::follow(const Route& route, const FlowKey& flow,

@@ -111,6 +111,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     void add_checks(const GroupConfig& config, Group::Settings& settings);
     std::chrono::milliseconds limit_of(uint32_t timeout) const;  // of a test; 0: the default
     std::vector<EntryPtr> listed() const;
+    void count_dial(const std::vector<std::string>& chain, bool succeeded);
     std::optional<std::string> current_member(const Group& group) const;
     Task<Result<Health::Measured>> test(EntryPtr entry, Probe probe, bool remember);
 
