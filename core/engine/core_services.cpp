@@ -74,8 +74,9 @@ Task<Result<SelectionResult>> CoreEngine::select_member(std::string group, std::
     const std::string before = proxies->chosen(group);
     const bool changed = CO_TRY(proxies->select(group, member));
     if (member != before) announce(SelectionChanged{group, member}, origin);
-    const SelectionResult result{changed, last_change_};
-    co_await selections->set(std::move(group), std::move(member));
+    SelectionResult result{changed, last_change_};
+    co_await selections->set(group, std::move(member));
+    if (co_await proxies->revive_chosen(std::move(group))) result.changed = true;
     co_return result;
 }
 

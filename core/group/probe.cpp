@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "base/number_ranges.h"
 #include "http/client.h"
 #include "log/log.h"
 
@@ -47,6 +48,15 @@ Task<Result<Health::Measured>> run(std::shared_ptr<Outbound> outbound, DialConte
 }
 
 }  // namespace
+
+StatusRanges read_expected(const std::string& text) {
+    StatusRanges ranges;
+    const auto read = parse_number_ranges(text, 65535);
+    if (!read) return ranges;  // any status will do
+    for (const NumberRange& range : *read)
+        ranges.emplace_back(uint16_t(range.first), uint16_t(range.last));
+    return ranges;
+}
 
 Task<Result<Health::Measured>> measure_delay(std::shared_ptr<Outbound> outbound,
                                              std::shared_ptr<const DialServices> services,

@@ -22,6 +22,9 @@ struct Probe {
     bool unified = false;  // time a second request, without the way there
 };
 
+// The status codes that count as an answer, as profiles write them. What can't be read means any.
+StatusRanges read_expected(const std::string& text);
+
 // How long an HTTP request through the outbound takes. Fails with `TimedOut` when the time is over.
 Task<Result<Health::Measured>> measure_delay(std::shared_ptr<Outbound> outbound,
                                              std::shared_ptr<const DialServices> services,

@@ -69,6 +69,10 @@ class ProfileOutbounds final : public OutboundRegistry,
     // The member chosen by hand; empty when there is none.
     std::string chosen(std::string_view group) const;
 
+    // A group that takes its members in order passes over a chosen one that seems dead. Tests that
+    // one again; true when the group uses it now.
+    Task<bool> revive_chosen(std::string group);
+
     bool contains(std::string_view name) const override;
     RouteResolution resolve(std::string_view target, const FlowKey& flow, Use use) override;
     std::optional<Route> next_member(std::span<const Route> tried, const FlowKey& flow,

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/number_ranges.h"
 #include "group/profile_outbounds.h"
 #include "log/log.h"
 #include "outbound/direct.h"
@@ -19,15 +18,6 @@ EntryPtr entry_of(std::shared_ptr<Outbound> outbound) {
     entry->name = *outbound->node_info().name;
     entry->what = std::move(outbound);
     return entry;
-}
-
-StatusRanges read_expected(const std::string& text) {
-    StatusRanges ranges;
-    const auto read = parse_number_ranges(text, 65535);
-    if (!read) return ranges;  // any status will do
-    for (const NumberRange& range : *read)
-        ranges.emplace_back(uint16_t(range.first), uint16_t(range.last));
-    return ranges;
 }
 
 }  // namespace

@@ -126,6 +126,22 @@ void ProfileOutbounds::teach(const EntryPtr& entry, const std::string& url) cons
     }
 }
 
+Task<bool> ProfileOutbounds::revive_chosen(std::string group_name) {
+    const EntryPtr entry = find(group_name);
+    const Group* group = entry ? entry->group() : nullptr;
+    if (!group || group->config().kind != GroupConfig::Kind::Fallback) co_return false;
+    const auto& members = group->members();
+    const auto found = std::ranges::find(members, group->pinned().value_or(""), &Entry::name);
+    if (found == members.end() || (*found)->health.is_alive(group->url())) co_return false;
+    const EntryPtr member = *found;
+    co_return (co_await test(member,
+                             {.url = group->url(),
+                              .expected = read_expected(group->config().expected_status),
+                              .timeout = limit_of(group->config().timeout)},
+                             false))
+        .has_value();
+}
+
 Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe probe, bool remember) {
     const auto self = shared_from_this();
     const std::string url = probe.url;
