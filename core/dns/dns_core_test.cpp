@@ -231,7 +231,7 @@ TEST(DnsCore, FitsTheAnswerToTheQuery) {
                 EXPECT_TRUE(answer.edns->dnssec_ok && answer.edns->payload_size == 1232);
         }
         EXPECT_EQ((co_await exchange(engine, query, Network::Tcp)).answers.size(), 200u);
-        EXPECT_EQ(server->asked, 2);
+        EXPECT_EQ(server->asked, 4);  // with and without signatures
     }());
 }
 

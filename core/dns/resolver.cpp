@@ -25,9 +25,18 @@ Error not_found(std::string host) {
     return refuse_dial(DialRefusal::Reason::IpNotFound, std::move(host));
 }
 
+// Signatures come only when they are asked for, and unchecked answers are for those who check
+// themselves.
+std::string cache_key(const Message& query) {
+    std::string key = question_key(query.questions[0]);
+    key.push_back(
+        char((query.edns && query.edns->dnssec_ok ? 1 : 0) | (query.checking_disabled ? 2 : 0)));
+    return key;
+}
+
 // Those who ask for the sake of a dial must not wait for a question that is waiting for this dial.
 std::string flight_key(const Message& query, const Asker& asker) {
-    std::string key = question_key(query.questions[0]);
+    std::string key = cache_key(query);
     key.push_back(asker.purpose == ResolvePurpose::ProxyServer);
     for (const DialStep* step = asker.chain.get(); step; step = step->before.get()) {
         key.push_back(char(step->kind));
@@ -127,7 +136,7 @@ Resolver::Resolver(ResolverSettings settings, TaskScope scope, std::shared_ptr<E
 
 std::optional<Answer> Resolver::find_cached(const Message& query, const Asker& asker) {
     const Question& question = query.questions[0];
-    const Cached* cached = cache_.find(question_key(question));
+    const Cached* cached = cache_.find(cache_key(query));
     if (!cached) return {};
     const auto left = cached->expires - Clock::now();
     if (left < -kLongestStale) return {};
@@ -161,6 +170,7 @@ Resolver::FlightPtr Resolver::start_flight(std::string key, Message query, Asker
 Task<> Resolver::fly(std::shared_ptr<Resolver> self, std::string key, Landing landing,
                      Message query, Asker asker, bool is_retry) {
     const AskedQuestion asked{query.questions[0], asker.purpose};
+    query.recursion_desired = true;  // what the server happens to know is no answer for others
     auto found = co_await ask_servers(self->servers_, query, asker);
 
     Result<Answer> answer = fail(ErrorKind::Other);
@@ -172,7 +182,7 @@ Task<> Resolver::fly(std::shared_ptr<Resolver> self, std::string key, Landing la
         answer = Answer{.message = shared,
                         .report = report_query(self->events_.get(), asked, shared.get(),
                                                found->upstream, false)};
-        self->remember(asked.question, shared, std::move(*found));
+        self->remember(query, shared, std::move(*found));
     } else {
         report_query(self->events_.get(), asked, fail(found.error()), "", false);
         answer = fail(found.error());
@@ -188,11 +198,11 @@ Task<> Resolver::fly(std::shared_ptr<Resolver> self, std::string key, Landing la
     landing->end(std::move(answer));
 }
 
-void Resolver::remember(const Question& question, std::shared_ptr<const Message> message,
+void Resolver::remember(const Message& query, std::shared_ptr<const Message> message,
                         GroupAnswer answer) {
-    const std::string key = question_key(question);
+    const std::string key = cache_key(query);
     const seconds life = life_of(*message);
-    if (answer.is_cacheable && life > 0s && may_be_cached(question)) {
+    if (answer.is_cacheable && life > 0s && may_be_cached(query.questions[0])) {
         cache_.insert(key, {std::move(message), std::move(answer.upstream), Clock::now() + life});
     } else {
         cache_.erase(key);  // what was known before is outdated

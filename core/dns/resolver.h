@@ -74,8 +74,7 @@ class Resolver : public std::enable_shared_from_this<Resolver> {
     FlightPtr start_flight(std::string key, Message query, Asker asker, bool is_retry);
     static Task<> fly(std::shared_ptr<Resolver> self, std::string key, Landing landing,
                       Message query, Asker asker, bool is_retry);
-    void remember(const Question& question, std::shared_ptr<const Message> message,
-                  GroupAnswer answer);
+    void remember(const Message& query, std::shared_ptr<const Message> message, GroupAnswer answer);
     static Task<Result<Answer>> finish(Pending pending, Asker asker);
 
     const std::shared_ptr<const ServerChoice> servers_;

@@ -79,6 +79,29 @@ TEST(Resolver, RefreshesWhatHasExpired) {
     }());
 }
 
+TEST(Resolver, SharesOnlyWhatSuitsAll) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto upstream = server();
+        upstream->reply = [](const Message& query) {
+            EXPECT_TRUE(query.recursion_desired);
+            Message answer = respond(query, Code::NoError);
+            answer.answers = {address("a.test", "1.1.1.1", 60)};
+            return answer;
+        };
+        const auto resolver = resolver_of({upstream});
+        Message with_signatures = query_for("a.test");
+        with_signatures.edns = Edns{.dnssec_ok = true};
+        Message unchecked = query_for("a.test");
+        unchecked.checking_disabled = true;
+        Message from_cache_only = query_for("a.test");
+        from_cache_only.recursion_desired = false;
+        for (const Message& query :
+             {from_cache_only, query_for("a.test"), with_signatures, unchecked})
+            EXPECT_TRUE(co_await resolver->answer(query, {}));
+        EXPECT_EQ(upstream->asked, 3);
+    }());
+}
+
 TEST(Resolver, TriesOnceMoreAfterAFailure) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         const auto upstream = server();

@@ -165,6 +165,7 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
         profile->dns, std::move(profile->hosts), lists_of(environment.geo, matching.providers),
         std::move(dns), environment.previous ? environment.previous->dns : nullptr));
     snapshot->dns = std::move(built_dns.engine);
+    snapshot->mesh_resolver = std::move(built_dns.mesh_resolver);
     snapshot->resolver = snapshot->dns->resolver();
     const auto outbounds =
         CO_TRY(build_outbounds(profile, std::move(matching.proxy_providers), tls, environment));
