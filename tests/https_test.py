@@ -3,11 +3,13 @@ import http.server
 import json
 import os
 import pathlib
+import socket
 import ssl
 import subprocess
 import tempfile
 import threading
 import unittest
+import unittest.mock
 
 from core_program import Core, curl, free_port
 from dns_test import dig
@@ -33,7 +35,8 @@ def make_certificate(folder):
 
 
 PROFILE = """
-mode: global
+mode: direct
+mixed-port: {port}
 external-controller: 127.0.0.1:{controller}
 {trust}
 proxy-groups:
@@ -87,7 +90,7 @@ dns:
                     self.assertEqual(dig(port, "a.test"), "192.0.2.1", core.log)
                     self.assertIn("NXDOMAIN", dig(port, "b.test", "+noshort", "+comments"))
 
-    def test_health_checks_trust_the_profiles_certificates(self):
+    def test_trusts_the_certificates_of_profile_and_system(self):
         with tempfile.TemporaryDirectory() as name:
             folder = pathlib.Path(name)
             make_certificate(folder)
@@ -97,21 +100,30 @@ dns:
             server.socket = context.wrap_socket(server.socket, server_side=True)
             threading.Thread(target=server.serve_forever, daemon=True).start()
             certificate = json.dumps((folder / "certificate.pem").read_text())
-            for trust, is_alive in ((f"tls: {{custom-certificates: [{certificate}]}}", True),
-                                    ("", False)):
-                with self.subTest(is_alive=is_alive):
-                    self.check(server.server_port, trust, is_alive)
+            in_profile = f"tls: {{custom-certificates: [{certificate}]}}"
+            in_system = {"SSL_CERT_FILE": str(folder / "certificate.pem")}
+            for trust, environment, trusted in ((in_profile, {}, True), ("", in_system, True),
+                                                ("", {}, False)):
+                with self.subTest(trust=trust, environment=environment), \
+                        unittest.mock.patch.dict(os.environ, environment):
+                    self.check(server.server_port, trust, trusted)
             server.shutdown()
             server.server_close()
 
-    def check(self, site, trust, is_alive):
-        controller = free_port()
-        profile = PROFILE.format(controller=controller, trust=trust, site=site)
+    def check(self, site, trust, trusted):
+        port, controller = free_port(), free_port()
+        profile = PROFILE.format(port=port, controller=controller, trust=trust, site=site)
         with Core(profile):
+            # A health check
             url = (f"http://127.0.0.1:{controller}/group/Fast/delay"
                    f"?timeout=5000&url=https://localhost:{site}/")
             answer = json.loads(curl(url))
-            self.assertEqual("DIRECT" in answer, is_alive, answer)
+            self.assertEqual("DIRECT" in answer, trusted, answer)
+            # A request that leaves TLS to the proxy
+            with socket.create_connection(("127.0.0.1", port)) as client:
+                client.sendall(f"HEAD https://localhost:{site}/ HTTP/1.1\r\n"
+                               f"Host: localhost:{site}\r\n\r\n".encode())
+                self.assertIn(b" 204 " if trusted else b" 502 ", client.recv(1000))
 
 
 if __name__ == "__main__":

@@ -35,7 +35,7 @@ std::vector<uint8_t> answer_to_path(std::string_view path) {
 }
 
 // Dials lead to a server of this test. Connections can die without a sign.
-struct Server final : TunnelDialer {
+struct Server final : TunnelDialer, std::enable_shared_from_this<Server> {
     struct Line final : Stream {
         Line(std::unique_ptr<Stream> below, Server* server)
             : below(std::move(below)), server(server), number(server->dials) {}
@@ -75,25 +75,26 @@ struct Server final : TunnelDialer {
         EXPECT_EQ(dial.to.host_text(), "server.test");
         ++dials;
         auto [near, far] = make_pipe();
-        test_scope().spawn_until_cancelled(serve(std::make_unique<Line>(std::move(far), this)));
+        test_scope().spawn_until_cancelled(
+            serve(shared_from_this(), std::make_unique<Line>(std::move(far), this)));
         return Result<TunnelStream>(TunnelStream{std::move(near), {}});
     }
     Task<Result<std::unique_ptr<PacketSession>>> open_udp(TunnelDial) override {
         return Result<std::unique_ptr<PacketSession>>(fail(ErrorKind::Unsupported));
     }
 
-    Task<> serve(std::unique_ptr<Stream> stream) {
-        if (protocol != "plain") {
-            auto secured = tls.over(std::move(stream));
+    static Task<> serve(std::shared_ptr<Server> self, std::unique_ptr<Stream> stream) {
+        if (self->protocol != "plain") {
+            auto secured = self->tls.over(std::move(stream));
             if (!co_await secured->shake_hands()) co_return;
             stream = std::move(secured);
         }
-        if (protocol == "h2")
-            co_await http2.serve(std::move(stream));
-        else if (protocol == "dot")
-            (void)co_await serve_frames(stream.get());
+        if (self->protocol == "h2")
+            co_await self->http2.serve(std::move(stream));
+        else if (self->protocol == "dot")
+            (void)co_await self->serve_frames(stream.get());
         else
-            (void)co_await serve_http(stream.get());
+            (void)co_await self->serve_http(stream.get());
     }
     Task<Result<>> serve_frames(Stream* stream) {
         StreamReader reader(*stream);
