@@ -171,7 +171,7 @@ Http2Connection::Driver::Driver(std::unique_ptr<Stream> below, std::optional<Kee
 
 Task<> Http2Connection::Driver::run(std::shared_ptr<Driver> self) {
     auto outcome =
-        co_await race(try_both(self->read_frames(), self->write_frames()), self->keep_alive());
+        co_await race(try_both(self->write_frames(), self->read_frames()), self->keep_alive());
     const Result<> result = outcome.index() == 0 ? std::get<0>(outcome) : std::get<1>(outcome);
     self->below_.reset();
     self->fail_all(result.error());
@@ -432,9 +432,11 @@ Http2Stream::~Http2Stream() {
 }
 
 Task<Result<ResponseHead>> Http2Stream::head() {
-    while (!has_head_ && !failure_)
+    while (!has_head_ && !has_ended_ && !failure_)
         co_await readable_.wait();
-    if (!has_head_) co_return fail(*failure_);
+    if (!has_head_)
+        co_return fail(
+            failure_.value_or(Error(ErrorKind::InvalidData, "the answer ends before its head")));
     co_return std::exchange(head_, {});
 }
 

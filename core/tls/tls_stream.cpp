@@ -64,6 +64,7 @@ int TlsStream::give(std::span<uint8_t> room) {
     const size_t count = std::min(room.size(), incoming_.size());
     std::memcpy(room.data(), incoming_.data().data(), count);
     incoming_.consume(count);
+    if (incoming_.empty()) incoming_ = {};  // idle streams keep no storage
     got_all_ = count == room.size();
     return int(count);
 }
