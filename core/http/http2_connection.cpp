@@ -56,8 +56,9 @@ class Http2Connection::Driver {
     nghttp2_session* session() const { return session_; }
     bool is_open() const { return !failure_ && nghttp2_session_check_request_allowed(session_); }
     bool has_room() const {
-        return streams_.size() < nghttp2_session_get_remote_settings(
-                                     session_, NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS);
+        constexpr auto kLimit = NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS;
+        return streams_.size() <
+               (knows_limit_ ? nghttp2_session_get_remote_settings(session_, kLimit) : 1);
     }
     const std::optional<Error>& failure() const { return failure_; }
     WaitList& room() { return room_; }
@@ -95,6 +96,7 @@ class Http2Connection::Driver {
     nghttp2_session* session_ = nullptr;
     std::optional<Error> failure_;
     Streams streams_;
+    bool knows_limit_ = false;  // of the server, for streams at a time
     WaitList room_;
 
     Buffer batch_;
@@ -141,7 +143,10 @@ nghttp2_session_callbacks* Http2Connection::Driver::callbacks() {
                 if (frame->hd.type == NGHTTP2_HEADERS) Self(self)->got_head(frame->hd.stream_id);
                 if (is_message && (frame->hd.flags & NGHTTP2_FLAG_END_STREAM))
                     Self(self)->got_end(frame->hd.stream_id);
-                if (frame->hd.type == NGHTTP2_SETTINGS) Self(self)->room_.wake_all();
+                if (frame->hd.type == NGHTTP2_SETTINGS && !(frame->hd.flags & NGHTTP2_FLAG_ACK)) {
+                    Self(self)->knows_limit_ = true;
+                    Self(self)->room_.wake_all();
+                }
                 if (frame->hd.type == NGHTTP2_PING && (frame->hd.flags & NGHTTP2_FLAG_ACK)) {
                     Self(self)->awaits_ping_ = false;
                     Self(self)->ping_answered_.wake_all();
