@@ -6,6 +6,7 @@ import subprocess
 import threading
 import unittest
 
+import datagrams
 from core_program import Core
 
 CLONE_NEWNET = 0x40000000
@@ -63,9 +64,12 @@ class Redirection(unittest.TestCase):
         return subprocess.run(["nsenter", f"--net=/proc/{cls.client.pid}/ns/net", "sh", "-ec",
                                command], check=True, capture_output=True, text=True).stdout
 
-    def check(self, profile, rule):
+    def steer(self, rule):
         rules = f"flush ruleset\ntable inet t {{ chain c {{\n{rule}\n}}\n}}\n"
         subprocess.run(["nft", "-f", "-"], input=rules, text=True, check=True)
+
+    def check(self, profile, rule):
+        self.steer(rule)
         with Core(f"allow-lan: true\n{profile}\n") as core:
             for server, client in (("10.0.2.1", "10.0.1.2"), ("[fd02::1]", "[fd01::2]")):
                 with self.subTest(server):
@@ -83,6 +87,17 @@ class Redirection(unittest.TestCase):
         self.check("tproxy-port: 1002", """
             type filter hook prerouting priority mangle
             iifname "near" tcp dport 80 meta mark set 1 tproxy to :1002""")
+
+    def test_datagrams(self):
+        for profile in ("tproxy-port: 1003", "redir-port: 1003"):
+            with Core(f"allow-lan: true\n{profile}\n") as core:
+                for server in ("10.0.2.1", "fd02::1"):
+                    with self.subTest(profile=profile, server=server), datagrams.udp_echo(server) as port:
+                        self.steer(f"""
+                            type filter hook prerouting priority mangle
+                            iifname "near" udp dport {port} meta mark set 1 tproxy to :1003""")
+                        self.in_client(f"python3 {datagrams.__file__} {server} {port}")
+                        core.wait_for_log(f":{port} ")
 
 
 if __name__ == "__main__":

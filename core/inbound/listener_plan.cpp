@@ -7,6 +7,7 @@
 
 #include "base/host_port.h"
 #include "base/text.h"
+#include "inbound/datagram_port.h"
 #include "inbound/direct_port.h"
 #include "inbound/proxy_port.h"
 #include "log/log.h"
@@ -41,6 +42,13 @@ std::vector<ListenAddress> listen_addresses(const std::vector<ListenPorts>& rang
     return addresses;
 }
 
+constexpr std::string_view kRedirected = "redir", kTransparent = "tproxy";
+
+// Redirecting loses where a datagram was to go, so they come as to a transparent port.
+bool takes_any_datagram(std::string_view type) {
+    return type == kRedirected || type == kTransparent;
+}
+
 class Planner {
   public:
     Planner(std::shared_ptr<const Slot<AccessPolicy>> access, std::shared_ptr<TlsConnector> tls)
@@ -53,7 +61,7 @@ class Planner {
             const char* text;
             const char* name;
             const char* datagram_name;
-            const char* type;
+            std::string_view type;
         };
         const Port ports[] = {
             {Origin::Mixed, settings.mixed_port, "Mixed(http+socks)", "DEFAULT-MIXED",
@@ -76,16 +84,18 @@ class Planner {
             plan.listeners.push_back({.id = {origin},
                                       .text = text,
                                       .addresses = {{*ip, *number}},
-                                      .any_address = origin == Origin::TProxy,
+                                      .any_address = type == kTransparent,
+                                      .any_datagram = takes_any_datagram(type),
                                       .inbound = {.name = name},
-                                      .server = *build(type, nullptr, datagram_name)});
+                                      .datagram_name = datagram_name,
+                                      .server = *build(type, nullptr)});
         }
     }
 
     void plan_entry(const ListenerConfig& entry) {
         const ListenerId id{.name = entry.name};
         const std::string text = entry.type + " " + entry.name;
-        auto server = build(entry.type, entry.options.get(), entry.name);
+        auto server = build(entry.type, entry.options.get());
         if (server && entry.listen.empty())
             server = fail(ErrorKind::InvalidInput, "no port to listen on");
         if (!server) {
@@ -96,7 +106,8 @@ class Planner {
         plan.listeners.push_back({.id = id,
                                   .text = text,
                                   .addresses = listen_addresses(entry.listen),
-                                  .any_address = entry.type == "tproxy",
+                                  .any_address = entry.type == kTransparent,
+                                  .any_datagram = takes_any_datagram(entry.type),
                                   .inbound = {.name = entry.name,
                                               .special_proxy = entry.special_proxy,
                                               .special_rules = entry.special_rules},
@@ -116,40 +127,45 @@ class Planner {
              .text = text,
              .addresses = {listen_address(tunnel.listen.ip, tunnel.listen.port)},
              .inbound = {.name = text, .special_proxy = tunnel.proxy},
-             .server = forward(tunnel.target, tunnel.tcp)});
+             .server = forward(tunnel.target, tunnel.tcp, tunnel.udp)});
     }
 
     ListenerPlan plan;
 
   private:
-    static InboundServer forward(Address target, bool tcp) {
-        return {InboundKind::Tunnel, tcp ? forwarded_port(std::move(target)) : nullptr};
+    static InboundServer forward(const Address& target, bool tcp, bool udp) {
+        return {InboundKind::Tunnel, tcp ? forwarded_port(target) : nullptr,
+                udp ? forwarded_datagrams(target) : nullptr};
     }
 
     // `options` are null for a port of the general settings.
-    Result<InboundServer> build(const std::string& type, const ListenerOptions* options,
-                                std::string datagram_name) const {
+    Result<InboundServer> build(std::string_view type, const ListenerOptions* options) const {
         const bool http = type == "http" || type == "mixed";
         const bool socks = type == "socks" || type == "mixed";
         if (http || socks) {
             const auto* own = static_cast<const ProxyPortOptions*>(options);
             std::optional<UserTable> users;
             if (own && own->users) users = user_table(*own->users);
-            std::optional<std::string> datagrams;
-            if (socks && (!own || own->udp.value_or(true))) datagrams = std::move(datagram_name);
+            const bool datagrams = socks && (!own || own->udp.value_or(true));
             return InboundServer{socks ? InboundKind::Socks5 : InboundKind::Http,
                                  std::make_shared<ProxyPort>(http, socks, std::move(users), access_,
-                                                             tls_, std::move(datagrams))};
+                                                             tls_, datagrams)};
         }
-        if (type == "redir") return InboundServer{InboundKind::Redir, redirected_port()};
-        if (type == "tproxy") return InboundServer{InboundKind::TProxy, transparent_port()};
+        if (type == kRedirected || type == kTransparent) {
+            const auto* own = static_cast<const TransparentPortOptions*>(options);
+            const auto datagrams = !own || own->udp ? transparent_datagrams() : nullptr;
+            if (type == kRedirected)
+                return InboundServer{InboundKind::Redir, redirected_port(), datagrams};
+            return InboundServer{InboundKind::TProxy, transparent_port(), datagrams};
+        }
         if (type == "tunnel") {
             const auto& fixed = static_cast<const FixedTargetOptions&>(*options);
             const auto target = parse_host_port(fixed.target);
             if (!target) return fail(ErrorKind::InvalidInput, "invalid target " + fixed.target);
-            return forward(Address::from_host_port(target->host, target->port), fixed.tcp);
+            return forward(Address::from_host_port(target->host, target->port), fixed.tcp,
+                           fixed.udp);
         }
-        return fail(ErrorKind::Unsupported, "this core has no server for " + type);
+        return fail(ErrorKind::Unsupported, fmt::format("this core has no server for {}", type));
     }
 
     const std::shared_ptr<const Slot<AccessPolicy>> access_;

@@ -6,21 +6,41 @@
 #include <set>
 #include <utility>
 
+#include "inbound/datagram_socket.h"
 #include "log/log.h"
 #include "net/accept.h"
 
 namespace torvale {
 namespace {
 
-Result<std::unique_ptr<TcpListener>> open_socket(const ListenAddress& address, bool any_address) {
-    if (address.ip) return TcpListener::open({*address.ip, address.port}, {false, any_address});
+template <class Socket>
+Result<std::unique_ptr<Socket>> open_socket(const ListenAddress& address, bool any_address) {
+    if (address.ip) return Socket::open({*address.ip, address.port}, {false, any_address});
     const IpAddress all_ipv6{IpAddress::Family::V6};
-    auto listener = TcpListener::open({all_ipv6, address.port}, {true, any_address});
-    if (listener || listener.error().kind == ErrorKind::AddressInUse ||
-        listener.error().kind == ErrorKind::PermissionDenied)
-        return listener;
-    return TcpListener::open({IpAddress(), address.port}, {false, any_address});
+    auto socket = Socket::open({all_ipv6, address.port}, {true, any_address});
+    if (socket || socket.error().kind == ErrorKind::AddressInUse ||
+        socket.error().kind == ErrorKind::PermissionDenied)
+        return socket;
+    return Socket::open({IpAddress(), address.port}, {false, any_address});
 }
+
+std::shared_ptr<PacketHandler> packet_handler_of(const InboundServer& server) {
+    const auto* handler = std::get_if<std::shared_ptr<PacketHandler>>(&server.datagrams);
+    return handler ? *handler : nullptr;
+}
+
+// What a listener binds at each of its addresses.
+struct Networks {
+    explicit Networks(const ListenerSpec& spec)
+        : streams(spec.server.streams != nullptr),
+          datagrams(packet_handler_of(spec.server) != nullptr),
+          any_address(spec.any_address),
+          any_datagram(spec.any_datagram) {}
+
+    bool streams, datagrams, any_address, any_datagram;
+
+    bool operator==(const Networks&) const = default;
+};
 
 }  // namespace
 
@@ -28,21 +48,24 @@ std::string ListenAddress::text() const {
     return ip ? SocketAddress{*ip, port}.text() : fmt::format(":{}", port);
 }
 
-// One socket of a listener.
+// A listener at one of its addresses.
 struct ListenerSet::Running {
     ListenerId id;
     ListenAddress address;
-    std::unique_ptr<TcpListener> socket;
-    bool any_address;
+    Networks networks;
+    std::unique_ptr<TcpListener> streams;       // null: none are served
+    std::shared_ptr<DatagramSocket> datagrams;  // the same
+    SocketAddress own_address;
     TaskScope scope;
     std::shared_ptr<TaskTracker> tasks;
 
-    // What new connections are served with.
+    // What new connections and datagrams are served with.
     std::shared_ptr<ConnectionHandler> handler;
+    std::shared_ptr<PacketHandler> packet_handler;
     std::shared_ptr<const ServerContext> context;
 
     bool is_for(const ListenerSpec& spec, const ListenAddress& wanted) const {
-        return id == spec.id && address == wanted && any_address == spec.any_address;
+        return id == spec.id && address == wanted && networks == Networks(spec);
     }
 
     void follow(const ListenerSpec& spec, const std::shared_ptr<InboundHandler>& tunnel,
@@ -50,9 +73,19 @@ struct ListenerSet::Running {
         handler = spec.server.streams;
         InboundInfo inbound = spec.inbound;
         inbound.kind = spec.server.kind;
-        context = std::make_shared<ServerContext>(scope, tunnel, std::move(inbound));
-        if (const auto set = socket->keep_alive(options); !set)
+        ServerContext lent{scope, tunnel, std::move(inbound)};
+        if (!spec.datagram_name.empty()) lent.datagram_name = spec.datagram_name;
+        context = std::make_shared<ServerContext>(std::move(lent));
+        packet_handler = packet_handler_of(spec.server);
+        if (!streams) return;
+        if (const auto set = streams->keep_alive(options); !set)
             log_warning("{}: {}", spec.text, set.error().text());
+    }
+
+    void take(DatagramBatch batch) {
+        const SocketAddress& local =
+            networks.any_datagram ? datagrams->udp().destination() : own_address;
+        packet_handler->handle(std::move(batch), local, datagrams, context);
     }
 };
 
@@ -71,19 +104,41 @@ Task<> serve(std::shared_ptr<ConnectionHandler> handler, std::unique_ptr<TcpStre
 Result<std::shared_ptr<ListenerSet::Running>> ListenerSet::start(const ListenerSpec& spec,
                                                                  const ListenAddress& address,
                                                                  const SocketOptions& options) {
-    if (!spec.server.streams) return fail(ErrorKind::InvalidInput, "no network to listen on");
-    auto socket = TRY(open_socket(address, spec.any_address));
+    const Networks networks(spec);
+    if (!networks.streams && !networks.datagrams)
+        return fail(ErrorKind::InvalidInput, "no network to listen on");
+    std::unique_ptr<TcpListener> streams;
+    if (networks.streams) streams = TRY(open_socket<TcpListener>(address, spec.any_address));
+    std::shared_ptr<DatagramSocket> datagrams;
+    if (networks.datagrams) {
+        auto socket = streams ? UdpSocket::open(streams->address(),
+                                                {!address.ip.has_value(), spec.any_datagram})
+                              : open_socket<UdpSocket>(address, spec.any_datagram);
+        if (socket)
+            datagrams = std::make_shared<DatagramSocket>(std::move(*socket));
+        else if (streams && spec.any_datagram)  // which takes rights that the rest does not need
+            log_warning("{} UDP listener failed: {}", spec.text, socket.error().text());
+        else
+            return fail(std::move(socket).error());
+    }
+
+    const SocketAddress own = streams ? streams->address() : datagrams->udp().local_address();
     auto [scope, tasks] = scope_.nested(scope_.token().child());
-    auto listener = std::make_shared<Running>(spec.id, address, std::move(socket), spec.any_address,
-                                              std::move(scope), std::move(tasks));
+    auto listener =
+        std::make_shared<Running>(spec.id, address, networks, std::move(streams),
+                                  std::move(datagrams), own, std::move(scope), std::move(tasks));
     listener->follow(spec, tunnel_, options);
-    listener->scope.spawn_until_cancelled(
-        accept_from(std::shared_ptr<TcpListener>(listener, listener->socket.get()),
-                    [running = listener.get()](std::unique_ptr<TcpStream> stream) {
-                        running->scope.spawn_until_cancelled(
-                            serve(running->handler, std::move(stream), running->context));
-                    }));
-    log_info("{} proxy listening at: {}", spec.text, listener->socket->address().text());
+    if (listener->streams)
+        listener->scope.spawn_until_cancelled(
+            accept_from(std::shared_ptr<TcpListener>(listener, listener->streams.get()),
+                        [running = listener.get()](std::unique_ptr<TcpStream> stream) {
+                            running->scope.spawn_until_cancelled(
+                                serve(running->handler, std::move(stream), running->context));
+                        }));
+    if (listener->datagrams)
+        listener->scope.spawn_until_cancelled(listener->datagrams->receive_all(
+            [listener](DatagramBatch batch) { listener->take(std::move(batch)); }));
+    log_info("{} proxy listening at: {}", spec.text, own.text());
     return listener;
 }
 
@@ -92,6 +147,8 @@ Task<> ListenerSet::stop(std::vector<std::shared_ptr<Running>> listeners) {
         listener->scope.token().cancel();
     for (const auto& listener : listeners)
         co_await listener->tasks->close_and_wait();
+    for (const auto& listener : listeners)
+        if (listener->datagrams) co_await listener->datagrams->close();  // the tunnel has it too
 }
 
 Task<std::vector<ListenerFault>> ListenerSet::apply(std::vector<ListenerSpec> wanted,

@@ -40,8 +40,13 @@ struct ListenerSpec {
     ListenerId id;
     std::string text;  // what logs and faults call it
     std::vector<ListenAddress> addresses;
-    bool any_address = false;  // takes what the system steers here, whomever it is meant for
-    InboundInfo inbound;       // its kind is the server's
+
+    // Takes what the system steers here, whomever it is meant for.
+    bool any_address = false;
+    bool any_datagram = false;
+
+    InboundInfo inbound;        // its kind is the server's
+    std::string datagram_name;  // the listener, as its datagrams know it
     InboundServer server;
 };
 

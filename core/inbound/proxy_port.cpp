@@ -7,26 +7,17 @@
 
 namespace torvale {
 
-ProxyPort::ProxyPort(bool http, bool socks, std::optional<UserTable> own_users,
-                     std::shared_ptr<const Slot<AccessPolicy>> access,
-                     std::shared_ptr<TlsConnector> tls, std::optional<std::string> datagram_name)
-    : http_(http),
-      socks_(socks),
-      own_users_(std::move(own_users)),
-      access_(std::move(access)),
-      tls_(std::move(tls)) {
-    if (datagram_name)
-        datagrams_.emplace(std::move(*datagram_name), own_users_ ? nullptr : access_);
-}
-
 Task<> ProxyPort::handle(std::unique_ptr<Stream> stream, PeerAddresses addresses,
                          std::shared_ptr<const ServerContext> context) {
     const IpAddress& ip = addresses.remote.ip;
     const std::shared_ptr<const AccessPolicy> access = access_->share();
     if (!own_users_ && !access->admits(ip)) co_return;
-    ProxyClient client{std::move(stream), addresses, std::move(context),
+    ProxyClient client{std::move(stream),
+                       addresses,
+                       std::move(context),
                        own_users_ ? Login(*own_users_) : Login(*access, ip),
-                       datagrams_ ? &*datagrams_ : nullptr};
+                       own_users_ ? nullptr : access_,
+                       datagrams_};
     const auto first = co_await timeout(kHandshakeLimit, client.reader.need(1));
     if (!first) co_return;
     const uint8_t protocol = (*first)[0];

@@ -84,10 +84,10 @@ using Request = std::variant<InboundRequest, std::shared_ptr<SocksRelay>>;
 Task<Result<Request>> open_relay(ProxyClient* client, Identity identity, Address declared) {
     std::expected<std::shared_ptr<SocksRelay>, SocksReply> relay =
         std::unexpected(SocksReply::CommandNotSupported);
-    if (client->datagrams)
+    if (client->may_send_datagrams)
         relay = SocksRelay::open({client->addresses, std::move(declared), std::move(identity),
                                   client->login.is_required()},
-                                 *client->datagrams, *client->context);
+                                 client->access, *client->context);
     if (relay) {
         CO_TRY(co_await answer(client, SocksReply::Granted, (*relay)->address()));
         co_return std::move(*relay);

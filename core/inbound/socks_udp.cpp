@@ -75,9 +75,9 @@ std::expected<DatagramSource, SocksReply> admit_datagrams(const AssociationReque
 }
 
 std::expected<std::shared_ptr<SocksRelay>, SocksReply> SocksRelay::open(
-    const AssociationRequest& request, const DatagramService& service,
+    const AssociationRequest& request, std::shared_ptr<const Slot<AccessPolicy>> access,
     const ServerContext& context) {
-    const auto source = admit_datagrams(request, service.access ? service.access->get() : nullptr);
+    const auto source = admit_datagrams(request, access ? access->get() : nullptr);
     if (!source) return std::unexpected(source.error());
     if (relays_ >= kMostRelays) return std::unexpected(SocksReply::Failed);
     auto socket = UdpSocket::open({request.control.local.ip, 0, request.control.local.scope_id});
@@ -87,7 +87,7 @@ std::expected<std::shared_ptr<SocksRelay>, SocksReply> SocksRelay::open(
     }
     InboundInfo inbound = context.inbound;
     inbound.kind = InboundKind::Socks5;
-    inbound.name = service.name;
+    inbound.name = context.datagram_name;
     inbound.user = request.identity.user;
     return std::make_shared<SocksRelay>(
         std::move(*socket), *source,
@@ -95,7 +95,7 @@ std::expected<std::shared_ptr<SocksRelay>, SocksReply> SocksRelay::open(
                   .inbound_address = request.control.local,
                   .association = UdpAssociation::start(),
                   .intercept_exempt = request.identity.is_host_program},
-        service.access);
+        std::move(access));
 }
 
 SocksRelay::SocksRelay(std::unique_ptr<UdpSocket> socket, DatagramSource expected, UdpClient client,
@@ -135,23 +135,13 @@ Task<> SocksRelay::until_silent() {
 Task<> SocksRelay::receive(std::shared_ptr<InboundHandler> tunnel) {
     UdpClient client = client_;
     client.replies = shared_from_this();
-    Clock::duration pause{};
-    for (;;) {
-        auto batch = co_await socket_->receive();
-        if (!batch) {
-            pause = std::clamp<Clock::duration>(2 * pause, 5ms, 1s);
-            co_await sleep(pause);
-            continue;
-        }
-        pause = {};
-        std::erase_if(*batch, [&](Datagram& datagram) { return !accept(datagram); });
-        if (!batch->empty()) {
-            last_moved_ = Clock::now();
-            client.source = client_.source;
-            tunnel->handle_udp(client, std::move(*batch));
-        }
-        co_await Yield{};  // these go on before more of them come
-    }
+    co_await socket_.receive_all([&](DatagramBatch batch) {
+        std::erase_if(batch, [&](Datagram& datagram) { return !accept(datagram); });
+        if (batch.empty()) return;
+        last_moved_ = Clock::now();
+        client.source = client_.source;
+        tunnel->handle_udp(client, std::move(batch));
+    });
 }
 
 // Leaves the payload, and the destination as the peer. False: it is to be dropped.
@@ -176,9 +166,8 @@ Task<Result<>> SocksRelay::send(DatagramBatch replies) {
         reply.peer = client_.source;
         return !done;
     });
-    const auto turn = co_await sending_.lock();
     if (has_ended_) co_return fail(ErrorKind::BrokenPipe);
-    const auto sent = co_await socket_->send(std::move(replies));
+    const auto sent = co_await socket_.send(std::move(replies));
     last_moved_ = Clock::now();
     co_return sent;
 }

@@ -72,12 +72,12 @@ struct Fixture {
               true, true, std::nullopt,
               std::make_shared<Slot<AccessPolicy>>(
                   std::make_shared<AccessPolicy>(settings, Credential{"host", "word"})),
-              std::move(tls), "datagrams")) {}
+              std::move(tls), true)) {}
 
     std::unique_ptr<Stream> connect(const char* from = "127.0.0.1") {
         auto [client, accepted] = make_pipe();
         const PeerAddresses addresses{{*IpAddress::parse(from), 1}, {*IpAddress::parse("::1"), 2}};
-        const ServerContext context{scope, tunnel, {}};
+        const ServerContext context{scope, tunnel, {}, "datagrams"};
         scope.spawn(
             port->handle(std::move(accepted), addresses, std::make_shared<ServerContext>(context)));
         return std::move(client);

@@ -107,7 +107,7 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
     auto session = std::make_unique<UdpSocket>(fd);
     TRY(hold(fd, toward, options));
     if (!toward.is_v4()) TRY(set_option(fd, IPPROTO_IPV6, IPV6_V6ONLY, 1, "IPv6 only"));
-    if (options.large_udp_buffers) session->set_buffers(kLargeUdpBuffer);
+    if (options.large_udp_buffers) set_socket_buffers(fd, kLargeUdpBuffer);
     TRY(session->bind({IpAddress{.family = toward.family}, 0}));
     return session;
 }

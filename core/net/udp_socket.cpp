@@ -12,6 +12,7 @@
 #include "base/sockaddr.h"
 #include "log/log.h"
 #include "net/socket_address.h"
+#include "platform/redirection.h"
 
 namespace torvale {
 namespace {
@@ -32,15 +33,49 @@ int family_of(int socket) {
     return family;
 }
 
-// The length of each datagram but the last in a message that the system has put together.
-size_t segment_size(msghdr& message, size_t total) {
-    for (cmsghdr* note = CMSG_FIRSTHDR(&message); note; note = CMSG_NXTHDR(&message, note))
+// What the system says beside a message.
+struct Notes {
+    size_t segment;  // the length of each datagram but the last, when it has put several together
+    std::optional<SocketAddress> destination;
+};
+
+Notes read_notes(msghdr& message, size_t total) {
+    Notes notes{total, {}};
+    for (cmsghdr* note = CMSG_FIRSTHDR(&message); note; note = CMSG_NXTHDR(&message, note)) {
         if (note->cmsg_level == SOL_UDP && note->cmsg_type == UDP_GRO) {
             int size;
             std::memcpy(&size, CMSG_DATA(note), sizeof size);
-            return size_t(size);
+            notes.segment = size_t(size);
+        } else if ((note->cmsg_level == SOL_IP && note->cmsg_type == IP_ORIGDSTADDR) ||
+                   (note->cmsg_level == SOL_IPV6 && note->cmsg_type == IPV6_ORIGDSTADDR)) {
+            sockaddr_storage address{};
+            std::memcpy(&address, CMSG_DATA(note), note->cmsg_len - CMSG_LEN(0));
+            notes.destination = from_sockaddr(address);
         }
-    return total;
+    }
+    return notes;
+}
+
+// The message needs room for it behind those that it has.
+template <class T>
+void add_note(msghdr& message, int level, int type, const T& value) {
+    auto* note = reinterpret_cast<cmsghdr*>(static_cast<char*>(message.msg_control) +
+                                            message.msg_controllen);
+    *note = {CMSG_LEN(sizeof value), level, type};
+    std::memcpy(CMSG_DATA(note), &value, sizeof value);
+    message.msg_controllen += CMSG_SPACE(sizeof value);
+}
+
+void add_source(msghdr& message, const IpAddress& source) {
+    if (source.is_v4()) {
+        in_pktinfo info{};
+        std::memcpy(&info.ipi_spec_dst, source.bytes.data(), sizeof info.ipi_spec_dst);
+        add_note(message, SOL_IP, IP_PKTINFO, info);
+    } else {
+        in6_pktinfo info{};
+        std::memcpy(&info.ipi6_addr, source.bytes.data(), sizeof info.ipi6_addr);
+        add_note(message, SOL_IPV6, IPV6_PKTINFO, info);
+    }
 }
 
 }  // namespace
@@ -52,12 +87,33 @@ void set_socket_buffers(int socket, int bytes) {
             setsockopt(socket, SOL_SOCKET, plain, &bytes, sizeof bytes);
 }
 
-Result<std::unique_ptr<UdpSocket>> UdpSocket::open(SocketAddress own) {
+Result<std::unique_ptr<UdpSocket>> UdpSocket::open(SocketAddress own, ListenOptions options) {
     const int family = own.ip.is_v4() ? AF_INET : AF_INET6;
     const int fd = socket(family, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
     if (fd < 0) return fail_errno(errno);
     auto udp = std::make_unique<UdpSocket>(fd);
+    const int off = 0;
+    if (options.ipv4_too) setsockopt(fd, SOL_IPV6, IPV6_V6ONLY, &off, sizeof off);
+    if (options.any_address) {
+        TRY(accept_for_any_address(fd));
+        report_destinations(fd);
+    }
     TRY(udp->bind(own));
+    return udp;
+}
+
+Result<std::unique_ptr<UdpSocket>> UdpSocket::open_for_answers(IpAddress::Family family,
+                                                               uint16_t port) {
+    // Addresses that nobody has, so that nothing meant for a server of this machine comes here.
+    static const IpAddress nobody[] = {*IpAddress::parse("192.0.0.8"), *IpAddress::parse("100::1")};
+    const bool is_v4 = family == IpAddress::Family::V4;
+    const int fd = socket(is_v4 ? AF_INET : AF_INET6, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    if (fd < 0) return fail_errno(errno);
+    auto udp = std::make_unique<UdpSocket>(fd);
+    const int on = 1;
+    setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);  // servers may use the port too
+    TRY(accept_for_any_address(fd));
+    TRY(udp->bind({nobody[!is_v4], port}));
     return udp;
 }
 
@@ -65,11 +121,7 @@ UdpSocket::UdpSocket(int descriptor)
     : fd_(descriptor), family_(family_of(descriptor)), longest_segment_(kMostBytes) {
     const int on = 1;
     setsockopt(descriptor, SOL_UDP, UDP_GRO, &on, sizeof on);  // without it they come one by one
-    set_buffers(kBuffers);
-}
-
-void UdpSocket::set_buffers(int bytes) {
-    set_socket_buffers(fd_.get(), bytes);
+    set_socket_buffers(descriptor, kBuffers);
 }
 
 Result<> UdpSocket::bind(SocketAddress own) {
@@ -100,7 +152,7 @@ size_t UdpSocket::run_length(std::span<const Datagram> batch) const {
     return count;
 }
 
-int UdpSocket::send_run(std::span<const Datagram> run) {
+int UdpSocket::send_run(const std::optional<IpAddress>& source, std::span<const Datagram> run) {
     const SocketAddress* to = run[0].peer.socket();
     if (!to) return EDESTADDRREQ;
     sockaddr_storage peer{};
@@ -112,23 +164,26 @@ int UdpSocket::send_run(std::span<const Datagram> run) {
     message.msg_namelen = to_sockaddr(*to, peer, family_);
     message.msg_iov = parts;
     message.msg_iovlen = run.size();
-    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(uint16_t))]{};
-    if (run.size() > 1) {
-        message.msg_control = control;
-        message.msg_controllen = sizeof control;
-        cmsghdr* note = CMSG_FIRSTHDR(&message);
-        *note = {CMSG_LEN(sizeof(uint16_t)), SOL_UDP, UDP_SEGMENT};
-        const auto size = uint16_t(run[0].data.size());
-        std::memcpy(CMSG_DATA(note), &size, sizeof size);
-    }
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(uint16_t)) + CMSG_SPACE(sizeof(in6_pktinfo))]{};
+    message.msg_control = control;
+    if (run.size() > 1) add_note(message, SOL_UDP, UDP_SEGMENT, uint16_t(run[0].data.size()));
+    if (source) add_source(message, *source);
     return sendmsg(fd_.get(), &message, 0) < 0 ? errno : 0;
 }
 
 Task<Result<>> UdpSocket::send(DatagramBatch batch) {
+    return send({}, std::move(batch));
+}
+
+Task<Result<>> UdpSocket::send_from(IpAddress source, DatagramBatch batch) {
+    return send(std::optional(source), std::move(batch));
+}
+
+Task<Result<>> UdpSocket::send(std::optional<IpAddress> source, DatagramBatch batch) {
     std::span<const Datagram> left = batch;
     while (!left.empty()) {
         const size_t count = run_length(left);
-        const int error = send_run(left.first(count));
+        const int error = send_run(source, left.first(count));
         if (error == EAGAIN) {
             co_await fd_.writable();
         } else if (count > 1 && (error == EINVAL || error == EMSGSIZE || error == EIO)) {
@@ -149,11 +204,12 @@ Result<DatagramBatch> UdpSocket::receive_now() {
     // Datagrams move from here into storage of their own size, so that a long queue of small ones
     // stays small.
     alignas(64) static thread_local uint8_t landing[Buffer::kMaxDatagram];
-    DatagramBatch batch;
-    while (batch.size() < kMostReceived && !fd_.is_drained()) {
+    DatagramBatch batch = std::exchange(next_batch_, {});
+    if (!batch.empty()) destination_ = next_destination_;
+    while (next_batch_.empty() && batch.size() < kMostReceived && !fd_.is_drained()) {
         sockaddr_storage peer{};
         iovec whole{landing, sizeof landing};
-        alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))];
+        alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int)) + CMSG_SPACE(sizeof(sockaddr_in6))];
         msghdr message{};
         message.msg_name = &peer;
         message.msg_namelen = sizeof peer;
@@ -171,10 +227,15 @@ Result<DatagramBatch> UdpSocket::receive_now() {
         }
         const Address from = *from_sockaddr(peer);
         Bytes rest{landing, size_t(received)};
-        const size_t segment = segment_size(message, rest.size());
+        const Notes notes = read_notes(message, rest.size());
+        const bool is_next =
+            notes.destination && !batch.empty() && *notes.destination != destination_;
+        if (notes.destination) (is_next ? next_destination_ : destination_) = *notes.destination;
+        DatagramBatch& received_for = is_next ? next_batch_ : batch;
         do {
-            const size_t size = std::min(segment, rest.size());
-            batch.push_back({Buffer::copy_of(rest.first(size), Buffer::kDatagramHeadRoom), from});
+            const size_t size = std::min(notes.segment, rest.size());
+            received_for.push_back(
+                {Buffer::copy_of(rest.first(size), Buffer::kDatagramHeadRoom), from});
             rest = rest.subspan(size);
         } while (!rest.empty());
     }

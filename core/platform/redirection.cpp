@@ -30,6 +30,12 @@ Result<> accept_for_any_address(int socket) {
     return {};
 }
 
+void report_destinations(int socket) {
+    const int on = 1;
+    setsockopt(socket, SOL_IP, IP_RECVORIGDSTADDR, &on, sizeof on);
+    if (is_ipv6(socket)) setsockopt(socket, SOL_IPV6, IPV6_RECVORIGDSTADDR, &on, sizeof on);
+}
+
 Result<SocketAddress> original_destination(int socket) {
     // An IPv6 socket may carry an IPv4 connection, which only the IPv4 table knows.
     for (const int level : {SOL_IP, SOL_IPV6}) {

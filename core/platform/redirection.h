@@ -12,6 +12,9 @@ namespace torvale {
 // For a socket that isn't bound yet. Needs the right to administer the network.
 Result<> accept_for_any_address(int socket);
 
+// Has each datagram tell where it was sent to.
+void report_destinations(int socket);
+
 // Where a redirected connection was to go.
 Result<SocketAddress> original_destination(int socket);
 

@@ -22,17 +22,6 @@ constexpr auto kSearchLimit = 3s;
 constexpr auto kOpenLimit = 5s;
 constexpr auto kSweepPause = 1s;
 
-// Datagrams of one burst mostly have the same peer, so that what is found out for the first holds
-// for all of them.
-std::span<Datagram> next_run(std::span<Datagram>& left) {
-    size_t count = 1;
-    while (count < left.size() && left[count].peer == left[0].peer)
-        ++count;
-    const auto run = left.first(count);
-    left = left.subspan(count);
-    return run;
-}
-
 // The task ends with the client's association, if there is one.
 Task<Result<>> within(std::optional<UdpAssociation> association, Task<Result<>> task) {
     if (!association) co_return co_await std::move(task);
@@ -65,7 +54,7 @@ struct UdpNat::LinkSlot {
 void UdpNat::handle(const ConnectionStart& start, Interceptor* interceptor, const UdpClient& client,
                     DatagramBatch batch) {
     for (std::span<Datagram> left = batch; !left.empty();) {
-        const std::span<Datagram> run = next_run(left);
+        const std::span<Datagram> run = take_run(left);
         if (UdpSession* session = sessions_.find({client, run[0].peer}))
             pass_on(*session, client, run);
         else
@@ -271,7 +260,7 @@ uint64_t UdpNat::sort_answers(UdpLink& link, std::span<Datagram> answers) {
     for (const Datagram& answer : answers)
         bytes += answer.data.size();
     while (!answers.empty() && !link.remotes.empty()) {
-        const std::span<Datagram> run = next_run(answers);
+        const std::span<Datagram> run = take_run(answers);
         const auto first = link.remotes.begin();
         const SocketAddress* named = run[0].peer.socket();
         SocketAddress sender = named ? *named : first->first;
