@@ -144,11 +144,9 @@ Task<Result<Message>> answer_client(PartsPtr parts, Message query, Asker asker) 
             co_return answer;
         }
     } else if (auto entry = parts->hosts.find(name)) {
-        if (const auto* addresses = std::get_if<std::vector<IpAddress>>(&*entry))
-            co_return answer_with(query, *addresses, kHostsTtl);
+        if (entry->addresses) co_return answer_with(query, *entry->addresses, kHostsTtl);
         co_return co_await answer_by_alias(std::move(parts), std::move(query),
-                                           std::get<std::string>(std::move(*entry)),
-                                           std::move(asker));
+                                           std::move(entry->name), std::move(asker));
     }
     co_return co_await answer_by_others(std::move(parts), std::move(query), std::move(name),
                                         std::move(asker));

@@ -77,12 +77,10 @@ Result<std::optional<RecoveredName>> DnsCore::recover_name(const IpAddress& addr
     }
     RecoveredName name{given->host, DnsMode::RedirHost, address, given->report};
     if (auto entry = hosts_entry(name.host)) {
-        if (auto* alias = std::get_if<std::string>(&*entry)) {
-            name.host = std::move(*alias);
-        } else {
-            const auto& addresses = std::get<std::vector<IpAddress>>(*entry);
+        name.host = std::move(entry->name);
+        if (const auto& addresses = entry->addresses) {
             name.address.reset();
-            if (!addresses.empty()) name.address = addresses[random_below(addresses.size())];
+            if (!addresses->empty()) name.address = (*addresses)[random_below(addresses->size())];
         }
     }
     return name;

@@ -201,6 +201,10 @@ TEST(DnsCore, AnswersFromHosts) {
         EXPECT_EQ(co_await ask(engine, "outside.test"), "other.test. 9.9.9.9");
         EXPECT_EQ(co_await ask(engine, "circle1.test"), "circle1.test. 9.9.9.9");
 
+        EXPECT_EQ(engine->hosts_entry("Alias.test.")->name, "b.lan.test");
+        EXPECT_EQ(engine->hosts_entry("alias.test")->addresses->size(), 2u);
+        EXPECT_FALSE(engine->hosts_entry("outside.test")->addresses);
+
         const auto resolver = engine->resolver();
         const auto v6 = co_await resolver->resolve_host("a.lan.test", IpStrategy::Ipv6, {});
         EXPECT_EQ(must(std::move(v6)).v6, std::vector{ip("fd::1")});

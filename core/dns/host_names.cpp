@@ -80,10 +80,9 @@ Task<Result<ResolvedAddresses>> look_up(PartsPtr parts, std::string host, IpStra
         if (auto found = co_await ask_script(parts, *script, name, strategy, asker))
             co_return std::move(*found);
     if (const auto entry = parts->hosts.find(name)) {
-        if (const auto* alias = std::get_if<std::string>(&*entry))
-            host = *alias;
-        else if (auto found = choose(std::get<std::vector<IpAddress>>(*entry), strategy))
-            co_return std::move(*found);
+        host = entry->name;
+        if (entry->addresses)
+            if (auto found = choose(*entry->addresses, strategy)) co_return std::move(*found);
     }
 
     if (const auto literal = IpAddress::parse(trim(host, "[]"))) {

@@ -120,15 +120,17 @@ std::optional<HostsEntry> Hosts::find(const std::string& name) const {
     const Value* value = names_.find(name);
     if (!value || std::holds_alternative<HostScript>(*value)) {
         const auto* addresses = file_ ? file_->find(name) : nullptr;
-        return addresses ? std::optional<HostsEntry>(*addresses) : std::nullopt;
+        return addresses ? std::optional(HostsEntry{name, *addresses}) : std::nullopt;
     }
+    HostsEntry entry{name};
     std::set<std::string_view> seen{name};
-    while (const auto* alias = std::get_if<HostAlias>(value)) {
-        const Value* next = seen.insert(alias->name).second ? names_.find(alias->name) : nullptr;
-        if (!next || std::holds_alternative<HostScript>(*next)) return alias->name;
-        value = next;
+    while (const auto* alias = value ? std::get_if<HostAlias>(value) : nullptr) {
+        entry.name = alias->name;
+        value = seen.insert(alias->name).second ? names_.find(alias->name) : nullptr;
     }
-    return std::get<std::vector<IpAddress>>(*value);
+    if (const auto* addresses = value ? std::get_if<std::vector<IpAddress>>(value) : nullptr)
+        entry.addresses = *addresses;
+    return entry;
 }
 
 const std::string* Hosts::find_alias(const std::string& name) const {

@@ -51,7 +51,6 @@ class Hosts {
     static Result<Hosts> build(const std::vector<HostsRecord>& records,
                                std::shared_ptr<HostsFile> file);
 
-    // The addresses, or the name that stands for this one and has none here.
     std::optional<HostsEntry> find(const std::string& name) const;
 
     const std::string* find_alias(const std::string& name) const;   // the next one only

@@ -9,9 +9,7 @@ namespace torvale {
 
 Result<> recover_destination(Metadata& metadata, DnsEngine& dns) {
     if (!metadata.host.empty()) {
-        auto entry = dns.hosts_entry(metadata.host);
-        if (auto* alias = entry ? std::get_if<std::string>(&*entry) : nullptr)
-            metadata.host = std::move(*alias);
+        if (auto entry = dns.hosts_entry(metadata.host)) metadata.host = std::move(entry->name);
         return {};
     }
     auto recovered = TRY(dns.recover_name(*metadata.destination_ip));
@@ -26,12 +24,12 @@ Result<> recover_destination(Metadata& metadata, DnsEngine& dns) {
 std::optional<IpAddress> hosts_address(const Metadata& metadata, const DnsEngine& dns) {
     if (metadata.host.empty()) return {};
     const auto entry = dns.hosts_entry(metadata.host);
-    const auto* addresses = entry ? std::get_if<std::vector<IpAddress>>(&*entry) : nullptr;
-    if (!addresses || addresses->empty()) return {};
+    if (!entry || !entry->addresses || entry->addresses->empty()) return {};
+    const std::vector<IpAddress>& addresses = *entry->addresses;
     if (metadata.destination_ip &&
-        std::ranges::find(*addresses, metadata.destination_ip) != addresses->end())
+        std::ranges::find(addresses, metadata.destination_ip) != addresses.end())
         return metadata.destination_ip;
-    return (*addresses)[random_below(addresses->size())];
+    return addresses[random_below(addresses.size())];
 }
 
 }  // namespace torvale

@@ -79,8 +79,8 @@ TEST(Dialer, DialsWhatTheHostsSay) {
     Runtime().run([]() -> Task<> {
         TestTunnel test;
         auto& node = test.outbounds->add("A", hang_up);
-        test.dns->hosts["a.example"] = std::vector{kIp};
-        test.dns->hosts["fake.example"] = std::vector{*IpAddress::parse("198.18.0.1")};
+        test.dns->hosts["a.example"] = {"a.example", {{kIp}}};
+        test.dns->hosts["fake.example"] = {"fake.example", {{*IpAddress::parse("198.18.0.1")}}};
         test.dns->fake_ips[*IpAddress::parse("198.18.0.1")] = "x";
         for (const char* host : {"a.example", "fake.example", "b.example"})
             EXPECT_EQ(co_await dial_to(&test, DomainAddress{host, 1}, "A"), "A");
@@ -131,7 +131,7 @@ TEST(CoreDial, OpensUdpToWhereTheHostsSay) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         TestTunnel test;
         auto& node = test.outbounds->add("A", hang_up);
-        test.dns->hosts["dns.example"] = std::vector{kIp};
+        test.dns->hosts["dns.example"] = {"dns.example", {{kIp}}};
         const Address to = DomainAddress{"dns.example", 53};
         {
             auto session = must(co_await test.tunnel.open_udp({.to = to, .through = "A"}));

@@ -87,7 +87,7 @@ TEST(Router, FollowsFixedTargetsHostsAndModes) {
     Runtime().run([]() -> Task<> {
         Router test;
         test.rules->add(match("A"));
-        test.dns->hosts["a.example"] = std::vector{kIp};
+        test.dns->hosts["a.example"] = {"a.example", {{kIp}}};
         EXPECT_EQ(co_await test.route(kHost), "A Domain");
         EXPECT_EQ(test.metadata->destination_ip, kIp);
         test.policy->mode = TunnelMode::Global;
@@ -231,7 +231,7 @@ TEST(Destination, IsRecoveredFromFakeAddressesAndHosts) {
         return result ? metadata.destination_text() : result.error().text();
     };
     dns.fake_ips = {{kIp, "a.example"}, {*IpAddress::parse("192.0.2.2"), ""}};
-    dns.hosts["old.example"] = std::string("new.example");
+    dns.hosts["old.example"] = {"new.example"};
     EXPECT_EQ(recover(SocketAddress{kIp, 1}), "a.example:1");
     EXPECT_EQ(recover(SocketAddress{*IpAddress::parse("192.0.2.2"), 1}),
               "fake DNS record 192.0.2.2 missing");
