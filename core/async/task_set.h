@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <iterator>
 #include <list>
 #include <utility>
 
@@ -16,9 +17,12 @@ class TaskSet {
   public:
     // Runs the task up to its first wait. Tasks are numbered from 0 in this order.
     void start(Task<T> task) {
-        entries_.emplace_back(*this, entries_.size(), std::move(task));
-        entries_.back().branch.start();
+        Entry& entry = entries_.emplace_back(*this, started_++, std::move(task));
+        entry.place = std::prev(entries_.end());
+        entry.branch.start();
     }
+
+    bool is_owed() const { return !entries_.empty(); }  // a result
 
     // The next task to finish, in the order of finishing: its number and its result. At least one
     // must still be owed.
@@ -26,7 +30,9 @@ class TaskSet {
         if (finished_.empty()) co_await Wait{*this};
         Entry& entry = *finished_.front();
         finished_.pop_front();
-        co_return std::pair<size_t, T>(entry.number, entry.outcome.take());
+        std::pair<size_t, T> result(entry.number, entry.outcome.take());
+        entries_.erase(entry.place);
+        co_return result;
     }
 
   private:
@@ -37,6 +43,7 @@ class TaskSet {
         size_t number;
         detail::Outcome<T> outcome;
         detail::Branch branch;
+        std::list<Entry>::iterator place;
     };
 
     static detail::Branch run(TaskSet* set, Entry* entry, Task<T> task) {
@@ -62,6 +69,7 @@ class TaskSet {
             entry.branch.coroutine.promise().awaiter = waiting;
     }
 
+    size_t started_ = 0;
     std::deque<Entry*> finished_;
     std::list<Entry> entries_;  // dropped first
 };

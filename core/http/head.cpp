@@ -73,16 +73,6 @@ Result<Head> parse(std::string_view text) {
     return head;
 }
 
-// Where the blank line ends that ends a head; 0 when it isn't there yet.
-size_t find_end(std::string_view text, size_t from) {
-    for (size_t at = text.find('\n', from); at != text.npos; at = text.find('\n', at + 1)) {
-        const std::string_view next = text.substr(at + 1);
-        if (next.starts_with('\n')) return at + 2;
-        if (next.starts_with("\r\n")) return at + 3;
-    }
-    return 0;
-}
-
 // Whether this can be the front of a head, as far as it has arrived.
 template <class Head>
 bool can_begin(std::string_view text) {
@@ -104,7 +94,7 @@ Task<Result<Head>> read(StreamReader* reader, size_t limit) {
             text.remove_prefix(blank);
         }
         text = text.substr(0, limit);
-        if (const size_t end = find_end(text, searched)) {
+        if (const size_t end = find_head_end(text, searched)) {
             auto head = parse<Head>(text.substr(0, end));
             if (head) reader->consume(end);
             co_return head;
@@ -121,6 +111,15 @@ Task<Result<Head>> read(StreamReader* reader, size_t limit) {
 }
 
 }  // namespace
+
+size_t find_head_end(std::string_view text, size_t from) {
+    for (size_t at = text.find('\n', from); at != text.npos; at = text.find('\n', at + 1)) {
+        const std::string_view next = text.substr(at + 1);
+        if (next.starts_with('\n')) return at + 2;
+        if (next.starts_with("\r\n")) return at + 3;
+    }
+    return 0;
+}
 
 Task<Result<RequestHead>> read_request_head(StreamReader* reader, size_t limit) {
     return read<RequestHead>(reader, limit);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "async/task.h"
 #include "base/error.h"
@@ -29,5 +30,9 @@ struct ResponseHead {
 // When the stream ends before a head begins, the error is `UnexpectedEof` and the reader is empty.
 Task<Result<RequestHead>> read_request_head(StreamReader* reader, size_t limit);
 Task<Result<ResponseHead>> read_response_head(StreamReader* reader, size_t limit);
+
+// Where the blank line ends that ends a head, looking for it from `from` on; 0 when it isn't there
+// yet. For those who want such a head in their own way.
+size_t find_head_end(std::string_view text, size_t from);
 
 }  // namespace torvale::http
