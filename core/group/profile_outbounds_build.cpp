@@ -58,7 +58,7 @@ Result<> ProfileOutbounds::add(EntryPtr entry) {
 
 Result<> ProfileOutbounds::add_nodes(OutboundPlan& plan) {
     for (const NodeConfig& node : plan.nodes) {
-        auto outbound = build_node(node);
+        auto outbound = build_node(node, services_.tls.get());
         if (outbound) {
             nodes_.push_back(entry_of(std::move(*outbound)));
             TRY(add(nodes_.back()));

@@ -7,6 +7,9 @@
 
 #include <system_error>
 
+#include "net/pipe.h"
+#include "net/udp_socket.h"
+
 namespace torvale::testing {
 namespace {
 
@@ -50,6 +53,26 @@ Task<Result<Buffer>> ScriptedStream::read() {
 Task<Result<>> ScriptedStream::write(Bytes data) {
     written += as_text(data);
     co_return Result<>{};
+}
+
+Task<Result<std::unique_ptr<Stream>>> ScriptedServers::connect_tcp(SocketAddress, SocketOptions) {
+    auto [client, server] = make_pipe();
+    must(co_await server->write(as_bytes(says)));
+    ends.push_back(std::move(server));
+    co_return std::move(client);
+}
+
+Result<std::unique_ptr<PacketSession>> ScriptedServers::open_udp(IpAddress, SocketOptions) {
+    return UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0});
+}
+
+Task<std::string> ScriptedServers::heard() {
+    std::string text;
+    while (const auto data = co_await ends.back()->read()) {
+        if (data->empty()) break;
+        text += as_text(data->data());
+    }
+    co_return text;
 }
 
 Task<std::string> read_all(Stream* stream, size_t limit) {

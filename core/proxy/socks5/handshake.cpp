@@ -1,0 +1,77 @@
+#include "proxy/socks5/handshake.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+#include <vector>
+
+#include "base/addr_codec.h"
+#include "net/dial_refusal.h"
+
+namespace torvale {
+namespace {
+
+constexpr uint8_t kVersion = 5;
+constexpr uint8_t kNoLogin = 0, kPassword = 2;
+
+std::unexpected<Error> refuse(const char* reason) {
+    return fail(ErrorKind::Other, reason);
+}
+
+Task<Result<>> log_in(Stream* stream, StreamReader* reader, const Credential* login) {
+    if (login->user.size() > 255) co_return refuse("username too long");
+    if (login->password.size() > 255) co_return refuse("password too long");
+    std::vector<uint8_t> request{1};
+    for (const std::string& text : {login->user, login->password}) {
+        request.push_back(uint8_t(text.size()));
+        std::ranges::copy(text, std::back_inserter(request));
+    }
+    CO_TRY(co_await stream->write(request));
+    const bool is_accepted = CO_TRY(co_await reader->need(2))[1] == 0;
+    reader->consume(2);
+    if (!is_accepted) co_return refuse("SOCKS5 authentication failed");
+    co_return Result<>{};
+}
+
+Task<Result<Address>> read_address(StreamReader* reader) {
+    for (;;) {
+        const size_t length = CO_TRY(kSocksAddrCodec.peek_length(reader->buffered()));
+        const Bytes bytes = CO_TRY(co_await reader->need(length));
+        if (auto decoded = CO_TRY(kSocksAddrCodec.decode(bytes))) {
+            reader->consume(decoded->length);
+            co_return std::move(decoded->address);
+        }
+    }
+}
+
+}  // namespace
+
+Task<Result<Address>> ask_socks5(Stream* stream, StreamReader* reader,
+                                 std::optional<Credential> login, Socks5Command command,
+                                 Address target) {
+    std::vector<uint8_t> greeting{kVersion, 1, kNoLogin};
+    if (login) greeting = {kVersion, 2, kNoLogin, kPassword};
+    CO_TRY(co_await stream->write(greeting));
+    Bytes answer = CO_TRY(co_await reader->need(2));
+    const uint8_t method = answer[1];
+    if (answer[0] != kVersion) co_return refuse("SOCKS version error");
+    reader->consume(2);
+    if (method == kPassword && login)
+        CO_TRY(co_await log_in(stream, reader, &*login));
+    else if (method != kNoLogin)
+        co_return refuse("SOCKS5 no acceptable authentication method");
+
+    std::vector<uint8_t> request{kVersion, uint8_t(command), 0};
+    CO_TRY(kSocksAddrCodec.append(target, request));
+    CO_TRY(co_await stream->write(request));
+    answer = CO_TRY(co_await reader->need(3));
+    const uint8_t reply = answer[1];
+    if (answer[0] != kVersion) co_return refuse("SOCKS version error");
+    if (reply != 0)
+        co_return fail(refuse_dial(DialRefusal::Reason::TargetRefused,
+                                   "SOCKS5 request failed, reply code " + std::to_string(reply)));
+    reader->consume(3);
+    co_return co_await read_address(reader);
+}
+
+}  // namespace torvale
