@@ -78,7 +78,7 @@ RouteResolution ProfileOutbounds::resolve(EntryPtr entry, const FlowKey& flow, U
                 break;
         }
         route.outbound = outbound;
-        route.udp = udp.value_or(outbound->supports_udp());
+        route.udp = udp.value_or(outbound->node_info().udp);
         std::ranges::reverse(route.chain);
         std::ranges::reverse(route.provider_chain);
         return route;

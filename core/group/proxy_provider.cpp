@@ -10,7 +10,7 @@
 namespace torvale {
 namespace {
 
-EntryPtr make_entry(const NodeEntry& node, const std::string& provider) {
+EntryPtr make_entry(const NodeEntry& node, const std::string& provider, TlsConnectors* tls) {
     auto entry = std::make_shared<Entry>();
     entry->provider = provider;
     if (const auto* refused = std::get_if<RefusedNode>(&node.node)) {
@@ -20,7 +20,7 @@ EntryPtr make_entry(const NodeEntry& node, const std::string& provider) {
     }
     const auto& config = std::get<NodeConfig>(node.node);
     entry->name = config.name;
-    auto outbound = build_node(config);
+    auto outbound = build_node(config, tls);
     if (outbound)
         entry->what = std::move(*outbound);
     else
@@ -30,13 +30,15 @@ EntryPtr make_entry(const NodeEntry& node, const std::string& provider) {
 
 }  // namespace
 
-ProxyProvider::ProxyProvider(StoredProvider stored, Services services)
+ProxyProvider::ProxyProvider(StoredProvider stored, Services services,
+                             std::shared_ptr<TlsConnectors> tls)
     : Provider({.kind = ResourceKind::ProxyProvider,
                 .name = stored.config.name,
                 .file = stored.file,
                 .interval = std::chrono::seconds(stored.config.interval)},
                std::get_if<ProviderFetch>(&stored.config.source), std::move(services)),
       config_(std::make_shared<const ProxyProviderConfig>(std::move(stored.config))),
+      tls_(std::move(tls)),
       subscription_(stored.subscription) {
     if (!stored.content) return;
     install(stored.content->nodes);
@@ -47,7 +49,7 @@ void ProxyProvider::install(const std::vector<NodeEntry>& nodes) {
     std::vector<EntryPtr> entries;
     entries.reserve(nodes.size());
     for (const NodeEntry& node : nodes)
-        entries.push_back(make_entry(node, config_->name));
+        entries.push_back(make_entry(node, config_->name, tls_.get()));
     entries_ = std::move(entries);
     by_name_.clear();
     for (const EntryPtr& entry : entries_)

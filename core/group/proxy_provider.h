@@ -14,12 +14,14 @@
 namespace torvale {
 
 class HealthCheck;
+class TlsConnectors;
 
 // A source of nodes that stays up to date: a subscription, a file or a list in the profile. Lives
 // on the main loop.
 class ProxyProvider final : public Provider {
   public:
-    ProxyProvider(StoredProvider stored, Services services);
+    // `tls` is for its nodes. Null: those that want TLS can't be used.
+    ProxyProvider(StoredProvider stored, Services services, std::shared_ptr<TlsConnectors> tls);
 
     const ProxyProviderConfig& config() const { return *config_; }
     const std::vector<EntryPtr>& entries() const { return entries_; }
@@ -40,6 +42,7 @@ class ProxyProvider final : public Provider {
     void install(const std::vector<NodeEntry>& nodes);
 
     const std::shared_ptr<const ProxyProviderConfig> config_;
+    const std::shared_ptr<TlsConnectors> tls_;
     std::vector<EntryPtr> entries_;
     std::unordered_map<std::string_view, EntryPtr> by_name_;
     std::optional<SubscriptionInfo> subscription_;

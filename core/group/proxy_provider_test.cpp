@@ -60,7 +60,7 @@ struct Fixture {
     std::shared_ptr<ProxyProvider> load() const {
         return std::make_shared<ProxyProvider>(
             must(load_provider(config, *home)),
-            ProxyProvider::Services{home, fetcher, reports, nullptr});
+            ProxyProvider::Services{home, fetcher, reports, nullptr}, nullptr);
     }
     static std::string names(const ProxyProvider& provider) {
         std::string text;
