@@ -3,31 +3,13 @@
 #include <utility>
 
 namespace torvale {
-namespace {
-
-TlsClientOptions options_of(const NodeTls& tls) {
-    return {.server_name = tls.server_name,
-            .name_cert_verify = tls.name_cert_verify,
-            .certificate_pin = tls.certificate_pin,
-            .skip_cert_verify = tls.skip_cert_verify,
-            .alpn = tls.alpn.value_or(std::vector<std::string>{}),
-            .client_certificate = tls.client_certificate,
-            .client_key = tls.client_key};
-}
-
-}  // namespace
 
 Task<Result<std::unique_ptr<Stream>>> NodeStack::open(DialContext context) const {
-    for (bool is_retry = false;; is_retry = true) {
-        auto socket = CO_TRY(co_await dial_node_server(dial, context, server));
-        if (!tls) co_return socket;
-        auto secured = co_await tls->connect(std::move(socket), server.host_text(), context);
-        if (secured) {
-            if (context.trace) context.trace->mark(ConnectionPhase::DialEnd);
-            co_return std::move(secured->stream);
-        }
-        if (is_retry || !secured.error().find<TlsRetry>()) co_return fail(secured.error());
-    }
+    if (!tls) co_return co_await dial_node_server(dial, std::move(context), server);
+    auto secured = CO_TRY(co_await open_tls([&] { return dial_node_server(dial, context, server); },
+                                            tls, server.host_text(), context));
+    if (context.trace) context.trace->mark(ConnectionPhase::DialEnd);
+    co_return std::move(secured.stream);
 }
 
 NodeDialSettings dial_settings_of(const NodeConfig& node) {
@@ -48,7 +30,7 @@ Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, co
     if (!tls.enabled) return stack;
     if (!connectors)
         return fail(ErrorKind::Unsupported, "TLS to the node's server is not supported yet");
-    stack.tls = TRY(connectors->get(options_of(tls)));
+    stack.tls = TRY(connectors->get(TRY(to_client_options(tls, {}, true))));
     return stack;
 }
 
