@@ -46,6 +46,18 @@ def check_bursts(client, header=b""):
                 raise AssertionError(f"lost or out of order after {first}")
 
 
+@contextlib.contextmanager
+def socks_association(proxy):
+    """A socket that is connected to a relay of the SOCKS port."""
+    with socket.create_connection(("127.0.0.1", proxy)) as control, \
+            socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
+        control.sendall(b"\5\1\0\5\3\0\1" + bytes(6))
+        reply = control.recv(12, socket.MSG_WAITALL)
+        assert reply[:8] == b"\5\0\5\0\0\1\x7f\0", reply
+        client.connect(("127.0.0.1", int.from_bytes(reply[-2:], "big")))
+        yield client
+
+
 if __name__ == "__main__":
     address = socket.getaddrinfo(sys.argv[1], sys.argv[2], type=socket.SOCK_DGRAM)[0]
     with socket.socket(*address[:3]) as to_server:

@@ -1,0 +1,69 @@
+"""Nodes of a core, whose servers are other cores."""
+import subprocess
+import unittest
+
+from core_program import Core, curl, free_port, tcp_server
+from datagrams import check_bursts, socks_association, udp_echo
+
+
+def answer(connection):
+    connection.recv(65536)
+    connection.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello")
+
+
+def entry(port, servers, password="b:c"):
+    login, second = (f"server: 127.0.0.1, port: {server}, username: a, password: '{password}'"
+                     for server in servers)
+    return f"""
+mixed-port: {port}
+proxies:
+  - {{name: socks, type: socks5, udp: true, {login}}}
+  - {{name: http, type: http, {login}}}
+  - {{name: both, type: http, dialer-proxy: socks, {second}}}
+  - {{name: itself, type: http, dialer-proxy: circle, {login}}}
+proxy-groups: [{{name: circle, type: select, proxies: [itself]}}]
+rules: ["DOMAIN,http.test,http", "DOMAIN,both.test,both", "DOMAIN,circle.test,circle", "MATCH,socks"]
+"""
+
+
+class Nodes(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.servers = free_port(), free_port()
+        for port in cls.servers:
+            cls.enterClassContext(Core(f"""
+mixed-port: {port}
+authentication: ["a:b:c"]
+hosts: {{"*.test": 127.0.0.1}}
+"""))
+
+    def test_connections_reach_their_destination(self):
+        port = free_port()
+        with tcp_server(answer) as server, Core(entry(port, self.servers)) as core:
+            def get(host):
+                return curl("--proxy", f"socks5h://127.0.0.1:{port}", f"http://{host}:{server}/")
+
+            for host in ("127.0.0.1", "socks.test", "http.test", "both.test"):
+                with self.subTest(host):
+                    self.assertEqual(get(host), b"hello")
+            with self.assertRaises(subprocess.CalledProcessError):
+                get("circle.test")
+            core.wait_for_log("dialer proxy loop through itself")
+
+    def test_a_wrong_password_is_told(self):
+        port = free_port()
+        with Core(entry(port, self.servers, "wrong")) as core:
+            for host, error in (("socks.test", "SOCKS5 authentication failed"),
+                                ("http.test", "remote err code: 403")):
+                with self.subTest(host), self.assertRaises(subprocess.CalledProcessError):
+                    curl("--proxy", f"socks5h://127.0.0.1:{port}", f"http://{host}/")
+                core.wait_for_log(error)
+
+    def test_datagrams_go_both_ways(self):
+        port = free_port()
+        with udp_echo() as echo, Core(entry(port, self.servers)), socks_association(port) as client:
+            check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
+
+
+if __name__ == "__main__":
+    unittest.main()
