@@ -4,11 +4,11 @@
 #include <string_view>
 
 #include "api/method.h"
+#include "base/version.h"
 
 namespace torvale {
 
 inline constexpr std::string_view kImplementation = "torvale";
-inline constexpr std::string_view kVersion = "0.1.0";
 
 ipc::Features core_features();
 

@@ -103,4 +103,8 @@ bool TaskScope::start_until_cancelled(Task<> task) const {
     return true;
 }
 
+Task<> holding(std::shared_ptr<const void>, Task<> task) {
+    co_await std::move(task);
+}
+
 }  // namespace torvale

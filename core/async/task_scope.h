@@ -27,6 +27,9 @@ class TaskTracker {
     Event drained_;
 };
 
+// A task of an object that has to live as long.
+Task<> holding(std::shared_ptr<const void> object, Task<> task);
+
 // Where tasks are started: the loop they run on, the token that tells them to stop, and the levels
 // that wait for them. To take a level down, cancel its token and wait for its tracker, never from
 // one of its own tasks. A scope is a value; copy it freely.

@@ -17,10 +17,13 @@
 #include "engine/profile_source.h"
 #include "engine/selections.h"
 #include "net/own_sockets.h"
+#include "resources/tunnel_fetcher.h"
 #include "tunnel/tunnel.h"
+#include "upkeep/provider.h"
 
 namespace torvale {
 
+class GeoUpdater;
 class ProxyProvider;
 
 // The sink that all rooms report to, whoever watches at the moment.
@@ -70,8 +73,9 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     struct Applied {
         Profile profile;  // less what its live objects are made of
         std::shared_ptr<ProfileOutbounds> proxies;
-        std::shared_ptr<const RuleProviders> rule_providers;
+        std::shared_ptr<RuleProviders> rule_providers;
         std::shared_ptr<TlsConnectors> tls;
+        bool misses_asn_database = false;
         SettingsPtr settings;
         Token token;  // its tasks
     };
@@ -84,7 +88,10 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
         TaskScope scope;
         std::shared_ptr<TaskTracker> tasks;
         std::shared_ptr<Home> home;
+        std::shared_ptr<TlsConnectors> first_tls;  // for downloads before any profile is applied
         std::shared_ptr<GeoDatabases> geo;
+        std::shared_ptr<GeoUpdater> geo_updater;
+        UpkeepServices upkeep;
         std::shared_ptr<Selections> selections;
         DnsService dns;
         ListenerService listeners;
@@ -121,6 +128,9 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     Task<> take_down();
 
     std::shared_ptr<ProxyProvider> proxy_provider(std::string_view name) const;
+    std::shared_ptr<Provider> provider(ProviderView::Kind kind, std::string_view name) const;
+    UpkeepServices upkeep_in(std::shared_ptr<const Home> home);
+    TunnelFetcher::Settings fetch_settings() const;
     void publish(AppliedSettings settings);
     void announce(decltype(StateChanged::change) change, uint8_t origin);
     void bump_stamp(bool network_changed);

@@ -19,17 +19,17 @@ using Reason = EngineRefusal::Reason;
 namespace {
 
 ProviderView view_of(const RuleProvider& provider) {
-    const RuleProviderConfig& config = provider.config;
-    const auto& set = provider.loaded.set;
+    const RuleProviderConfig& config = provider.config();
+    const auto& set = provider.loaded().set;
     ProviderView view{.name = config.name, .kind = ProviderView::Kind::Rule};
     if (std::holds_alternative<ProviderFetch>(config.source))
         view.vehicle = ProviderView::Vehicle::Http;
     if (set) view.count = set->rule_count;
-    view.path = provider.file->text();
-    view.updated_at = provider.loaded.updated_at;
+    view.path = provider.file()->text();
+    view.updated_at = provider.updated_at();
     const auto behavior = config.behavior || !set ? config.behavior : set->behavior();
     if (behavior) view.behavior = word_of(*behavior);
-    const auto format = config.format ? config.format : provider.loaded.format;
+    const auto format = config.format ? config.format : provider.loaded().format;
     if (format) view.format = word_of(*format);
     return view;
 }
@@ -83,8 +83,8 @@ Task<Result<SelectionResult>> CoreEngine::select_member(std::string group, std::
 std::vector<ProviderView> CoreEngine::providers() const {
     std::vector<ProviderView> views;
     if (!session_ || !session_->applied) return views;
-    for (const RuleProvider& provider : session_->applied->rule_providers->list)
-        if (provider.file) views.push_back(view_of(provider));
+    for (const auto& provider : session_->applied->rule_providers->list())
+        if (provider->file()) views.push_back(view_of(*provider));
     for (const auto& provider : session_->applied->proxies->providers())
         if (provider->file()) views.push_back(view_of(*provider));
     std::ranges::sort(views, {},
@@ -99,8 +99,17 @@ std::shared_ptr<ProxyProvider> CoreEngine::proxy_provider(std::string_view name)
     return nullptr;
 }
 
+std::shared_ptr<Provider> CoreEngine::provider(ProviderView::Kind kind,
+                                               std::string_view name) const {
+    if (kind == ProviderView::Kind::Proxy) return proxy_provider(name);
+    if (session_ && session_->applied)
+        for (const auto& provider : session_->applied->rule_providers->list())
+            if (provider->config().name == name) return provider;
+    return nullptr;
+}
+
 Task<Result<>> CoreEngine::update_provider(ProviderView::Kind kind, std::string name) {
-    const auto provider = kind == ProviderView::Kind::Proxy ? proxy_provider(name) : nullptr;
+    const auto provider = this->provider(kind, name);
     if (!provider) co_return fail(refusal(Reason::UnknownProvider, std::move(name)));
     if (provider->is_updating()) co_return fail(refusal(Reason::ProviderUpdating, std::move(name)));
     co_return co_await provider->update();
@@ -113,8 +122,10 @@ Task<Result<>> CoreEngine::check_provider(std::string name) {
     co_return Result<>{};
 }
 
-Result<> CoreEngine::start_geo_update(GeoKind) {
-    return fail(ErrorKind::Unsupported, "geo databases can't be downloaded yet");
+Result<> CoreEngine::start_geo_update(GeoKind kind) {
+    TRY(ready());
+    if (session_->geo_updater->start(kind)) return {};
+    return fail(refusal(Reason::GeoUpdating, std::string(name_of(kind))));
 }
 
 void CoreEngine::disable_rules(std::span<const std::pair<uint32_t, bool>> rules) {

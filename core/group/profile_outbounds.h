@@ -33,7 +33,7 @@ struct OutboundServices {
     std::chrono::milliseconds test_timeout{5000};
     std::function<bool()> unified_delay;
     std::shared_ptr<const Home> home;
-    std::shared_ptr<ResourceFetcher> fetcher;  // null: nothing can be downloaded
+    std::shared_ptr<ResourceFetcher> fetcher;
 };
 
 // The nodes and groups of a profile, checked but not built.

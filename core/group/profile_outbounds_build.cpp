@@ -187,9 +187,7 @@ void ProfileOutbounds::add_checks(const GroupConfig& config, Group::Settings& se
 void ProfileOutbounds::start(const TaskScope& scope) {
     const auto self = shared_from_this();
     const auto run = [&](auto work) {
-        scope.spawn_until_cancelled([](std::shared_ptr<ProfileOutbounds>, Task<> work) -> Task<> {
-            co_await std::move(work);
-        }(self, std::move(work)));
+        scope.spawn_until_cancelled(holding(self, std::move(work)));
     };
     for (const auto& provider : providers_)
         run(provider->keep_up_to_date());

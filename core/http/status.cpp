@@ -1,5 +1,7 @@
 #include "http/status.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <iterator>
 
@@ -81,6 +83,11 @@ constexpr Status kStatuses[] = {
 std::string_view reason_of(uint16_t status) {
     const auto found = std::ranges::lower_bound(kStatuses, status, {}, &Status::code);
     return found != std::end(kStatuses) && found->code == status ? found->reason : "";
+}
+
+Result<> expect_success(uint16_t status) {
+    if (status / 100 == 2) return {};
+    return fail(ErrorKind::Other, fmt::format("{} {}", status, reason_of(status)));
 }
 
 }  // namespace torvale::http

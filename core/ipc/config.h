@@ -268,6 +268,12 @@ struct GeneralState {
     }
 };
 
+struct GeoUpdateParams {
+    std::string type;  // the name of the database
+
+    void describe(json::Record& record) { record("type", type); }
+};
+
 struct ConfigValidateParams {
     ProfileRef profile;
 

@@ -1,107 +1,145 @@
 #include "resources/rule_providers.h"
 
+#include <algorithm>
+#include <map>
 #include <utility>
 
-#include "base/hex.h"
-#include "crypto/hash.h"
+#include "async/runtime.h"
 #include "log/log.h"
-#include "rules/rule_set_compiler.h"
+#include "upkeep/update_report.h"
 
 namespace torvale {
-namespace {
 
-constexpr uint64_t kUsualSizeLimit = 64 << 20;
+RuleProvider::RuleProvider(StoredRuleProvider stored, std::shared_ptr<const RuleSetLoader> loader,
+                           std::shared_ptr<GeoUpdater> geo, UpkeepServices services)
+    : Provider({.kind = ResourceKind::RuleProvider,
+                .name = stored.config->name,
+                .file = stored.path,
+                .interval = std::chrono::seconds(stored.config->interval)},
+               std::get_if<ProviderFetch>(&stored.config->source), std::move(services)),
+      stored_(std::move(stored)),
+      loader_(std::move(loader)),
+      geo_(std::move(geo)) {
+    const LoadedRuleSet& loaded = stored_.loaded;
+    if (loaded.updated_at) set_version(loaded.digest, *loaded.updated_at);
+    warn_if_useless();
+}
 
-Result<std::optional<HomePath>> file_of(const RuleProviderConfig& config, const Home& home) {
-    std::string path;
-    if (auto* file = std::get_if<RuleProviderConfig::File>(&config.source)) {
-        if (config.reads_module_file) return TRY(home.resolve(file->path));
-        path = file->path;
-    } else if (auto* fetch = std::get_if<ProviderFetch>(&config.source)) {
-        path = fetch->path;
-        if (path.empty()) path = "rules/" + to_hex(hash_of(Hash::Md5, as_bytes(fetch->url)));
-    } else {
-        return std::nullopt;
+StoredRuleProvider RuleProvider::stored() const {
+    StoredRuleProvider now = stored_;
+    now.loaded.updated_at = updated_at();
+    return now;
+}
+
+Task<Result<>> RuleProvider::update() {
+    if (file()) co_return co_await Provider::update();
+    UpdateReport(services().events, ResourceKind::RuleProvider, config().name).finish(false);
+    co_return Result<>{};
+}
+
+void RuleProvider::install(LoadedRuleSet loaded) {
+    stored_.loaded = std::move(loaded);
+    stored_.slot->replace(stored_.loaded.set);
+    warn_if_useless();
+}
+
+void RuleProvider::warn_if_useless() const {
+    const auto& set = stored_.loaded.set;
+    if (set && std::holds_alternative<DomainSet>(set->content) &&
+        stored_.slot->is_used_for_addresses())
+        log_warning(
+            "[Provider] {} holds domains, so it matches no IP where it is used as an IP list",
+            config().name);
+}
+
+Task<Result<RuleProvider::Install>> RuleProvider::prepare(
+    std::shared_ptr<const std::string> content) {
+    auto loaded =
+        CO_TRY(co_await load_with_databases([loader = loader_, config = stored_.config, content] {
+            return loader->compile(*config, *content);
+        }));
+    co_return Install([this, loaded = std::move(loaded)] { install(loaded); });
+}
+
+Task<> RuleProvider::complete() {
+    if (stored_.loaded.geo_faults.empty()) co_return;
+    const auto before = stored_.loaded.set;
+    auto loaded = co_await load_with_databases(
+        [loader = loader_, config = stored_.config,
+         path = stored_.path]() -> Result<LoadedRuleSet> { return loader->load(*config, path); });
+    const bool is_overtaken = stored_.loaded.set != before;
+    if (loaded && loaded->set && !is_overtaken) install(std::move(*loaded));
+}
+
+// A database that was just downloaded may turn out to lack something too, but not for ever.
+Task<Result<LoadedRuleSet>> RuleProvider::load_with_databases(Load load) {
+    constexpr int kMostDownloads = 2;
+    for (int downloads = 0;; ++downloads) {
+        auto loaded = co_await run_blocking(load);
+        if (!loaded || downloads == kMostDownloads || !co_await mend(loaded->geo_faults))
+            co_return loaded;
     }
-    return TRY(home.resolve_for_profile(path));
 }
 
-uint64_t size_limit_of(const RuleProviderConfig& config) {
-    auto* fetch = std::get_if<ProviderFetch>(&config.source);
-    return fetch && fetch->size_limit > 0 ? uint64_t(fetch->size_limit) : kUsualSizeLimit;
+// Whether there is a new database.
+Task<bool> RuleProvider::mend(std::vector<GeoDatabaseFault> faults) {
+    bool is_better = false;
+    for (const GeoDatabaseFault& fault : faults) {
+        const auto mended = co_await geo_->mend(fault, geo_->urls());
+        if (!mended) log_warning("[Provider] {}", mended.error().text());
+        is_better |= mended.has_value();
+    }
+    co_return is_better;
 }
 
-class Loader {
-  public:
-    Loader(const Home& home, RuleSources sources) : home_(home), sources_(std::move(sources)) {}
-
-    LoadedRuleSet load(const RuleProvider& provider) {
-        const RuleProviderConfig& config = provider.config;
-        if (provider.file) {
-            auto loaded = load_file(provider);
-            if (loaded) return *loaded;
-            const bool will_be_fetched = std::holds_alternative<ProviderFetch>(config.source);
-            if (!will_be_fetched || loaded.error().kind != ErrorKind::NotFound)
-                log_error("initial rule provider {} error: {}", config.name, loaded.error().text());
+std::shared_ptr<RuleProviders> RuleProviders::make(StoredRuleProviders stored,
+                                                   std::shared_ptr<GeoUpdater> geo,
+                                                   UpkeepServices services) {
+    const auto all = std::make_shared<RuleProviders>();
+    all->loader_ = stored.loader;
+    services.changed = [weak = std::weak_ptr(all), changed = std::move(services.changed)] {
+        if (const auto providers = weak.lock()) {
+            providers->is_cache_old_ = true;
+            providers->cache_aged_.wake_all();
         }
-        auto* own = std::get_if<RuleProviderConfig::Inline>(&config.source);
-        const std::vector<std::string>& lines = own ? own->rules : config.payload;
-        if (lines.empty()) return {};
-        TextList entries;
-        for (const std::string& line : lines)
-            entries.add(line);
-        return {take(config.name, compile_rule_set(entries, config.behavior, sources_))};
-    }
-
-  private:
-    Result<LoadedRuleSet> load_file(const RuleProvider& provider) {
-        const RuleProviderConfig& config = provider.config;
-        const uint64_t limit = size_limit_of(config);
-        const auto facts = TRY(home_.inspect(*provider.file));
-        const std::string content = TRY(home_.read(*provider.file, limit));
-        CompiledRuleSet compiled =
-            TRY(compile_rule_set_file(content, config.format, config.behavior, limit, sources_));
-        const auto format = compiled.format;
-        return LoadedRuleSet{take(config.name, std::move(compiled)), format, facts.modified};
-    }
-
-    static std::shared_ptr<const RuleSet> take(const std::string& name, CompiledRuleSet compiled) {
-        for (const std::string& warning : compiled.warnings)
-            log_warning("[Provider] {}: {}", name, warning);
-        return std::move(compiled.set);
-    }
-
-    const Home& home_;
-    const RuleSources sources_;
-};
-
-const RuleProvider* find_equal(const RuleProviders* previous, const RuleProviderConfig& config) {
-    if (!previous) return nullptr;
-    for (const RuleProvider& provider : previous->list)
-        if (provider.config.name == config.name)
-            return provider.config.raw == config.raw ? &provider : nullptr;
-    return nullptr;
+        if (changed) changed();
+    };
+    for (StoredRuleProvider& provider : stored.list)
+        all->list_.push_back(
+            std::make_shared<RuleProvider>(std::move(provider), stored.loader, geo, services));
+    return all;
 }
 
-}  // namespace
+std::vector<StoredRuleProvider> RuleProviders::stored() const {
+    std::vector<StoredRuleProvider> stored;
+    for (const auto& provider : list_)
+        stored.push_back(provider->stored());
+    return stored;
+}
 
-Result<RuleProviders> load_rule_providers(std::vector<RuleProviderConfig> configs,
-                                          std::shared_ptr<const RuleProviders> previous,
-                                          const Home& home, std::shared_ptr<GeoDatabases> geo) {
-    RuleProviders providers;
-    for (RuleProviderConfig& config : configs) {
-        auto file = TRY(file_of(config, home));
-        auto slot = std::make_shared<RuleSetSlot>(config.behavior);
-        providers.rule_sets.emplace(config.name, slot);
-        providers.list.push_back({std::move(config), std::move(file), std::move(slot), {}});
+void RuleProviders::start(const TaskScope& scope) {
+    const auto run = [&](Task<> work) {
+        scope.spawn_until_cancelled(holding(shared_from_this(), std::move(work)));
+    };
+    for (const auto& provider : list_)
+        run([](RuleProvider* provider) -> Task<> {
+            co_await provider->complete();
+            co_await provider->keep_up_to_date();
+        }(provider.get()));
+    run(keep_cache());
+}
+
+Task<> RuleProviders::keep_cache() {
+    for (;;) {
+        while (!is_cache_old_)
+            co_await cache_aged_.wait();
+        is_cache_old_ = false;
+        std::map<std::string, std::shared_ptr<const RuleSet>> used;
+        for (const auto& provider : list_)
+            if (const LoadedRuleSet& loaded = provider->loaded(); !loaded.cache_entry.empty())
+                used.emplace(loaded.cache_entry, loaded.set);
+        co_await run_blocking([loader = loader_, used] { loader->cache().keep(used); });
     }
-    Loader loader(home, {std::move(geo), &providers.rule_sets});
-    for (RuleProvider& provider : providers.list) {
-        const RuleProvider* same = find_equal(previous.get(), provider.config);
-        provider.loaded = same && same->loaded.set ? same->loaded : loader.load(provider);
-        if (provider.loaded.set) provider.slot->replace(provider.loaded.set);
-    }
-    return providers;
 }
 
 }  // namespace torvale

@@ -8,8 +8,8 @@
 #include "base/hex.h"
 #include "base/text.h"
 #include "crypto/hash.h"
+#include "http/status.h"
 #include "log/log.h"
-#include "upkeep/download.h"
 #include "upkeep/retry_delay.h"
 #include "upkeep/update_report.h"
 
@@ -88,12 +88,10 @@ Task<Result<Provider::Content>> Provider::fetch() {
         for (const std::string& value : values)
             request.headers.emplace_back(name, value);
     const auto body = std::make_shared<std::string>();
-    const FetchResponse response =
-        CO_TRY(co_await download(services_.fetcher, std::move(request), [body](Buffer piece) {
-            return append(body.get(), std::move(piece));
-        }));
+    FetchResponse response = CO_TRY(co_await services_.fetcher->fetch(
+        std::move(request), [body](Buffer piece) { return append(body.get(), std::move(piece)); }));
     co_await take_headers(std::move(response.headers));
-    CO_TRY(expect_success(response));
+    CO_TRY(http::expect_success(response.status));
     co_return Content{body, co_await run_blocking([body] { return digest_of(*body); }),
                       Clock::wall()};
 }

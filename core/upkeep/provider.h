@@ -14,6 +14,14 @@
 
 namespace torvale {
 
+// What everything needs that is kept up to date.
+struct UpkeepServices {
+    std::shared_ptr<const Home> home;
+    std::shared_ptr<ResourceFetcher> fetcher;
+    std::shared_ptr<EventSink> events;  // null: nobody watches
+    std::function<void()> changed;      // there is new content; may be empty
+};
+
 // The SHA-256 of a provider's file, as text.
 std::string digest_of(std::string_view file);
 
@@ -22,12 +30,7 @@ std::string digest_of(std::string_view file);
 // provider's file for the next start. Lives on the main loop.
 class Provider : public std::enable_shared_from_this<Provider> {
   public:
-    struct Services {
-        std::shared_ptr<const Home> home;
-        std::shared_ptr<ResourceFetcher> fetcher;  // null: nothing can be downloaded
-        std::shared_ptr<EventSink> events;         // null: nobody watches
-        std::function<void()> changed;             // the content is another now; may be empty
-    };
+    using Services = UpkeepServices;
 
     virtual ~Provider() = default;
 
@@ -36,7 +39,7 @@ class Provider : public std::enable_shared_from_this<Provider> {
 
     // Fetches or reads again what there is now. Refused while an update runs. What can't be used
     // leaves the content as it is.
-    Task<Result<>> update();
+    virtual Task<Result<>> update();
     bool is_updating() const { return is_updating_; }
 
     // For as long as the provider is in use.
