@@ -304,20 +304,20 @@ Task<> answer_after(Clock::duration delay, std::unique_ptr<Stream> stream,
 }
 
 TEST(HttpProxy, LeavesAnIdleServerInTheEnd) {
-    run([]() -> Task<> {
-        Clock::duration delay{};
-        Clock::time_point left;
-        Fixture fixture([&](std::unique_ptr<Stream> stream) {
-            return answer_after(delay, std::move(stream), &left);
+    Clock::duration delay{};
+    Clock::time_point left;  // outlives the loop: the last server leaves after the test's end
+    run([](Clock::duration* delay, Clock::time_point* left) -> Task<> {
+        Fixture fixture([=](std::unique_ptr<Stream> stream) {
+            return answer_after(*delay, std::move(stream), left);
         });
         Client client{fixture.connect()};
         EXPECT_EQ(co_await client.ask(get()), "200 ok+");
         const auto idle_since = Clock::now();
-        delay = 200s;
+        *delay = 200s;
         EXPECT_EQ(co_await client.ask("GET http://b.org/ HTTP/1.1\r\n" + std::string(kKeep)),
                   "200 ok+");
-        EXPECT_EQ(left - idle_since, 90s);
-    }());
+        EXPECT_EQ(*left - idle_since, 90s);
+    }(&delay, &left));
 }
 
 TEST(HttpProxy, DropsSilentAndSlowClients) {
