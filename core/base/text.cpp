@@ -18,6 +18,28 @@ size_t length_of_space(auto is_there) {
     return space == std::end(kSpaces) ? 0 : space->size();
 }
 
+// Escapes control characters, also those that UTF-8 writes in two bytes, and the characters `also`.
+std::string escape(std::string_view text, std::string_view also) {
+    std::string escaped;
+    escaped.reserve(text.size());
+    for (size_t i = 0; i < text.size(); ++i) {
+        auto byte = static_cast<unsigned char>(text[i]);
+        const bool is_c1 =
+            byte == 0xC2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xA0;
+        if (is_c1) byte = static_cast<unsigned char>(text[++i]);
+        if (also.contains(text[i])) {
+            escaped.append("\\").push_back(text[i]);
+        } else if (byte == '\t' || byte == '\n' || byte == '\r') {
+            escaped += byte == '\t' ? "\\t" : byte == '\n' ? "\\n" : "\\r";
+        } else if (byte < 0x20 || byte == 0x7F || is_c1) {
+            escaped += fmt::format("\\x{:02x}", byte);
+        } else {
+            escaped += text[i];
+        }
+    }
+    return escaped;
+}
+
 }  // namespace
 
 std::string to_lower(std::string_view text) {
@@ -53,23 +75,11 @@ std::string_view trim(std::string_view text, std::string_view unwanted) {
 }
 
 std::string quote(std::string_view text) {
-    std::string quoted = "\"";
-    for (size_t i = 0; i < text.size(); ++i) {
-        auto byte = static_cast<unsigned char>(text[i]);
-        const bool is_c1 =
-            byte == 0xC2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xA0;
-        if (is_c1) byte = static_cast<unsigned char>(text[++i]);
-        if (byte == '"' || byte == '\\') {
-            quoted.append("\\").push_back(text[i]);
-        } else if (byte == '\t' || byte == '\n' || byte == '\r') {
-            quoted += byte == '\t' ? "\\t" : byte == '\n' ? "\\n" : "\\r";
-        } else if (byte < 0x20 || byte == 0x7F || is_c1) {
-            quoted += fmt::format("\\x{:02x}", byte);
-        } else {
-            quoted += text[i];
-        }
-    }
-    return quoted + "\"";
+    return "\"" + escape(text, "\"\\") + "\"";
+}
+
+std::string escape_controls(std::string_view text) {
+    return escape(text, "");
 }
 
 }  // namespace torvale

@@ -25,6 +25,10 @@ std::string_view trim(std::string_view text, std::string_view unwanted);
 // In double quotes, with escapes for quotes, backslashes and control characters ("\x1b").
 std::string quote(std::string_view text);
 
+// With escapes for control characters only. For texts of strangers that people see line by line:
+// they could begin a line of their own or command the terminal.
+std::string escape_controls(std::string_view text);
+
 inline bool is_one_of(std::string_view text, std::initializer_list<std::string_view> texts) {
     for (std::string_view other : texts)
         if (text == other) return true;

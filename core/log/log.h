@@ -8,9 +8,9 @@
 
 namespace torvale {
 
-// The core's log, one for the whole process and usable from any thread. A line is one text; what it
-// is about stands behind the message as `name=value`. Lines go to whoever has a LogWatch; one that
-// nobody wants isn't even formatted.
+// The core's log, one for the whole process and usable from any thread. A line is one text, in
+// which control characters are escaped; what it is about stands behind the message as `name=value`.
+// Lines go to whoever has a LogWatch; one that nobody wants isn't even formatted.
 class Log {
   public:
     // The level that the settings ask for; Info until somebody sets it.

@@ -86,12 +86,13 @@ TEST(Log, IsPrintedToTheLastLine) {
         const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
         scope.spawn(print_log(LogWatch(LogLevel::Info)));
         co_await Yield{};
-        log_info("first");
+        log_info("{}", "first\x1b\n[ERROR] forged");
         co_await Yield{};
         co_await Yield{};
         log_warning("last");
     }());
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "[INFO] first\n[WARNING] last\n");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), R"([INFO] first\x1b\n[ERROR] forged)"
+                                                      "\n[WARNING] last\n");
 }
 
 }  // namespace

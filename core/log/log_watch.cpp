@@ -11,6 +11,7 @@
 #include "async/runtime.h"
 #include "async/sync.h"
 #include "base/fault.h"
+#include "base/text.h"
 #include "log/log.h"
 
 namespace torvale {
@@ -78,7 +79,7 @@ void Log::set_level(LogLevel level) {
 }
 
 void Log::write(LogLevel level, fmt::string_view format, fmt::format_args values) {
-    const LogLine line{level, Clock::wall(), fmt::vformat(format, values)};
+    const LogLine line{level, Clock::wall(), escape_controls(fmt::vformat(format, values))};
     const std::lock_guard lock(mutex);
     for (const auto& queue : queues) {
         if (!queue->wants(level, settings_level)) continue;

@@ -12,6 +12,7 @@
 #include "async/race.h"
 #include "async/runtime.h"
 #include "async/task_scope.h"
+#include "base/text.h"
 #include "controller/controller.h"
 #include "engine/engine.h"
 #include "log/log.h"
@@ -61,7 +62,7 @@ class Standalone {
                 fmt::print(stderr, "[INFO] started\n");
                 co_await serve();
             } else {
-                fmt::print(stderr, "[ERROR] {}\n", result.error().text());
+                fmt::print(stderr, "[ERROR] {}\n", escape_controls(result.error().text()));
                 status = 1;
             }
         }
@@ -88,7 +89,8 @@ class Standalone {
             if (const Result<>& reloaded = std::get<1>(outcome))
                 fmt::print(stderr, "[INFO] reloaded the config\n");
             else
-                fmt::print(stderr, "[ERROR] reload: {}\n", reloaded.error().text());
+                fmt::print(stderr, "[ERROR] reload: {}\n",
+                           escape_controls(reloaded.error().text()));
         }
     }
 
@@ -111,7 +113,8 @@ class Standalone {
         const auto applied = with_kind(co_await engine_->apply(std::move(request)));
         if (!applied) co_return fail(applied.error().while_doing(path));
         for (const ProfileWarning& warning : *(*applied)->warnings)
-            fmt::print(stderr, "[WARNING] {}: {}\n", warning.path, warning.message);
+            fmt::print(stderr, "[WARNING] {}: {}\n", escape_controls(warning.path),
+                       escape_controls(warning.message));
         co_return Result<>{};
     }
 
