@@ -15,7 +15,8 @@
 namespace torvale {
 namespace {
 
-Result<std::vector<NodeEntry>> read_entries(const ProxyProviderConfig& config,
+// The profile's author can mend a payload, so all of it has to work.
+Result<std::vector<NodeEntry>> read_payload(const ProxyProviderConfig& config,
                                             const YamlSequence& entries) {
     const YamlSequence chosen = TRY(filter_provider_entries(config, entries));
     std::vector<NodeEntry> nodes;
@@ -27,6 +28,38 @@ Result<std::vector<NodeEntry>> read_entries(const ProxyProviderConfig& config,
     } catch (const OptionError& error) {
         return fail(ErrorKind::InvalidData, error.what());
     }
+    return nodes;
+}
+
+RefusedNode set_aside(const YamlMapping& entry, std::string reason) {
+    const auto text = [&](std::string_view key) {
+        const YamlValue* value = entry.find(key);
+        return value && value->text() ? *value->text() : "";
+    };
+    return {text("name"), text("type"), std::move(reason)};
+}
+
+// A file is somebody else's: a broken node in it must not take the others away.
+Result<std::vector<NodeEntry>> read_file_entries(const ProxyProviderConfig& config,
+                                                 const YamlSequence& entries) {
+    const YamlSequence chosen = TRY(filter_provider_entries(config, entries));
+    std::vector<NodeEntry> nodes;
+    nodes.reserve(chosen.size());
+    size_t broken = 0;
+    std::string first_fault;
+    for (const YamlValue& entry : chosen) {
+        try {
+            nodes.push_back(read_node(*entry.mapping()));
+        } catch (const OptionError& error) {
+            if (++broken == 1)
+                first_fault = fmt::format("proxy {}: {}", nodes.size(), error.message);
+            nodes.push_back({set_aside(*entry.mapping(), error.message), {}});
+        }
+    }
+    if (broken == nodes.size()) return fail(ErrorKind::InvalidData, std::move(first_fault));
+    if (broken > 0)
+        log_warning("[Provider] {} has {} broken proxies, which are left out: {}", config.name,
+                    broken, first_fault);
     return nodes;
 }
 
@@ -58,7 +91,7 @@ uint64_t size_limit_of(const ProxyProviderConfig& config) {
 
 Result<std::vector<NodeEntry>> read_provider_nodes(const ProxyProviderConfig& config,
                                                    std::string_view file) {
-    return read_entries(
+    return read_file_entries(
         config, TRY(read_provider_file(file, config.age_secret_key, size_limit_of(config))));
 }
 
@@ -94,7 +127,7 @@ Result<StoredProvider> load_provider(ProxyProviderConfig config, const Home& hom
     if (auto* payload = std::get_if<ProxyProviderConfig::Inline>(&config.source)) {
         provider.content.emplace(ProviderContent{{}, {}, Clock::wall()});
         if (!payload->proxies.empty()) {
-            auto nodes = read_entries(config, payload->proxies);
+            auto nodes = read_payload(config, payload->proxies);
             if (!nodes) return refuse(nodes.error());
             provider.content->nodes = std::move(*nodes);
         }

@@ -65,6 +65,22 @@ TEST(ProxyProvider, KeepsWhatWorksAndSurvivesARestart) {
     }());
 }
 
+// As in subscriptions, where one bad link must not take a thousand good ones away.
+TEST(ProxyProvider, LeavesOutBrokenNodesOnly) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        const auto provider = f.load();
+        f.fetcher->body = "vless://u@a:1?security=reality&pbk=x#bad\nsocks5://a:1#good";
+        must(co_await provider->update());
+        EXPECT_EQ(f.names(*provider), "bad good ");
+        EXPECT_EQ(provider->find("bad")->unsupported()->reason, "invalid REALITY public key");
+        EXPECT_TRUE(provider->find("good")->outbound());
+        f.fetcher->body = "vless://u@a:1?security=reality&pbk=x#bad";
+        EXPECT_EQ((co_await provider->update()).error().text(),
+                  "proxy 0: invalid REALITY public key");
+    }());
+}
+
 TEST(ProxyProvider, WaitsLongerAfterEachFailure) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Fixture f;
