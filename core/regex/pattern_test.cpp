@@ -122,7 +122,8 @@ TEST(Pattern, StopsWhatWouldNeverEnd) {
          {"(?!x)(a+)+$b", "(?=(.*)(.*)(.*)(.*)\\d)x?", "(?!x)(.*)(.*)(.*)\\d\\1"}) {
         const auto pattern = Pattern::compile(hostile);
         ASSERT_TRUE(pattern) << hostile;
-        EXPECT_FALSE(pattern->matches(letters));
+        for (int i = 0; i < 1000; ++i)  // as for the nodes of a subscription
+            ASSERT_FALSE(pattern->matches(letters));
     }
     EXPECT_FALSE(Pattern::compile("(?!x)((a{1000}){1000}){1000}"));
     std::string nested;
