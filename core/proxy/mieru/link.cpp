@@ -6,6 +6,8 @@
 namespace torvale {
 namespace {
 
+constexpr size_t kMostPorts = 50;  // each makes a node with all that the link says
+
 constexpr const char* kOptions[] = {"multiplexing", "handshake-mode", "traffic-pattern"};
 
 std::string name_suffix(const std::string& port, const std::string& transport) {
@@ -21,6 +23,8 @@ Result<> decode_mieru_link(std::string_view link, LinkNodes& nodes) {
     if (url.host.empty()) return fail(ErrorKind::InvalidData, "the link has no host");
     if (ports.empty() || ports.size() != transports.size())
         return fail(ErrorKind::InvalidData, "each port needs its protocol");
+    if (ports.size() > kMostPorts)
+        return fail(ErrorKind::InvalidData, "the link has too many ports");
     const std::string& profile = url.query.first("profile");
     const std::string name = !url.fragment.empty() ? url.fragment
                              : !profile.empty()    ? profile

@@ -1,5 +1,6 @@
 #include "proxy/trojan/link.h"
 
+#include "base/text.h"
 #include "base/utf8.h"
 #include "links/link_url.h"
 #include "links/transport.h"
@@ -48,8 +49,8 @@ std::string encode_trojan_link(const NodeView& node) {
         if (opens_fast || !ws.block("headers").first_text("host").empty()) return "";
         parameters["type"] = network;
         add_if_given(parameters, "path", ws.text("path"));
-    } else if (!network.empty() && network != "tcp") {
-        return "";
+    } else if (is_one_of(network, {"h2", "http", "xhttp"})) {
+        return "";  // all other words mean a plain stream
     }
     add_if_given(parameters, "sni", node.text("sni"));
     add_if_given(parameters, "alpn", node.joined_texts("alpn"));
