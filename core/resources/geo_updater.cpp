@@ -5,6 +5,7 @@
 
 #include "async/runtime.h"
 #include "base/clock.h"
+#include "base/text.h"
 #include "http/status.h"
 #include "log/log.h"
 #include "platform/files.h"
@@ -159,6 +160,11 @@ Task<Result<bool>> GeoUpdater::update(GeoKind kind, std::string url) {
 }
 
 Task<Result<bool>> GeoUpdater::replace(GeoKind kind, std::string url) {
+    if (url.empty())
+        co_return fail(
+            ErrorKind::InvalidInput,
+            fmt::format("can't download {}: the profile has no geox-url.{} to get it from",
+                        title_of(kind), to_lower(name_of(kind))));
     const auto staged = std::make_shared<const Staged>(
         CO_TRY(co_await run_blocking([kind, geo = geo_, home = services_.home]() -> Result<Staged> {
             return Staged{TRY(home->create_scratch_file()), time_of(kind, *geo, *home)};
