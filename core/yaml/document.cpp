@@ -8,6 +8,7 @@
 
 #include "base/utf8.h"
 #include "yaml/events.h"
+#include "yaml/flow_items.h"
 #include "yaml/scalar.h"
 
 namespace torvale {
@@ -435,11 +436,17 @@ void TextList::trim() {
 }
 
 Result<YamlDocument> load_yaml(std::string_view text, YamlUse use) {
-    try {
-        return Loader(text, use).run();
-    } catch (const TextFault& fault) {
-        return fail(Error(ErrorKind::InvalidData, std::make_shared<TextFault>(fault)));
-    }
+    const auto load = [use](std::string_view source) -> Result<YamlDocument> {
+        try {
+            return Loader(source, use).run();
+        } catch (const TextFault& fault) {
+            return fail(Error(ErrorKind::InvalidData, std::make_shared<TextFault>(fault)));
+        }
+    };
+    auto document = load(text);
+    if (!document)
+        if (const auto quoted = quote_flow_items(text)) return load(*quoted);
+    return document;
 }
 
 Result<YamlDocument> load_yaml_file(std::string_view bytes, YamlUse use) {

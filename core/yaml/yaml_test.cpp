@@ -64,6 +64,10 @@ TEST(Yaml, ReadsTheDialect) {
          "{a: ['', 'null', '1', '1', 'yes', 1, 5]}"},
         {"short-id: [0123, true, null, {a: 5}]", "{short-id: ['0123', 'true', null, {a: '5'}]}"},
 
+        {"ü: [127.0.0.1/8, ::1/128]\nb: {a: ::1, b: ?x='1, c: [::ffff:0:0/96], d: 'e:f'}",
+         "{ü: ['127.0.0.1/8', '::1/128'], b: {a: '::1', b: '?x='1', c: ['::ffff:0:0/96'], d: "
+         "'e:f'}}"},
+
         // Keys
         {"{1: a, true: b, 01: c}", "{1: 'a', true: 'b', 01: 'c'}"},
         {"a: 1\nb:\n  x: 1\n  x:\n    - 2\nc: 3", "yaml: line 5: mapping key already defined"},
