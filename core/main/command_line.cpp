@@ -51,7 +51,7 @@ Command read_check(std::span<const std::string> arguments) {
             request.profile = arguments[i];
             has_profile = true;
         } else if (arguments[i] == "--android") {
-            request.android = true;
+            request.target = ProfileTarget::Android;
         } else {
             return refuse("an argument -t does not take", kCheckUsage);
         }

@@ -6,11 +6,13 @@
 #include <string>
 #include <variant>
 
+#include "options/profile_target.h"
+
 namespace torvale {
 
 struct CheckRequest {
     std::string profile;
-    bool android = false;
+    ProfileTarget target = ProfileTarget::Desktop;
 };
 
 struct StandaloneArgs {

@@ -26,7 +26,7 @@ struct Start {
         return text.status;
     }
     int operator()(const CheckRequest& request) const {
-        const CheckReport report = check_profile(request.profile);
+        const CheckReport report = check_profile(request.profile, request.target);
         fmt::print("{}\n", report.json);
         return report.is_good ? 0 : 1;
     }

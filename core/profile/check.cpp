@@ -30,8 +30,8 @@ void write(json::Writer& writer, const ProfileWarning& warning) {
 
 }  // namespace
 
-CheckReport check_profile(const std::string& path) {
-    const auto profile = load_profile_file(nullptr, path);
+CheckReport check_profile(const std::string& path, ProfileTarget target) {
+    const auto profile = load_profile_file(nullptr, path, target);
     CheckReport report{.is_good = profile.has_value()};
     json::Writer writer(report.json);
     writer.begin_object();

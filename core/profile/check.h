@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "options/profile_target.h"
+
 namespace torvale {
 
 struct CheckReport {
@@ -10,6 +12,6 @@ struct CheckReport {
 };
 
 // What `-t` prints. Reads the file and touches nothing else.
-CheckReport check_profile(const std::string& path);
+CheckReport check_profile(const std::string& path, ProfileTarget target = ProfileTarget::Desktop);
 
 }  // namespace torvale

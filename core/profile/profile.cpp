@@ -5,6 +5,8 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "dns/listener.h"
+#include "options/privileged_ports.h"
 #include "options/section_reader.h"
 #include "platform/home.h"
 #include "profile/dns_section.h"
@@ -55,8 +57,8 @@ std::vector<std::string> read_certificates(const YamlMapping& tls) {
 // Reads the sections in the order in which their faults and warnings are reported.
 class Converter {
   public:
-    Converter(RawProfile raw, const MitmInput& mitm)
-        : raw_(std::move(raw)), mitm_(mitm), warnings_(profile_.warnings) {
+    Converter(RawProfile raw, const MitmInput& mitm, ProfileTarget target)
+        : raw_(std::move(raw)), mitm_(mitm), target_(target), warnings_(profile_.warnings) {
         warnings_ = std::move(raw_.warnings);
     }
 
@@ -71,7 +73,10 @@ class Converter {
         profile_.store_fake_ip = read_flag(raw_.profile, "store-fake-ip");
         profile_.dialer_ip4p_convert = read_flag(raw_.experimental, "dialer-ip4p-convert");
         profile_.custom_certificates = read_certificates(raw_.tls);
-        check_congestion_controller();
+        if (target_ == ProfileTarget::Android)
+            close_privileged_ports();
+        else
+            check_congestion_controller();
         return std::move(profile_);
     }
 
@@ -82,7 +87,7 @@ class Converter {
         profile_.dns = in_section(
             "dns", [&] { return read_dns_section(raw_.dns, profile_.general.ipv6, notes); });
         profile_.tun = in_section("tun", [&] { return read_tun_section(raw_.tun); });
-        warn_unsupported_tun_keys(warnings_, raw_.tun, profile_.tun, raw_.general);
+        warn_unsupported_tun_keys(warnings_, raw_.tun, profile_.tun, raw_.general, target_);
         profile_.sniffer =
             in_section("sniffer", [&] { return read_sniffer_section(raw_.sniffer); });
         profile_.ntp = read_ntp_section(raw_.ntp, notes);
@@ -152,7 +157,7 @@ class Converter {
     }
 
     void read_listeners_section() {
-        profile_.listeners = read_listeners(raw_.general, warnings_);
+        profile_.listeners = read_listeners(raw_.general, warnings_, target_);
         for (const ListenerConfig& listener : profile_.listeners.listeners) {
             const std::string& proxy = listener.special_proxy;
             const std::string& rules = listener.special_rules;
@@ -192,6 +197,32 @@ class Converter {
         });
     }
 
+    void close_privileged_ports() {
+        GeneralSettings& general = profile_.general;
+        for (auto [key, port] : {std::pair{"port", &general.http_port},
+                                 {"socks-port", &general.socks_port},
+                                 {"mixed-port", &general.mixed_port},
+                                 {"redir-port", &general.redir_port},
+                                 {"tproxy-port", &general.tproxy_port}}) {
+            if (!is_privileged(port->value_or(0))) continue;
+            port->reset();
+            warnings_.push_back(warn_of_privileged_port(key, key));
+        }
+        const auto dns = parse_dns_listen(profile_.dns.listen);
+        if (profile_.dns.enable && dns && is_privileged(dns->port)) {
+            profile_.dns.listen.clear();
+            warnings_.push_back(warn_of_privileged_port("dns.listen", "dns.listen"));
+            warnings_.back().message += "; the TUN still answers DNS inside the VPN";
+        }
+        size_t index = 0;
+        std::erase_if(profile_.listeners.tunnels, [&](const TunnelConfig& tunnel) {
+            const std::string path = fmt::format("tunnels[{}]", index++);
+            if (!is_privileged(tunnel.listen.port)) return false;
+            warnings_.push_back(warn_of_privileged_port(path, "tunnels"));
+            return true;
+        });
+    }
+
     void check_congestion_controller() {
         const std::string& name = profile_.tun.congestion_controller;
         const std::string word = to_lower(trim(name));
@@ -209,6 +240,7 @@ class Converter {
 
     RawProfile raw_;
     const MitmInput& mitm_;
+    ProfileTarget target_;
     Profile profile_;
     std::vector<ProfileWarning>& warnings_;
     ProfileNames names_{false};
@@ -216,18 +248,18 @@ class Converter {
 
 }  // namespace
 
-Result<Profile> convert_profile(RawProfile raw, const MitmInput& mitm) {
-    return catch_option_error([&] { return Converter(std::move(raw), mitm).run(); });
+Result<Profile> convert_profile(RawProfile raw, const MitmInput& mitm, ProfileTarget target) {
+    return catch_option_error([&] { return Converter(std::move(raw), mitm, target).run(); });
 }
 
-Result<Profile> load_profile(std::string_view bytes) {
-    return convert_profile(TRY(load_raw_profile(bytes)));
+Result<Profile> load_profile(std::string_view bytes, ProfileTarget target) {
+    return convert_profile(TRY(load_raw_profile(bytes)), {}, target);
 }
 
-Result<Profile> load_profile_file(const Home* home, const std::string& path) {
+Result<Profile> load_profile_file(const Home* home, const std::string& path, ProfileTarget target) {
     auto bytes = read_named_file(home, path);
     if (!bytes) return fail(while_opening(path, bytes.error()));
-    return load_profile(*bytes);
+    return load_profile(*bytes, target);
 }
 
 Profile default_profile() {

@@ -431,6 +431,35 @@ TEST(Capabilities, NameTypesThatRulesReallyHave) {
     EXPECT_EQ(core.rule_types.size() + 1, rule_type_names().size());
 }
 
+TEST(Profile, OpensNoPrivilegedPortsOnAndroid) {
+    const std::string_view text = R"(
+mixed-port: 443
+socks-port: 1024
+dns: {enable: true, listen: ":53"}
+tun: {enable: true, dns-mode: disabled}
+listeners: [{name: a, type: http, port: 80-90/1000-2000}, {name: b, type: http, port: 8080}]
+tunnels: ["tcp,127.0.0.1:5000,a:1,DIRECT", "tcp,127.0.0.1:80,a:1,DIRECT"]
+)";
+    const Profile profile = load_profile(text, ProfileTarget::Android).value();
+    EXPECT_EQ(profile.general.mixed_port, std::nullopt);
+    EXPECT_EQ(profile.general.socks_port, 1024);
+    EXPECT_EQ(profile.dns.listen, "");
+    EXPECT_THAT(profile.listeners.listeners[0].listen,
+                ElementsAre(ListenPorts{.first = 1024, .last = 2000}));
+    EXPECT_EQ(profile.listeners.tunnels.size(), 1u);
+    std::vector<std::string> paths;
+    for (const ProfileWarning& warning : profile.warnings) {
+        EXPECT_EQ(warning.level, ProfileWarning::Level::Info) << warning.message;
+        paths.push_back(warning.path);
+    }
+    EXPECT_THAT(paths, ElementsAre("tun.dns-mode", "listeners[0]", "mixed-port", "dns.listen",
+                                   "tunnels[1]"));
+
+    const Profile desktop = load_profile(text).value();
+    EXPECT_EQ(desktop.general.mixed_port, 443);
+    EXPECT_EQ(desktop.dns.listen, ":53");
+}
+
 TEST(CheckProfile, PrintsOneLine) {
     const std::string path = testing::TempDir() + "check_profile_test.yaml";
     auto check = [&](std::string_view text) {

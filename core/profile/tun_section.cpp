@@ -59,17 +59,17 @@ struct Verdict {
 };
 
 Verdict judge(std::string_view key, const YamlValue& value, const TunConfig& config,
-              const YamlMapping& general) {
+              const YamlMapping& general, ProfileTarget target) {
     constexpr auto kWarning = ProfileWarning::Level::Warning;
     const Verdict rejected = {"talvok rejects this value and this core ignores it", kWarning};
-    const Verdict other_traffic = {
-        fmt::format("{}, so the TUN captures other traffic than the profile says", kUnsupportedKey),
-        kWarning};
+    auto with_effect = [&](std::string_view effect) -> Verdict {
+        if (target == ProfileTarget::Android) return {};
+        return {fmt::format("{}, so the TUN {}", kUnsupportedKey, effect), kWarning};
+    };
+    const Verdict other_traffic = with_effect("captures other traffic than the profile says");
 
     if (key == "dns-mode" && config.auto_route && value == YamlValue("disabled"))
-        return {
-            fmt::format("{}, so the TUN takes over the system's DNS all the same", kUnsupportedKey),
-            kWarning};
+        return with_effect("takes over the system's DNS all the same");
     if (key == "inet6-address") {
         const YamlValue* ipv6 = general.find("ipv6");
         const bool is_off = ipv6 && *ipv6 == YamlValue(false);
@@ -122,10 +122,11 @@ TunConfig read_tun_section(const YamlMapping& tun) {
 }
 
 void warn_unsupported_tun_keys(std::vector<ProfileWarning>& warnings, const YamlMapping& tun,
-                               const TunConfig& config, const YamlMapping& general) {
+                               const TunConfig& config, const YamlMapping& general,
+                               ProfileTarget target) {
     for (const auto& [key, value] : tun) {
         if (class_of_key("tun", key) != KeyClass::Unsupported || !is_set(value)) continue;
-        Verdict verdict = judge(key, value, config, general);
+        Verdict verdict = judge(key, value, config, general, target);
         const std::string path = "tun." + key;
         warnings.push_back({.level = verdict.level,
                             .code = "unsupported_key",

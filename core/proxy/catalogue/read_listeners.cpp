@@ -9,6 +9,7 @@
 #include "base/utf8.h"
 #include "options/bind_address.h"
 #include "options/notes.h"
+#include "options/privileged_ports.h"
 #include "options/section_reader.h"
 #include "proxy/catalogue/read_listener.h"
 #include "proxy/catalogue/read_tunnel.h"
@@ -54,8 +55,8 @@ const YamlSequence& tunnel_entries(const YamlMapping& root) {
     return *list->sequence();
 }
 
-void read_entries(const std::vector<const YamlMapping*>& entries, ProfileListeners& result,
-                  Warnings& warnings) {
+void read_entries(const std::vector<const YamlMapping*>& entries, ProfileTarget target,
+                  ProfileListeners& result, Warnings& warnings) {
     std::set<std::string> names;
     for (size_t i = 0; i < entries.size(); ++i) {
         const std::string path = fmt::format("listeners[{}]", i);
@@ -71,7 +72,10 @@ void read_entries(const std::vector<const YamlMapping*>& entries, ProfileListene
         ListenerConfig& listener = std::get<ListenerConfig>(entry);
         if (!names.insert(listener.name).second)
             throw OptionError(fmt::format("listener {} is the duplicate name", listener.name));
-        add_entry_notes(warnings, path, {WarningSubject::Kind::Listener, listener.name}, notes);
+        const WarningSubject subject{WarningSubject::Kind::Listener, listener.name};
+        add_entry_notes(warnings, path, subject, notes);
+        if (target == ProfileTarget::Android && remove_privileged_ports(listener.listen))
+            warnings.push_back(warn_about(subject, warn_of_privileged_port(path, "port")));
         result.listeners.push_back(std::move(listener));
     }
 }
@@ -176,16 +180,20 @@ void read_tuic_server(const YamlMapping& root, ProfileListeners& result, Warning
 
 }  // namespace
 
-ProfileListeners read_listeners(const YamlMapping& root, Warnings& warnings) {
+ProfileListeners read_listeners(const YamlMapping& root, Warnings& warnings, ProfileTarget target) {
     ProfileListeners result;
     const auto entries = listener_entries(root);
     const YamlSequence& tunnels = tunnel_entries(root);
-    read_entries(entries, result, warnings);
+    read_entries(entries, target, result, warnings);
     read_urls(root, result, warnings);
     for (size_t i = 0; i < tunnels.size(); ++i)
         result.tunnels.push_back(
             with_prefix(fmt::format("tunnel {}: ", i), [&] { return read_tunnel(tunnels[i]); }));
     read_tuic_server(root, result, warnings);
+    if (target == ProfileTarget::Android)
+        for (ListenerConfig& listener : result.listeners)  // those of the short forms
+            if (remove_privileged_ports(listener.listen))
+                warnings.push_back(warn_of_privileged_port(listener.name, listener.name));
     return result;
 }
 

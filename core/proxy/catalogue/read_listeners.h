@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "options/listener_config.h"
+#include "options/profile_target.h"
 #include "options/warning.h"
 #include "yaml/value.h"
 
@@ -17,6 +18,7 @@ struct ProfileListeners {
 
 // Reads what a profile's root says of listeners beside its ports: `listeners`, `tunnels` and the
 // short forms `ss-config`, `vmess-config` and `tuic-server`. Throws an `OptionError`.
-ProfileListeners read_listeners(const YamlMapping& root, std::vector<ProfileWarning>& warnings);
+ProfileListeners read_listeners(const YamlMapping& root, std::vector<ProfileWarning>& warnings,
+                                ProfileTarget target = ProfileTarget::Desktop);
 
 }  // namespace torvale
