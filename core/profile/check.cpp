@@ -1,5 +1,7 @@
 #include "profile/check.h"
 
+#include <fmt/format.h>
+
 #include "json/writer.h"
 #include "profile/profile.h"
 
@@ -28,6 +30,20 @@ void write(json::Writer& writer, const ProfileWarning& warning) {
     writer.end_object();
 }
 
+// The control characters that JSON takes as they are would command the terminal that shows them.
+std::string escape_late_controls(std::string_view json) {
+    std::string safe;
+    for (size_t i = 0; i < json.size(); ++i) {
+        const bool is_pair = json.substr(i).starts_with('\xC2') && uint8_t(json[i + 1]) < 0xA0;
+        if (is_pair) ++i;
+        if (is_pair || json[i] == '\x7F')
+            safe += fmt::format("\\u{:04x}", uint8_t(json[i]));
+        else
+            safe += json[i];
+    }
+    return safe;
+}
+
 }  // namespace
 
 CheckReport check_profile(const std::string& path, ProfileTarget target) {
@@ -46,6 +62,7 @@ CheckReport check_profile(const std::string& path, ProfileTarget target) {
         writer.string(profile.error().text());
     }
     writer.end_object();
+    report.json = escape_late_controls(report.json);
     return report;
 }
 

@@ -472,6 +472,8 @@ TEST(CheckProfile, PrintsOneLine) {
               R"("port is ignored: -1 is out of range","key":"port"},{"level":"warning","code":)"
               R"("proxy_quarantined","path":"proxies.a","message":"a: proxy type 'sudoku' is not )"
               R"(supported by this core","subject":{"kind":"node","name":"a"}}]})");
+    EXPECT_THAT(check("proxies: [{name: \"\\x9B\\x7Fé\", type: sudoku}]"),
+                testing::HasSubstr(R"("name":"\u009b\u007fé")"));
     EXPECT_EQ(check("["), R"({"error":"yaml: line 2: did not find expected node content"})");
     std::remove(path.c_str());
     EXPECT_EQ(check_profile(path).json,

@@ -186,6 +186,7 @@ TEST(ReadListeners, SaysWhatIsWrongWithOptionsOfAKind) {
         {"trojan", "users: [{password: ''}]", skipped + "trojan: password is required"},
         {"anytls", "users: {a: ~}", skipped + "anytls: password is required"},
         {"hysteria2", "users: {a: []}", skipped + "hysteria2: password is required"},
+        {"tuic", "token: ['']", skipped + "tuic: password is required"},
 
         // One kind each.
         {"shadowsocks", "password: ''", failed + "shadowsocks: missing password"},

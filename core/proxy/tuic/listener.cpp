@@ -1,5 +1,7 @@
 #include "proxy/tuic/listener.h"
 
+#include <algorithm>
+
 #include "options/duration.h"
 
 namespace torvale {
@@ -15,6 +17,13 @@ std::vector<TuicListenerUser> read_users(SectionReader& reader) {
     return users;
 }
 
+void check_passwords(const TuicListenerOptions& options) {
+    auto is_open = [](const TuicListenerUser& user) { return user.password.empty(); };
+    if (std::ranges::any_of(options.users, is_open) ||
+        std::ranges::any_of(options.tokens, &std::string::empty))
+        throw OptionRefusal("tuic: password is required");
+}
+
 }  // namespace
 
 std::shared_ptr<const ListenerOptions> read_tuic_listener(SectionReader& reader) {
@@ -24,6 +33,7 @@ std::shared_ptr<const ListenerOptions> read_tuic_listener(SectionReader& reader)
     options.mux = read_listener_mux(reader);
     options.users = read_users(reader);
     options.tokens = reader.texts("token");
+    check_passwords(options);
     options.alpn = reader.texts("alpn");
     options.congestion_controller = reader.text("congestion-controller");
     options.congestion_window = reader.lenient_number<uint32_t>("cwnd");
