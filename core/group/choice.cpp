@@ -90,7 +90,8 @@ uint64_t hash_of(std::string_view text) {
     for (const char c : text)
         hash = (hash ^ uint8_t(c)) * 0x100000001b3;
     hash ^= hash >> 33;
-    return hash * 0xff51afd7ed558ccd;
+    hash *= 0xff51afd7ed558ccd;
+    return hash ^ (hash >> 33);
 }
 
 class ByHash final : public Choice {
@@ -130,7 +131,7 @@ class InTurn final : public Choice {
     size_t next_ = 0;
 };
 
-// Keeps a client's connections to one service on one member, for ten minutes after the last.
+// Keeps a client's connections to one service on one member, for ten minutes at a time.
 class Sticky final : public Choice {
   public:
     explicit Sticky(bool by_user) : by_user_(by_user) {}
@@ -146,35 +147,35 @@ class Sticky final : public Choice {
             const auto time = uint64_t(Clock::wall().time_since_epoch().count()) + draws_++;
             return consistent_place(time + key, input.members.size());
         };
-        const auto known = places_.find(key);
-        size_t place = known != places_.end() && now - known->second->used < 600s
-                           ? known->second->place
-                           : draw();
+        std::optional<Kept> known;
+        if (const auto found = places_.find(key); found != places_.end()) known = *found->second;
+        if (known && now - known->since >= 600s) known.reset();
+        size_t place = known ? known->place : draw();
         for (int tries = 0; tries < 4; ++tries, place = draw())
             if (place < input.members.size() && input.members[place]->health.is_alive(input.url))
-                return keep(key, place, now);
-        return keep(key, 0, now);
+                return keep({key, place, known && known->place == place ? known->since : now});
+        return keep({key, 0, now});
     }
 
   private:
     struct Kept {
         uint64_t key;
         size_t place;
-        Clock::time_point used;
+        Clock::time_point since;
     };
 
-    size_t keep(uint64_t key, size_t place, Clock::time_point now) {
+    size_t keep(Kept one) {
         constexpr size_t kMost = 1000;
-        if (const auto known = places_.find(key); known != places_.end()) {
+        if (const auto known = places_.find(one.key); known != places_.end()) {
             by_use_.erase(known->second);
             places_.erase(known);
         } else if (places_.size() == kMost) {
             places_.erase(by_use_.front().key);
             by_use_.pop_front();
         }
-        by_use_.push_back({key, place, now});
-        places_[key] = std::prev(by_use_.end());
-        return place;
+        by_use_.push_back(one);
+        places_[one.key] = std::prev(by_use_.end());
+        return one.place;
     }
 
     const bool by_user_;

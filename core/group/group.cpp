@@ -74,12 +74,10 @@ const std::vector<EntryPtr>& Group::members() const {
 
 Result<EntryPtr> Group::choose(const FlowKey* flow) {
     const auto& members = this->members();
-    if (pinned_ && config_.kind == Kind::Select) {
-        const auto chosen = std::ranges::find(members, *pinned_, &Entry::name);
-        if (chosen != members.end() && (*chosen)->unsupported())
+    if (config_.kind == Kind::Select)
+        if (const auto chosen = pinned_member(); chosen && chosen->unsupported())
             return fail(ErrorKind::Unsupported,
                         "the selected node " + *pinned_ + " is not supported by this core");
-    }
     if (config_.is_refused || (usable_.empty() && !members.empty()))
         return fail(ErrorKind::Unsupported,
                     "every node of group " + config_.name + " is not supported by this core");
@@ -89,6 +87,12 @@ Result<EntryPtr> Group::choose(const FlowKey* flow) {
     const uint64_t health = *settings_.health_version;
     if (settles && settled_ && settled_->health == health && settled_->content == *collected_)
         return settled_->member;
+    // Whoever chose a member that dies gets it back only by choosing it again.
+    if (config_.kind == Kind::Fallback)
+        if (const auto chosen = pinned_member(); chosen &&
+                                                 !chosen->health.is_alive(settings_.url) &&
+                                                 chosen->health.version() != known_health_)
+            pinned_.reset();
     const EntryPtr& member = usable_[choice_->choose(input(flow))];
     if (settles) settled_ = {health, *collected_, member};
     return member;
@@ -119,8 +123,16 @@ bool Group::can_be_pinned() const {
     return config_.kind != Kind::LoadBalance;
 }
 
+EntryPtr Group::pinned_member() const {
+    if (!pinned_) return nullptr;
+    const auto found = std::ranges::find(members(), *pinned_, &Entry::name);
+    return found == members_.end() ? nullptr : *found;
+}
+
 void Group::pin(std::optional<std::string> member) {
     pinned_ = std::move(member);
+    const auto chosen = pinned_member();
+    known_health_ = chosen ? chosen->health.version() : 0;
     settled_.reset();
     choice_->forget();
 }

@@ -47,6 +47,7 @@ class Group {
 
     bool can_be_pinned() const;  // chosen by hand at all
     const std::optional<std::string>& pinned() const { return pinned_; }
+    EntryPtr pinned_member() const;  // null: nobody has chosen, or there is none of that name
     void pin(std::optional<std::string> member);
 
     // What dials through it show. After several failures its members are tested at once.
@@ -67,6 +68,7 @@ class Group {
     std::unique_ptr<Choice> choice_;
     SmartChoice* const smart_;  // the same, or null
     std::optional<std::string> pinned_;
+    uint64_t known_health_ = 0;  // of that member, when it was chosen
 
     // Choices that only health and people decide stay for as long as neither changes.
     struct Settled {

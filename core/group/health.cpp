@@ -51,9 +51,8 @@ bool Health::is_alive(const std::string& url) const {
 
 uint32_t Health::last_delay(const std::string& url) const {
     const auto found = by_url_.find(url);
-    const auto& history = found == by_url_.end() ? history_ : found->second.history;
-    if (history.empty() || history.back().delay.count() == 0) return kNoDelay;
-    return uint32_t(std::min<int64_t>(history.back().delay.count(), kNoDelay));
+    const int64_t delay = found == by_url_.end() ? 0 : found->second.history.back().delay.count();
+    return delay ? uint32_t(std::min<int64_t>(delay, kNoDelay)) : kNoDelay;
 }
 
 std::optional<double> Health::usual_delay(const std::string& url) const {

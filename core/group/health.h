@@ -27,6 +27,8 @@ class Health {
 
     // By the last test of this address, else of any. What was never tested counts as alive.
     bool is_alive(const std::string& url) const;
+
+    // Only tests of the same address can be compared.
     uint32_t last_delay(const std::string& url) const;
     std::optional<double> usual_delay(const std::string& url) const;  // the median
 

@@ -40,12 +40,12 @@ bool HealthCheck::is_due() const {
 Task<> HealthCheck::run_periodically() {
     const Clock::duration interval = settings_.interval > 0s ? settings_.interval : 24h * 365;
     if (settings_.interval > 0s) co_await run_once();
-    auto next = Clock::now() + interval;
-    for (;;) {
+    for (auto next = Clock::now() + interval;;) {
         const auto woken = co_await race(asked(&wanted_), sleep(next - Clock::now()));
-        const bool is_tick = woken.index() == 1;
-        if (is_tick) next += interval;
-        if (!is_tick || is_due()) co_await run_once();
+        const bool is_wanted = woken.index() == 0;
+        if (is_wanted || is_due()) co_await run_once();
+        while (next <= Clock::now())
+            next += interval;  // tests that take longer than that leave times out
     }
 }
 

@@ -21,9 +21,13 @@ std::optional<Millis> patience_with(const Group& group, const std::string& membe
 
 }  // namespace
 
-EntryPtr ProfileOutbounds::find(std::string_view name) const {
+EntryPtr ProfileOutbounds::find_own(std::string_view name) const {
     const auto found = entries_.find(name);
-    if (found != entries_.end()) return found->second;
+    return found == entries_.end() ? nullptr : found->second;
+}
+
+EntryPtr ProfileOutbounds::find(std::string_view name) const {
+    if (auto own = find_own(name)) return own;
     for (const auto& provider : providers_)
         if (auto entry = provider->find(name)) return entry;
     return nullptr;

@@ -109,6 +109,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     Result<EntryPtr> add_group(const std::vector<GroupConfig>& configs, const std::string& name,
                                std::vector<std::string>& path);
     EntryPtr find(std::string_view name) const;
+    EntryPtr find_own(std::string_view name) const;  // not among the nodes of providers
     void teach(const EntryPtr& entry, const std::string& url) const;
     std::shared_ptr<HealthCheck> make_check(std::function<HealthCheck::Members()> members,
                                             HealthCheck::Settings settings);

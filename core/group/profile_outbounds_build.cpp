@@ -114,7 +114,7 @@ Millis ProfileOutbounds::limit_of(uint32_t timeout) const {
 Result<EntryPtr> ProfileOutbounds::add_group(const std::vector<GroupConfig>& configs,
                                              const std::string& name,
                                              std::vector<std::string>& path) {
-    if (const auto known = find(name); known && known->group()) return known;
+    if (const auto known = find_own(name); known && known->group()) return known;
     if (std::ranges::count(path, name)) {
         std::string names;
         for (const std::string& step : path)
@@ -128,12 +128,12 @@ Result<EntryPtr> ProfileOutbounds::add_group(const std::vector<GroupConfig>& con
         return fail(ErrorKind::NotFound, "proxy group " + name + " not found");
 
     path.push_back(name);
-    Group::Settings settings{.empty_fallback = find(config->empty_fallback),
+    Group::Settings settings{.empty_fallback = find_own(config->empty_fallback),
                              .health_version = health_version_};
     if (!settings.empty_fallback || !settings.empty_fallback->outbound())
-        settings.empty_fallback = find("COMPATIBLE");
+        settings.empty_fallback = find_own("COMPATIBLE");
     for (const std::string& member : config->proxies) {
-        EntryPtr entry = find(member);
+        EntryPtr entry = find_own(member);
         if (!entry) entry = TRY(add_group(configs, member, path));
         settings.named.push_back(std::move(entry));
     }

@@ -48,8 +48,11 @@ ProxyProvider::ProxyProvider(StoredProvider stored, Services services,
 void ProxyProvider::install(const std::vector<NodeEntry>& nodes) {
     std::vector<EntryPtr> entries;
     entries.reserve(nodes.size());
-    for (const NodeEntry& node : nodes)
+    for (const NodeEntry& node : nodes) {
         entries.push_back(make_entry(node, config_->name, tls_.get()));
+        if (const auto before = find(entries.back()->name))
+            entries.back()->health = before->health;  // until the tests that follow
+    }
     entries_ = std::move(entries);
     by_name_.clear();
     for (const EntryPtr& entry : entries_)

@@ -196,6 +196,10 @@ Result<CompiledRuleSet> compile_rule_set_file(std::string_view file,
         if (payload.format == RuleSetFormat::DomainSet && !behavior)
             behavior = RuleSetBehavior::Domain;
         out = compile_rule_set(payload.entries, behavior, sources);
+        const bool is_useless = out.set->rule_count == 0 && !out.warnings.empty();
+        if (is_useless && out.geo_faults.empty())
+            return fail(ErrorKind::InvalidData,
+                        "rule set has no usable entries: " + out.warnings.front());
     }
     out.format = payload.format;
     return out;

@@ -26,8 +26,8 @@ struct CompiledRuleSet {
 CompiledRuleSet compile_rule_set(const TextList& entries, std::optional<RuleSetBehavior> behavior,
                                  const RuleSources& sources);
 
-// The same from a file, which fails only when it can't be read at all. `size_limit` bounds what a
-// compact file may hold.
+// The same from a file, which fails when it can't be read or all that it holds has to be left out.
+// `size_limit` bounds what a compact file may hold.
 Result<CompiledRuleSet> compile_rule_set_file(std::string_view file,
                                               std::optional<RuleSetFormat> format,
                                               std::optional<RuleSetBehavior> behavior,

@@ -148,10 +148,11 @@ Result<RuleSetPayload> read_rule_set_payload(std::string_view bytes,
         if (!entries) return no_payload();
         return RuleSetPayload{*format, std::move(*entries)};
     }
-    if (format) return RuleSetPayload{*format, read_text(text, *format)};
-
+    // Networks that want a login first answer every request with a page of theirs.
     std::string_view first = first_significant_line(text);
     if (first.starts_with('<')) return fail(ErrorKind::InvalidData, "invalid format");
+    if (format) return RuleSetPayload{*format, read_text(text, *format)};
+
     bool looks_like_yaml = first.starts_with('{') || first.contains(": ") ||
                            (first.ends_with(':') && !first.contains("::"));
     if (looks_like_yaml || find_list(text)) {

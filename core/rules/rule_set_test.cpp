@@ -68,6 +68,7 @@ TEST(RuleSetPayload, RefusesWhatIsNoRuleSet) {
         return payload ? "none" : payload.error().text();
     };
     EXPECT_EQ(error("\n<!doctype html>\npayload:\n- a"), "invalid format");
+    EXPECT_EQ(error("<html>\nlog in", Format::Text), "invalid format");
     constexpr std::string_view kNoPayload = "file must have a `payload` field";
     for (std::string_view file :
          {"name:", "name: a", "{}", "payload: [[a]]\nrules: [b]", "rules: a"})
@@ -108,7 +109,11 @@ TEST_F(RuleSets, LeaveOutWhatDoesNotFit) {
                             "slash is not allowed",
                             "skip invalid domain from rule provider: invalid domain a..b: label 2 "
                             "is empty"));
-    EXPECT_THAT(compile("10.1.2.3", kIpCidr).warnings, ElementsAre("invalid Ipcidr:[10.1.2.3]"));
+    EXPECT_THAT(compile("10.0.0.0/8\n10.1.2.3", kIpCidr).warnings,
+                ElementsAre("invalid Ipcidr:[10.1.2.3]"));
+    EXPECT_EQ(compile_rule_set_file("a/b", Format::Text, kDomain, kLimit, sources).error().text(),
+              "rule set has no usable entries: skip invalid domain from rule provider: invalid "
+              "domain a/b: slash is not allowed");
 
     rule_sets["rules"] = std::make_shared<RuleSetSlot>(kClassical);
     rule_sets["any"] = std::make_shared<RuleSetSlot>(std::nullopt);
