@@ -200,7 +200,7 @@ class Evaluator {
     }
     Answer try_test(const test::Names& test) {
         std::string_view name = input_.rematch_name;
-        if (test.of == test::Names::Of::Inbound) name = input_.request->user_agent;
+        if (test.of == test::Names::Of::Inbound) name = input_.request->inbound->name;
         if (test.of == test::Names::Of::InboundUser) name = input_.request->inbound->user;
         return answer(std::ranges::find(test.names, name) != test.names.end());
     }

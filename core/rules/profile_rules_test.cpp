@@ -106,6 +106,52 @@ TEST_F(ProfileRules, GeoDatabasesComeAndChangeWhileRulesStay) {
     EXPECT_EQ(target(rules, "11.0.0.1"), "No");
 }
 
+TEST_F(ProfileRules, TestWhatTheirTypesSay) {
+    const auto inbound = std::make_shared<InboundInfo>(InboundKind::Socks5, "door", "me");
+    const InboundRequest request{.inbound = inbound,
+                                 .source = {*IpAddress::parse("10.0.0.1"), 1001},
+                                 .destination = SocketAddress{*IpAddress::parse("10.0.0.2"), 1002},
+                                 .inbound_address = SocketAddress{{}, 1003},
+                                 .user_agent = "Agent/1",
+                                 .dscp = 10};
+    const ProcessInfo process{"Curl", "/usr/bin/Curl", 1000};
+    const RuleMatchInput input{.request = &request,
+                               .destination_ip = request.destination.socket()->ip,
+                               .process = &process,
+                               .process_looked_up = true,
+                               .rematch_name = "again"};
+    // What fits the connection, and what would if the type looked at something else.
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"SRC-PORT", "1001", "1002-1003"},
+        {"DST-PORT", "1002", "1001/1003"},
+        {"IN-PORT", "1003", "1001-1002"},
+        {"DSCP", "8-12", "0"},
+        {"IN-TYPE", "http/socks", "HTTP"},
+        {"IN-NAME", "a/door", "me/again/Agent/1"},
+        {"IN-USER", "a/me", "door/again"},
+        {"REMATCH-NAME", "a/again", "door/me"},
+        {"UID", "999-1001", "1001"},
+        {"PROCESS-NAME", "curl", "/usr/bin/curl"},
+        {"PROCESS-PATH", "/usr/bin/curl", "curl"},
+        {"PROCESS-NAME-WILDCARD", "C?rl", "/usr/*"},
+        {"PROCESS-PATH-WILDCARD", "/usr/*", "C?rl"},
+        {"PROCESS-NAME-REGEX", "^curl$", "/"},
+        {"PROCESS-PATH-REGEX", "/curl$", "^curl"},
+        {"USER-AGENT", "Agent/*", "agent/*"},
+        {"SRC-IP-CIDR", "10.0.0.1/32", "10.0.0.2/32"},
+        {"IP-CIDR", "10.0.0.2/32", "10.0.0.1/32"},
+    };
+    for (const auto& [type, fitting, other] : cases) {
+        const auto rule = [&](const char* payload) {
+            return std::string(type) + "," + payload + "," + payload;
+        };
+        const auto rules = compile({rule(other), rule(fitting)}).value().programs;
+        const RuleVerdict verdict = rules->start()->next(input);
+        const auto* found = std::get_if<RuleMatch>(&verdict);
+        EXPECT_EQ(found ? found->target : "none", fitting) << type;
+    }
+}
+
 TEST_F(ProfileRules, FoldsNamesOfEveryScript) {
     auto rules = compile({"DOMAIN-SUFFIX,ÄÖ.example,X"}).value().programs;
     EXPECT_EQ(target(*rules, "a.ÄÖ.example"), "X");
