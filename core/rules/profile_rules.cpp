@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/utf8.h"
 #include "rules/evaluation.h"
@@ -190,10 +191,12 @@ class ProgramSet final : public RuleProgramSet {
         return views;
     }
 
-    void count_hits(bool on) override {
-        if (!on) set_->statistics.reset();
-        if (on && !set_->statistics)
-            set_->statistics = std::make_unique<RuleStatistics>(set_->programs[0].rules.size());
+    bool count_hits(bool on) override {
+        if (on == (set_->statistics != nullptr)) return false;
+        const auto before = std::exchange(
+            set_->statistics,
+            on ? std::make_unique<RuleStatistics>(set_->programs[0].rules.size()) : nullptr);
+        return before && before->disables_any();
     }
 
     bool disable(uint32_t rule, bool disabled) override {

@@ -201,9 +201,14 @@ TEST_F(ProfileRules, CountsHitsAndMisses) {
     EXPECT_EQ(target(*rules, "c"), "X");
     EXPECT_EQ(counts(), "0/7 0/7 3/3 0/4 0/4 0/4 0/4 0/4 0/4 0/4 1/3 1/2 ");
 
-    rules->count_hits(false);
-    rules->count_hits(true);
+    EXPECT_FALSE(rules->count_hits(false));
+    EXPECT_FALSE(rules->count_hits(true));
     EXPECT_EQ(rules->list()[2].hits, 0u);
+    rules->disable(2, true);
+    EXPECT_FALSE(rules->count_hits(true));
+    EXPECT_EQ(target(*rules, "c"), "none");
+    EXPECT_TRUE(rules->count_hits(false));
+    EXPECT_EQ(target(*rules, "c"), "X");
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ class RuleStatistics {
     void count_misses(const RuleProgram::Entry& entry, uint32_t first, uint32_t end);
 
     bool is_disabled(uint32_t rule) const { return disabled_.contains(rule); }
+    bool disables_any() const { return !disabled_.empty(); }
     bool disable(const RuleProgram::Entry& entry, uint32_t rule, bool disabled);
 
     // Adds what is known of the entry's rules to the views of all rules.
