@@ -56,7 +56,7 @@ MaybeMessage answer_with_fake_ip(FakeIps& fake_ips, const Message& query, std::s
     if (is_service(type)) return respond_empty(query);
     if (type != Type::A && type != Type::Aaaa) return {};
     const auto& pool = type == Type::A ? fake_ips.v4 : fake_ips.v6;
-    if (!pool) return respond_empty(query);
+    if (!pool || name.empty()) return respond_empty(query);  // nobody connects to the root
     return answer_with(query, {pool->address_for(name)}, fake_ips.ttl);
 }
 
