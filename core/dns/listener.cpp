@@ -17,7 +17,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t kMostWaiting = 4096;  // queries that came over UDP
+constexpr size_t kMostWaiting = 10'000;  // queries that came over UDP
 constexpr int kMostOnOneConnection = 128;
 constexpr auto kFirstQueryLimit = 2s;
 constexpr auto kNextQueryLimit = 8s;

@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t kLongestQuery = 512;
 constexpr size_t kMostAtOnce = 32;
-constexpr int kBuffers = 1024 * 1024;
+constexpr int kBuffers = 4096 * 1024;  // for ten thousand questions at once
 
 // What the system notes with a datagram about the address that it was sent to, or is sent from.
 union Note {

@@ -51,7 +51,7 @@ struct Start {
 int main(int count, char** values) {
     using namespace torvale;
     std::signal(SIGPIPE, SIG_IGN);
-    raise_descriptor_limit();
+    make_room_for_descriptors();
     Signals::block({SIGINT, SIGTERM});
     const std::vector<std::string> arguments(values + (count > 0), values + count);
     const char* home = std::getenv("HOME");

@@ -6,6 +6,7 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -20,6 +21,8 @@
 
 namespace torvale {
 namespace {
+
+constexpr rlim_t kRoomForDescriptors = 65'536;
 
 std::string read_table(const char* path) {
     const OwnedFd file(open(path, O_RDONLY | O_CLOEXEC));
@@ -54,11 +57,16 @@ std::optional<uint64_t> available_memory() {
     return bytes_of(read_table("/proc/meminfo"), "MemAvailable");
 }
 
-void raise_descriptor_limit() {
+void make_room_for_descriptors() {
     rlimit limit{};
     getrlimit(RLIMIT_NOFILE, &limit);
     limit.rlim_cur = limit.rlim_max;
     setrlimit(RLIMIT_NOFILE, &limit);
+
+    // The table is as long as the highest number that was ever in use.
+    const OwnedFd any(open("/", O_PATH | O_CLOEXEC));
+    const auto highest = int(std::min(limit.rlim_cur, kRoomForDescriptors)) - 1;
+    const OwnedFd last(fcntl(any.get(), F_DUPFD_CLOEXEC, highest));
 }
 
 bool is_own_address(const IpAddress& ip) {

@@ -25,8 +25,9 @@ std::optional<ProcessMemory> process_memory();
 // Bytes that programs can still get without swapping.
 std::optional<uint64_t> available_memory();
 
-// Lets the process have as many descriptors as it may: each flow needs one or two.
-void raise_descriptor_limit();
+// Lets the process have as many descriptors as it may: each flow needs one or two. Call it before
+// there are threads: whenever the system has to enlarge the table later, all of them stand still.
+void make_room_for_descriptors();
 
 // Whether packets for the address end on this machine.
 bool is_own_address(const IpAddress& ip);
