@@ -138,7 +138,8 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
             listed = json.loads(reader.read(length))["connections"]
             self.assertEqual(listed[0]["metadata"]["destinationPort"], str(server))
             self.assertEqual(self.ask("DELETE", f"/connections/{listed[0]['id']}")[0].status, 204)
-            self.assertEqual(client.recv(100), b"")
+            with self.assertRaises(ConnectionResetError):
+                client.recv(100)
             for connection in (reader, link, client):
                 connection.close()
 

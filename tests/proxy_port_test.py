@@ -4,10 +4,12 @@ import http.server
 import os
 import random
 import socket
+import struct
+import subprocess
 import threading
 import unittest
 
-from core_program import Core, curl, free_port
+from core_program import Core, curl, free_port, tcp_server
 
 BODY = os.urandom(3_000_000)
 
@@ -37,6 +39,19 @@ def web_server():
         server.shutdown()
 
 
+def answer_early(connection):
+    """And leave the upload unread, which resets the connection."""
+    connection.recv(1000)
+    connection.sendall(b"HTTP/1.1 413 Too Large\r\nContent-Length: 30000\r\n\r\n" + BODY[:30000])
+
+
+def break_down(connection):
+    """In the midst of an answer that only the end of the connection ends."""
+    connection.recv(1000)
+    connection.sendall(b"HTTP/1.1 200 OK\r\n\r\n" + BODY[:30000])
+    connection.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+
+
 class ProxyPorts(unittest.TestCase):
     def test_curl_with_and_without_a_login(self):
         open_port, http_port, socks_port = free_port(), free_port(), free_port()
@@ -59,6 +74,24 @@ class ProxyPorts(unittest.TestCase):
             for proxy in (f"http://127.0.0.1:{http_port}", f"http://ann:no@127.0.0.1:{http_port}"):
                 status = curl("--proxy", proxy, "--write-out", "%{http_code}", url).decode()
                 self.assertEqual(status, "403" if "ann" in proxy else "407")
+
+    def test_answers_of_servers_that_go(self):
+        port = free_port()
+        with tcp_server(answer_early) as early, tcp_server(break_down) as broken, Core(
+                f"mixed-port: {port}\n"):
+            head = f"PUT http://127.0.0.1:{early}/ HTTP/1.1\r\nContent-Length: {len(BODY)}\r\n\r\n"
+            for _ in range(20):
+                with socket.create_connection(("127.0.0.1", port), timeout=20) as client:
+                    with contextlib.suppress(OSError):  # the server wants no more
+                        client.sendall(head.encode() + BODY)
+                    answer = b""
+                    with contextlib.suppress(ConnectionResetError):
+                        while data := client.recv(65536):
+                            answer += data
+                self.assertTrue(answer.endswith(b"\r\n\r\n" + BODY[:30000]))
+            for tunnel in ([], ["--proxytunnel"]):
+                with self.assertRaises(subprocess.CalledProcessError):
+                    curl("--proxy", f"http://127.0.0.1:{port}", *tunnel, f"http://127.0.0.1:{broken}/")
 
     def test_nonsense_does_no_harm(self):
         dice = random.Random(1)

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <tuple>
 
-#include "async/race.h"
 #include "base/host_port.h"
 #include "engine/core_engine.h"
 #include "engine/engine_error.h"
@@ -113,11 +112,7 @@ Task<Result<>> CoreEngine::update_provider(ProviderView::Kind kind, std::string 
     const auto provider = this->provider(kind, name);
     if (!provider) co_return fail(refusal(Reason::UnknownProvider, std::move(name)));
     if (provider->is_updating()) co_return fail(refusal(Reason::ProviderUpdating, std::move(name)));
-    // Another profile has providers of its own, which ask anew.
-    const Token profile = session_->applied->token;
-    auto outcome = co_await race(provider->update(), profile.wait());
-    if (outcome.index() == 1) co_return fail(ErrorKind::Cancelled, "superseded");
-    co_return std::get<0>(std::move(outcome));
+    co_return co_await provider->update();
 }
 
 Task<Result<>> CoreEngine::check_provider(std::string name) {

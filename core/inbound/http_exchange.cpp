@@ -200,12 +200,17 @@ Task<Result<Afterwards>> forward(HttpExchange exchange) {
             co_await relay(&exchange.client, std::move(upstream));
             co_return Afterwards::Nothing;
         }
+        // Whoever hasn't got everything shall know it.
+        if (end != Attempt::End::Answered || !attempt.is_sent)
+            co_await upstream->stream->break_off(0s);
         if (end == Attempt::End::Answered) {
             if (attempt.is_reusable) exchange.upstreams.give_back(server, std::move(upstream));
             co_return attempt.afterwards;
         }
-        if (end == Attempt::End::ClientFailed || attempt.is_answering)
+        if (end == Attempt::End::ClientFailed || attempt.is_answering) {
+            co_await exchange.client.stream->break_off(kHandshakeLimit);
             co_return fail(ErrorKind::BrokenPipe);
+        }
         if (end != Attempt::End::NoAnswer || !may_repeat || !is_repeatable(exchange.request)) break;
     }
     if (exchange.upgrade) co_return fail(ErrorKind::ConnectionRefused);

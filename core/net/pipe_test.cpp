@@ -28,7 +28,7 @@ TEST(Pipe, HoldsTheWriterBackAndTellsHowItEnded) {
 
         auto [c, d] = make_pipe();
         must(co_await d->write(as_bytes("half")));
-        d.reset();
+        co_await d->break_off(0s);
         EXPECT_EQ(co_await read_all(c.get(), 4), "half");
         EXPECT_EQ((co_await c->read()).error().kind, ErrorKind::ConnectionReset);
     }());

@@ -24,6 +24,7 @@ class PrefixedStream final : public Stream {
         return stream_->write_buffer(std::move(buffer));
     }
     Task<Result<>> shutdown() override { return stream_->shutdown(); }
+    Task<> break_off(Clock::duration patience) override { return stream_->break_off(patience); }
 
     FrameHint frame_hint() const override { return stream_->frame_hint(); }
     void shape_reads(FrameHint hint) override { stream_->shape_reads(hint); }

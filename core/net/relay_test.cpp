@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+
 #include "async/race.h"
 #include "net/prefixed_stream.h"
 #include "net/stream_reader.h"
@@ -90,7 +92,7 @@ TEST_P(Relay, EndsWhenCancelledOrBroken) {
             co_await relayed.tracker->close_and_wait();
             EXPECT_EQ(relayed.result.end, RelayResult::End::Cancelled);
             EXPECT_EQ(relayed.result.upload, 3u);
-            EXPECT_EQ(co_await read_all(relayed.client.get()), "");
+            (void)co_await relayed.client->read();  // over, one way or the other
         }
         Relayed relayed(make);
         relayed.remote.reset();
@@ -106,6 +108,38 @@ TEST_P(Relay, EndsWhenCancelledOrBroken) {
 INSTANTIATE_TEST_SUITE_P(Workers, Relay,
                          ::testing::Combine(::testing::Values(0, 3),
                                             ::testing::Values(socket_pair, tcp_pair)));
+
+// One server breaks down in the midst of its answer. Another answers early and goes, which resets
+// the connection too, because bytes are left unread.
+TEST(RelayOfTcp, PassesAFailureOnBehindWhatWasSaidBefore) {
+    std::signal(SIGPIPE, SIG_IGN);  // as in the program
+    const auto upload = [](Stream* client) -> Task<> {
+        const std::string block(100'000, 'x');
+        for (int i = 0; i < 100 && co_await client->write(as_bytes(block)); ++i)
+            co_await Yield{};
+    };
+    const auto answer = [](std::unique_ptr<Stream> server, std::string text, bool fails) -> Task<> {
+        must(co_await server->write(as_bytes(text)));
+        if (fails) co_await server->break_off(10s);
+    };
+    for (const size_t workers : {0, 3})
+        for (const bool is_early : {false, true})
+            Runtime(workers).run([](bool is_early, auto upload, auto answer) -> Task<> {
+                Relayed relayed(tcp_pair);
+                const std::string text = noise(is_early ? 30'000 : 3'000'000);
+                const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+                if (is_early) scope.spawn(upload(relayed.client.get()));
+                scope.spawn(answer(std::move(relayed.remote), text, !is_early));
+                std::string got;
+                auto data = co_await relayed.client->read();
+                for (; data && !data->empty(); data = co_await relayed.client->read())
+                    got += as_text(data->data());
+                EXPECT_TRUE(got == text) << got.size();
+                EXPECT_TRUE(!data || is_early) << "the upload may have met the reset already";
+                co_await relayed.tracker->close_and_wait();
+                EXPECT_EQ(relayed.result.end, RelayResult::End::Failed);
+            }(is_early, upload, answer));
+}
 
 TEST(TcpStream, ADroppedReadLosesNothing) {
     Runtime().run([]() -> Task<> {

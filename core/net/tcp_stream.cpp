@@ -1,8 +1,10 @@
 #include "net/tcp_stream.h"
 
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -16,6 +18,15 @@ namespace {
 
 // How long a fast-open connection waits for its first bytes once somebody reads from it.
 constexpr auto kPatience = std::chrono::milliseconds(20);
+
+// Whether the peer has still to receive some of what was written.
+bool has_undelivered(int fd) {
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    int bytes = 0;
+    return getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
+           info.tcpi_state != TCP_CLOSE && ioctl(fd, SIOCOUTQ, &bytes) == 0 && bytes > 0;
+}
 
 }  // namespace
 
@@ -102,6 +113,15 @@ Task<Result<>> TcpStream::shutdown() {
     }
     if (::shutdown(fd_.get(), SHUT_WR) != 0 && errno != ENOTCONN) co_return fail_errno(errno);
     co_return Result<>{};
+}
+
+Task<> TcpStream::break_off(Clock::duration patience) {
+    // The system tells nobody when the last byte has arrived, and a reset takes back what hasn't.
+    const auto deadline = Clock::now() + patience;
+    while (has_undelivered(fd_.get()) && Clock::now() < deadline)
+        co_await sleep(std::chrono::milliseconds(10));
+    const linger reset{1, 0};
+    setsockopt(fd_.get(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
 }
 
 Task<> TcpStream::has_room() {

@@ -17,6 +17,7 @@ class TcpStream final : public Stream {
     Task<Result<Buffer>> read() override;
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> shutdown() override;
+    Task<> break_off(Clock::duration patience) override;
 
     Fd* tcp_socket() override { return is_tcp_ ? &fd_ : nullptr; }
     std::optional<SocketAddress> peer_address() const override;

@@ -17,11 +17,10 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-// Fails when groups contain one another in a circle, or over so many levels that following them
-// would take too much of the stack.
-class NestingCheck {
+// Fails when groups contain one another in a circle.
+class LoopSearch {
   public:
-    explicit NestingCheck(const std::vector<GroupConfig>& groups) {
+    explicit LoopSearch(const std::vector<GroupConfig>& groups) {
         for (const GroupConfig& group : groups)
             groups_.emplace(group.name, &group);
     }
@@ -35,45 +34,27 @@ class NestingCheck {
     }
 
   private:
-    static constexpr size_t kOpen = 0;  // in place of a group's levels
-
     struct Open {
         const GroupConfig* group;
         size_t next = 0;
-        size_t levels = 1;  // with those of the members seen so far
     };
 
     void enter(const std::string& name) {
         auto group = groups_.find(name);
         if (group == groups_.end()) return;  // a node
-        auto [levels, is_new] = levels_.emplace(name, kOpen);
+        auto [state, is_new] = is_done_.emplace(name, false);
         if (is_new) {
             open_.push_back({group->second});
-        } else if (levels->second == kOpen) {
+        } else if (!state->second) {
             refuse_loop(name);
-        } else {
-            rise_above(levels->second);
         }
-    }
-
-    // For the group that is open on top, if there is one, whose member has so many levels.
-    void rise_above(size_t levels) {
-        constexpr size_t kMostLevels = 100;
-        if (open_.empty()) return;
-        Open& top = open_.back();
-        top.levels = std::max(top.levels, levels + 1);
-        if (top.levels > kMostLevels)
-            throw OptionError(fmt::format("{}: proxy groups are nested over more than {} levels",
-                                          top.group->name, kMostLevels));
     }
 
     void step() {
         Open& top = open_.back();
         if (top.next < top.group->proxies.size()) return enter(top.group->proxies[top.next++]);
-        const size_t levels = top.levels;
-        levels_[top.group->name] = levels;
+        is_done_[top.group->name] = true;
         open_.pop_back();
-        rise_above(levels);
     }
 
     [[noreturn]] void refuse_loop(const std::string& closing) const {
@@ -86,7 +67,7 @@ class NestingCheck {
     }
 
     std::unordered_map<std::string_view, const GroupConfig*> groups_;
-    std::unordered_map<std::string_view, size_t> levels_;
+    std::unordered_map<std::string_view, bool> is_done_;
     std::vector<Open> open_;
 };
 
@@ -225,7 +206,7 @@ std::vector<GroupConfig> read_groups(const YamlSequence& entries,
             add_section_notes(warnings, fmt::format("proxy-groups.{}.", group), notes);
         });
     names.outbounds.insert(names.groups.begin(), names.groups.end());
-    NestingCheck(groups).run(groups);
+    LoopSearch(groups).run(groups);
 
     MemberSettler settler(nodes, providers, names, warnings);
     for (size_t i = 0; i < groups.size(); ++i)

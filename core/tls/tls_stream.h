@@ -29,6 +29,7 @@ class TlsStream final : public Stream {
     Task<Result<Buffer>> read() override;
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> shutdown() override;
+    Task<> break_off(Clock::duration patience) override { return below_->break_off(patience); }
 
     std::optional<SocketAddress> peer_address() const override { return below_->peer_address(); }
     bool is_outcome_pending() const override { return below_->is_outcome_pending(); }

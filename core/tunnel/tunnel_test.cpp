@@ -150,11 +150,11 @@ TEST_P(TunnelRoad, ClosesOneConnectionAtOnce) {
         EXPECT_EQ(co_await ask(first.get(), "1"), "1");
         EXPECT_EQ(co_await ask(second.get(), "2"), "2");
         test.tunnel.connections().close(test.tunnel.connections().list()[0]->number);
-        EXPECT_EQ(must(co_await timeout(1s, first->read())).size(), 0u);
+        EXPECT_EQ((co_await timeout(1s, first->read())).error().kind, ErrorKind::ConnectionReset);
         EXPECT_EQ(co_await ask(second.get(), "3"), "3");
         EXPECT_EQ(test.tunnel.connections().list().size(), 1u);
         co_await test.stop();
-        EXPECT_EQ(must(co_await second->read()).size(), 0u);
+        EXPECT_EQ((co_await second->read()).error().kind, ErrorKind::ConnectionReset);
     }());
 }
 
