@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <mutex>
 
 #include "base/sockaddr.h"
 #include "log/log.h"
@@ -36,6 +37,17 @@ bool is_never_routed(const IpAddress& ip) {
 Result<> set_option(int fd, int level, int name, int value, const char* what) {
     if (setsockopt(fd, level, name, &value, sizeof value) == 0) return {};
     return fail(Error::from_errno(errno).while_doing(fmt::format("{} {}", what, value)));
+}
+
+// Profiles are shared between routers, which use marks, and desktops, whose core may not set any.
+Result<> set_mark(int fd, uint32_t mark) {
+    auto marked = set_option(fd, SOL_SOCKET, SO_MARK, int(mark), "routing mark");
+    if (marked || marked.error().os_code != EPERM) return marked;
+    static std::once_flag warned;
+    std::call_once(warned, [&] {
+        log_warning("routing mark {} is ignored: only an administrator's core can set it", mark);
+    });
+    return {};
 }
 
 int family_of(const IpAddress& ip) {
@@ -66,7 +78,8 @@ Result<> bind_to_interface(int fd, const std::string& name) {
 
 Result<> set_keep_alive(int fd, const SocketOptions& options) {
     const auto seconds = [](std::chrono::seconds set) {
-        return set.count() ? int(set.count()) : 15;
+        constexpr std::chrono::seconds kLongest{32'767};  // the system refuses more
+        return set.count() ? int(std::min(set, kLongest).count()) : 15;
     };
     TRY(set_option(fd, SOL_SOCKET, SO_KEEPALIVE, options.keep_alive, "keep-alive"));
     if (!options.keep_alive) return {};
@@ -114,8 +127,7 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
 
 Result<> SystemSockets::hold(int fd, std::optional<IpAddress> toward,
                              const SocketOptions& options) {
-    if (options.routing_mark)
-        TRY(set_option(fd, SOL_SOCKET, SO_MARK, int(*options.routing_mark), "routing mark"));
+    if (options.routing_mark) TRY(set_mark(fd, *options.routing_mark));
     if (toward && is_never_routed(*toward)) return {};
     if (!options.interface_name.empty()) return bind_to_interface(fd, options.interface_name);
     if (!routes_) return {};

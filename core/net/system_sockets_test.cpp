@@ -44,10 +44,10 @@ TEST(SystemSockets, KeepConnectionsAlive) {
         SystemSockets sockets;
         const auto usual = must(co_await sockets.connect_tcp(listener->address(), {}));
         EXPECT_EQ(option(*usual, SOL_SOCKET, SO_KEEPALIVE), 1);
-        SocketOptions options{.keep_alive_idle = 0s, .keep_alive_interval = 7s};
+        SocketOptions options{.keep_alive_idle = 0s, .keep_alive_interval = 24h};
         const auto set = must(co_await sockets.connect_tcp(listener->address(), options));
         EXPECT_EQ(option(*set, IPPROTO_TCP, TCP_KEEPIDLE), 15);
-        EXPECT_EQ(option(*set, IPPROTO_TCP, TCP_KEEPINTVL), 7);
+        EXPECT_EQ(option(*set, IPPROTO_TCP, TCP_KEEPINTVL), 32'767);
         options.keep_alive = false;
         const auto off = must(co_await sockets.connect_tcp(listener->address(), options));
         EXPECT_EQ(option(*off, SOL_SOCKET, SO_KEEPALIVE), 0);
@@ -101,8 +101,8 @@ Task<> use_every_option() {
 
     // This thread alone becomes an ordinary user.
     syscall(SYS_setresuid, 65534, 65534, 65534);
-    const auto refused = co_await sockets.connect_tcp(to, {.routing_mark = 77});
-    EXPECT_EQ(refused.error().text(), "routing mark 77: Operation not permitted");
+    const auto unmarked = must(co_await sockets.connect_tcp(to, {.routing_mark = 77}));
+    EXPECT_EQ(option(*unmarked, SOL_SOCKET, SO_MARK), 0);
     EXPECT_TRUE(co_await sockets.connect_tcp(to, {.interface_name = "cable"}));
 }
 
