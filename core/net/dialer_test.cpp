@@ -153,6 +153,25 @@ TEST(Dialer, RefusesItsOwnConnectionsThatComeBack) {
     }());
 }
 
+// As when the server of a node is a port of the core itself.
+TEST(Dialer, SendsNoConnectionThroughTheSameNodeTwice) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        const NodeDialSettings other{.name = std::make_shared<const std::string>("other")};
+        const auto listener = must(TcpListener::open({kLoopback, 0}));
+        DialContext context = f.context();
+        std::vector<std::unique_ptr<Stream>> open;
+        for (const NodeDialSettings& node : {f.node, other}) {
+            open.push_back(must(co_await dial_node_server(node, context, listener->address())));
+            context.source = must(co_await listener->accept())->peer_address();
+            context.inbound_address = listener->address();
+        }
+        EXPECT_EQ(co_await error_text(dial_node_server(f.node, context, listener->address())),
+                  "dialer proxy loop through node");
+        EXPECT_TRUE(co_await dial_target(f.node, context, listener->address()));
+    }());
+}
+
 TEST(Dialer, DirectDatagramsGoToNamesToo) {
     Runtime().run([]() -> Task<> {
         Fixture f;

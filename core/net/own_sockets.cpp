@@ -17,16 +17,18 @@ std::shared_ptr<void> at_the_end(F function) {
 
 }  // namespace
 
-std::shared_ptr<void> OwnSockets::hold_tcp(SocketAddress own, std::optional<SocketAddress> peer) {
+std::shared_ptr<void> OwnSockets::hold_tcp(SocketAddress own, std::optional<SocketAddress> peer,
+                                           DialChain way) {
     own.scope_id = 0;
     if (peer) peer->scope_id = 0;
+    const Connection connection{peer, std::move(way)};
     std::lock_guard lock(mutex_);
-    tcp_.emplace(own, peer);
-    return at_the_end([self = shared_from_this(), own, peer] {
+    tcp_.emplace(own, connection);
+    return at_the_end([self = shared_from_this(), own, connection] {
         std::lock_guard lock(self->mutex_);
         const auto [first, last] = self->tcp_.equal_range(own);
-        self->tcp_.erase(
-            std::find_if(first, last, [&](const auto& entry) { return entry.second == peer; }));
+        self->tcp_.erase(std::find_if(
+            first, last, [&](const auto& entry) { return entry.second == connection; }));
     });
 }
 
@@ -39,17 +41,16 @@ std::shared_ptr<void> OwnSockets::hold_udp(uint16_t port) {
     });
 }
 
-Result<> OwnSockets::refuse_own(SocketAddress source,
-                                std::optional<SocketAddress> destination) const {
+DialChain OwnSockets::way_of(SocketAddress source, std::optional<SocketAddress> destination) const {
     source.scope_id = 0;
     if (destination) destination->scope_id = 0;
     std::lock_guard lock(mutex_);
     const auto [first, last] = tcp_.equal_range(source);
-    const bool is_own = std::any_of(first, last, [&](const auto& entry) {
-        return !destination || !entry.second || entry.second == destination;
+    const auto found = std::find_if(first, last, [&](const auto& entry) {
+        const auto& peer = entry.second.peer;
+        return !destination || !peer || peer == destination;
     });
-    if (!is_own) return {};
-    return fail(refuse_dial(DialRefusal::Reason::Loopback, source.text()));
+    return found == last ? nullptr : found->second.way;
 }
 
 Result<> OwnSockets::refuse_own_datagram(const SocketAddress& source) const {
