@@ -9,7 +9,7 @@
 namespace torvale::dns {
 
 // A server without encryption. Each question goes out from a port of its own, which makes answers
-// hard to forge; one that is too long for UDP is fetched over TCP.
+// hard to forge, and once more while there is none; what is too long for UDP is fetched over TCP.
 class PlainUpstream final : public Upstream {
   public:
     PlainUpstream(Address server, Network transport, std::shared_ptr<UpstreamDialer> dialer)
