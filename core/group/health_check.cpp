@@ -60,6 +60,7 @@ Task<> HealthCheck::run_once() {
         for (const Target& target : targets)
             co_await test_all(&target, &members.list);
         last_run_ = {Clock::now(), members.version};
+        finished_();
     }
 }
 

@@ -31,8 +31,13 @@ class HealthCheck {
     };
     using Test = std::function<Task<Result<Health::Measured>>(EntryPtr, Probe)>;
 
-    HealthCheck(std::function<Members()> members, Settings settings, Test test)
-        : members_(std::move(members)), settings_(settings), test_(std::move(test)) {}
+    // `finished` is called after each round of tests.
+    HealthCheck(std::function<Members()> members, Settings settings, Test test,
+                std::function<void()> finished)
+        : members_(std::move(members)),
+          settings_(settings),
+          test_(std::move(test)),
+          finished_(std::move(finished)) {}
 
     // Whoever shares a target shares its tests. A check without an interval takes the one given.
     void add_target(Target target, std::chrono::seconds interval);
@@ -51,6 +56,7 @@ class HealthCheck {
     const std::function<Members()> members_;
     Settings settings_;
     const Test test_;
+    const std::function<void()> finished_;
     std::vector<Target> targets_;
     std::optional<Clock::time_point> last_use_;
     struct Run {

@@ -119,6 +119,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     void count_dial(const std::vector<std::string>& chain, bool succeeded);
     std::optional<std::string> current_member(const Group& group) const;
     Task<Result<Health::Measured>> test(EntryPtr entry, Probe probe, bool remember);
+    void tell_change() const;
 
     OutboundServices services_;
     std::map<std::string, EntryPtr, std::less<>> entries_;

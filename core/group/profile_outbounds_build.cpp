@@ -100,9 +100,11 @@ void ProfileOutbounds::add_provider(StoredProvider stored) {
 std::shared_ptr<HealthCheck> ProfileOutbounds::make_check(
     std::function<HealthCheck::Members()> members, HealthCheck::Settings settings) {
     checks_.push_back(std::make_shared<HealthCheck>(
-        std::move(members), settings, [this](EntryPtr member, Probe probe) {
+        std::move(members), settings,
+        [this](EntryPtr member, Probe probe) {
             return test(std::move(member), std::move(probe), false);
-        }));
+        },
+        [this] { tell_change(); }));
     return checks_.back();
 }
 

@@ -97,7 +97,7 @@ Result<bool> ProfileOutbounds::select(std::string_view group_name, std::string_v
     const auto before = current_member(*group);
     group->pin(member.empty() ? std::nullopt : std::optional(std::string(member)));
     const bool has_changed = current_member(*group) != before;
-    if (has_changed && services_.changed) services_.changed();
+    if (has_changed) tell_change();
     return has_changed;
 }
 
@@ -133,12 +133,17 @@ Task<bool> ProfileOutbounds::revive_chosen(std::string group_name) {
     if (!group || group->config().kind != GroupConfig::Kind::Fallback) co_return false;
     const EntryPtr member = group->pinned_member();
     if (!member || member->health.is_alive(group->url())) co_return false;
-    co_return (co_await test(member,
-                             {.url = group->url(),
-                              .expected = read_expected(group->config().expected_status),
-                              .timeout = limit_of(group->config().timeout)},
-                             false))
-        .has_value();
+    const auto result = co_await test(member,
+                                      {.url = group->url(),
+                                       .expected = read_expected(group->config().expected_status),
+                                       .timeout = limit_of(group->config().timeout)},
+                                      false);
+    tell_change();
+    co_return result.has_value();
+}
+
+void ProfileOutbounds::tell_change() const {
+    if (services_.changed) services_.changed();
 }
 
 Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe probe, bool remember) {
@@ -168,7 +173,6 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
         }
         services_.events->deliver(std::move(event));
     }
-    if (services_.changed) services_.changed();
     co_return result;
 }
 
@@ -188,6 +192,7 @@ Task<Result<Millis>> ProfileOutbounds::test_delay(DelayTest wanted) {
                       .expected = std::move(wanted.expected),
                       .timeout = wanted.timeout};
     const auto result = co_await test(entry, probe, true);
+    tell_change();
     if (!result) co_return fail(result.error());
     co_return result->delay;
 }
