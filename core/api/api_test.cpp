@@ -1,12 +1,13 @@
 #include <gtest/gtest.h>
 
+#include "api/connection_watch.h"
 #include "api/event_queue.h"
 #include "async/runtime.h"
 
 namespace torvale {
 namespace {
 
-std::string drain(EventQueue& queue) {
+std::string drain(rpc::ItemStream& queue) {
     std::string seen;
     for (;;) {
         const auto next = queue.take();
@@ -39,6 +40,24 @@ TEST(EventQueue, ASlowReaderLosesWhatItsMethodCanLose) {
         closed.close();
         closed.push("2");
         EXPECT_EQ(drain(closed), "1end");
+        co_return;
+    }());
+}
+
+TEST(ConnectionWatchers, FollowMoreBusyConnectionsThanASlowReaderMayMiss) {
+    Runtime().run([]() -> Task<> {
+        const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+        ConnectionTable table(scope);
+        const auto watchers = std::make_shared<ConnectionWatchers>(table);
+        const auto watched = watchers->watch(true);
+        const InboundRequest request{
+            .inbound = std::make_shared<const InboundInfo>(InboundKind::Socks5),
+            .destination = SocketAddress{}};
+        std::vector<std::shared_ptr<const ConnectionEntry>> entries;
+        for (int i = 0; i < 8193; ++i)
+            entries.push_back(std::make_shared<ConnectionEntry>(request));
+        watchers->traffic_changed(entries);
+        EXPECT_EQ(drain(*watched.items).find(R"({"counters":[{"id":)"), 0);
         co_return;
     }());
 }
