@@ -80,8 +80,8 @@ SettingsPatch read_patch(const json::Value& body) {
     patch.mixed_port = member<uint16_t>(body, "mixed-port");
     if (member<json::Value::Object>(body, "tun")) {
         const json::Value& tun = *body.find("tun");
-        patch.tun = TunPatch{member<bool>(tun, "enable").value_or(false),
-                             member<std::string>(tun, "device"), member<bool>(tun, "auto-route")};
+        patch.tun = TunPatch{member<bool>(tun, "enable"), member<std::string>(tun, "device"),
+                             member<bool>(tun, "auto-route")};
     }
     return patch;
 }

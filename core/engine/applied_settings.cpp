@@ -110,7 +110,7 @@ AppliedSettings patched(AppliedSettings settings, const SettingsPatch& patch) {
     patch_geo(general, patch);
     general.controller = patched(std::move(general.controller), patch.controller);
     if (patch.tun) {
-        settings.tun.enable = patch.tun->enable;
+        replace(settings.tun.enable, patch.tun->enable);
         replace(settings.tun.device, patch.tun->device);
         replace(settings.tun.auto_route, patch.tun->auto_route);
     }

@@ -54,6 +54,9 @@ struct BuiltProfile {
     bool misses_asn_database = false;  // a rule waits for it
 };
 
+// The address that delays are measured with where nothing names another.
+std::string test_url_of(const HostOptions& options);
+
 // Takes the profile's large parts, which nobody needs afterwards, out of it.
 Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment environment);
 

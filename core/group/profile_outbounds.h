@@ -111,6 +111,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     EntryPtr find(std::string_view name) const;
     EntryPtr find_own(std::string_view name) const;  // not among the nodes of providers
     void teach(const EntryPtr& entry, const std::string& url) const;
+    std::vector<Group*> testers_of(const EntryPtr& entry, const std::string& url) const;
     std::shared_ptr<HealthCheck> make_check(std::function<HealthCheck::Members()> members,
                                             HealthCheck::Settings settings);
     void add_checks(const GroupConfig& config, Group::Settings& settings);
@@ -128,6 +129,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     std::vector<std::shared_ptr<ProxyProvider>> providers_;
     std::shared_ptr<uint64_t> health_version_ = std::make_shared<uint64_t>(0);
     std::vector<std::shared_ptr<HealthCheck>> checks_;
+    bool has_warned_ = false;  // of a name that isn't there
 };
 
 }  // namespace torvale

@@ -113,13 +113,23 @@ std::string ProfileOutbounds::chosen(std::string_view group_name) const {
     return group ? group->pinned().value_or("") : "";
 }
 
+// The groups that test this member of theirs at this address.
+std::vector<Group*> ProfileOutbounds::testers_of(const EntryPtr& entry,
+                                                 const std::string& url) const {
+    std::vector<Group*> testers;
+    for (const EntryPtr& one : groups_) {
+        Group* group = one->group();
+        if (group->url() == url && std::ranges::count(group->members(), entry) > 0)
+            testers.push_back(group);
+    }
+    return testers;
+}
+
 // Smart groups learn from every test of their own address.
 void ProfileOutbounds::teach(const EntryPtr& entry, const std::string& url) const {
-    for (const EntryPtr& one : groups_) {
-        const Group& group = *one->group();
-        SmartBook* book = group.book();
-        if (!book || group.url() != url || std::ranges::count(group.members(), entry) == 0)
-            continue;
+    for (const Group* group : testers_of(entry, url)) {
+        SmartBook* book = group->book();
+        if (!book) continue;
         if (entry->health.is_alive(url))
             book->succeeded(entry->name);
         else
@@ -185,13 +195,20 @@ Task<Result<Millis>> ProfileOutbounds::test_delay(DelayTest wanted) {
             if (provider->config().name == wanted.provider) entry = provider->find(wanted.name);
     }
     if (!entry || entry->unsupported()) {
-        log_warning("delay test: \"{}\" is not part of the applied config", wanted.name);
+        if (!std::exchange(has_warned_, true))
+            log_warning("delay test: \"{}\" is not part of the applied config", wanted.name);
         co_return fail(ErrorKind::NotFound);
     }
-    const Probe probe{.url = wanted.url.empty() ? services_.test_url : wanted.url,
-                      .expected = std::move(wanted.expected),
-                      .timeout = wanted.timeout};
-    const auto result = co_await test(entry, probe, true);
+    Probe probe{.url = wanted.url.empty() ? services_.test_url : wanted.url,
+                .expected = std::move(wanted.expected),
+                .timeout = wanted.timeout};
+    if (wanted.goes_by_groups) {
+        uint32_t longest = 0;
+        for (const Group* group : testers_of(entry, probe.url))
+            longest = std::max(longest, group->config().timeout);
+        if (longest) probe.timeout = Millis(longest);
+    }
+    const auto result = co_await test(entry, std::move(probe), true);
     tell_change();
     if (!result) co_return fail(result.error());
     co_return result->delay;
