@@ -10,9 +10,6 @@
 namespace torvale::ipc {
 namespace {
 
-// Takes part in every proof, so that one made for another protocol never passes.
-constexpr std::string_view kProtocol = "quillmont-ipc";
-
 enum class Role : uint8_t { Core = 1, Gui = 2 };
 
 Proof prove(std::string_view token, Role role, const Nonce& core, const Nonce& gui) {
