@@ -83,6 +83,33 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
         reply, _ = self.ask("OPTIONS", "/configs", secret=None, **ask)
         self.assertIsNone(reply.getheader("Access-Control-Allow-Methods"))
 
+    def test_pages_of_strangers_stay_out_where_there_is_no_secret(self):
+        port = free_port()
+        with Core(f"external-controller: 127.0.0.1:{port}\n"
+                  f"external-controller-cors: {{allow-origins: [{ORIGIN}]}}\n") as core:
+            core.wait_for_log("RESTful API listening at")
+            for method, headers, status in (
+                ("GET", {"Host": "evil.test:1"}, 403),  # whose name leads here
+                ("GET", {"Host": f"localhost:{port}"}, 200),
+                ("POST", {"Origin": "http://evil.test"}, 403),
+                ("POST", {"Origin": ORIGIN}, 204),
+                ("POST", {}, 204),
+            ):
+                with self.subTest(f"{method} {headers}"):
+                    connection = http.client.HTTPConnection("127.0.0.1", port, timeout=20)
+                    path = "/configs" if method == "GET" else "/cache/dns/flush"
+                    connection.request(method, path, headers=headers)
+                    self.assertEqual(connection.getresponse().status, status)
+                    connection.close()
+
+            # Nor can a client fill the core's memory while it is being answered.
+            with socket.create_connection(("127.0.0.1", port), timeout=20) as client:
+                client.sendall(b"GET /traffic HTTP/1.1\r\n\r\n")
+                client.recv(100)
+                with self.assertRaises(ConnectionError):
+                    for _ in range(100):
+                        client.sendall(b"x" * 1_000_000)
+
     def test_settings_can_be_read_and_changed_without_showing_secrets(self):
         _, text = self.ask("GET", "/configs")
         settings = json.loads(text)

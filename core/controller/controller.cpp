@@ -20,6 +20,9 @@ using namespace std::chrono_literals;
 
 constexpr size_t kMostConnections = 256;
 
+// So that clients that have stopped reading can't hold all of them for ever.
+constexpr ListenOptions kListenOptions{.longest_stall = 60s};
+
 ControllerSettings wanted_settings(const ApiContext& api) {
     const SettingsPtr settings = api.engine->settings();
     return settings ? settings->general.controller : ControllerSettings{};
@@ -30,14 +33,14 @@ Task<Result<std::unique_ptr<TcpListener>>> listen_at(std::string address) {
     const auto parts = parse_host_port(address);
     if (!parts) co_return fail(ErrorKind::InvalidInput, "invalid address " + address);
     if (const auto ip = IpAddress::parse(parts->host))
-        co_return TcpListener::open({*ip, parts->port});
+        co_return TcpListener::open({*ip, parts->port}, kListenOptions);
     const uint16_t port = parts->port;
     const auto found = CO_TRY(
         co_await SystemResolver().resolve_host(std::string(parts->host), IpStrategy::Dual, {}));
     Error last(ErrorKind::NotFound, "could not resolve to any address");
     for (const auto* list : {&found.v4, &found.v6})
         for (const IpAddress& ip : *list) {
-            auto listener = TcpListener::open({ip, port});
+            auto listener = TcpListener::open({ip, port}, kListenOptions);
             if (listener) co_return listener;
             last = listener.error();
         }
@@ -51,6 +54,7 @@ struct Generation {
     std::unique_ptr<TcpListener> listener;
     size_t open = 0;
     WaitList closed;
+    std::weak_ptr<controller::ConnectionListing> listing;
 };
 
 Task<> serve(std::shared_ptr<Generation> generation, std::unique_ptr<Stream> stream) {
@@ -64,7 +68,8 @@ Task<> serve(std::shared_ptr<Generation> generation, std::unique_ptr<Stream> str
     } open(*generation);
     const auto answer = [&generation](http::Request* request) {
         return controller::guard(&generation->settings, request, [&generation, request] {
-            return controller::route({.api = generation->api, .request = request});
+            return controller::route(
+                {.api = generation->api, .request = request, .listing = &generation->listing});
         });
     };
     co_await http::serve_connection(std::move(stream), answer);

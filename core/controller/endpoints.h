@@ -11,10 +11,13 @@
 // answer; nothing else here knows HTTP.
 namespace torvale::controller {
 
+class ConnectionListing;
+
 struct Call {
     std::shared_ptr<ApiContext> api;
     http::Request* request;
-    std::vector<std::string> path;  // the decoded segments
+    std::weak_ptr<ConnectionListing>* listing;  // that all streams share, while there are any
+    std::vector<std::string> path;              // the decoded segments
 
     const std::string& method() const { return request->head.method; }
     bool is(std::string_view method) const { return request->head.method == method; }
@@ -41,8 +44,8 @@ http::Reply stream_memory(const Call& call);
 http::Reply stream_log(const Call& call);
 http::Reply stream_connections(const Call& call);
 
-// The delay of one name, as GET .../delay answers it.
-Task<http::Reply> test_delay(Call call, std::string name);
+// The delay of one name, as GET .../delay answers it; with a provider, of its node.
+Task<http::Reply> test_delay(Call call, std::string name, std::string provider = {});
 
 Task<http::Reply> route(Call call);
 

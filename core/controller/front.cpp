@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "base/address.h"
 #include "base/text.h"
 #include "crypto/secret.h"
 
@@ -56,6 +57,24 @@ bool is_authorised(const std::string& secret, const http::RequestHead& head) {
     return parts && parts->first == "Bearer" && equals(parts->second);
 }
 
+// Whether its owner can point this name at any machine: not an address, nor a name without a dot.
+bool is_domain(std::string_view host) {
+    return host.contains('.') && !host.starts_with('[') &&
+           !IpAddress::parse(host.substr(0, host.rfind(':')));
+}
+
+// Browsers let every page open WebSockets and send simple requests, and leave it to the server to
+// refuse them. Where no secret is asked for there is one more way in: a page whose own name leads
+// to this machine has the controller's origin, and may read its answers.
+bool is_strangers_page(const ControllerSettings& settings, const http::RequestHead& head) {
+    const bool is_open = settings.secret.empty();
+    if (const auto origin = head.headers.find("origin"))
+        return !allowed_origin(settings.allow_origins, origin) &&
+               (head.headers.has("upgrade") || (is_open && head.method != "GET"));
+    const std::string host(head.headers.find("host").value_or(""));
+    return is_open && is_domain(host) && !allowed_origin(settings.allow_origins, "http://" + host);
+}
+
 }  // namespace
 
 std::optional<std::string> allowed_origin(const std::vector<std::string>& allowed,
@@ -87,8 +106,8 @@ Task<http::Reply> guard(const ControllerSettings* settings, http::Request* reque
     http::Reply reply;
     if (!is_authorised(settings->secret, request->head))
         reply = error_reply(401, "Unauthorized");
-    else if (origin && !allowed && headers.has("upgrade"))
-        reply = error_reply(403, "Forbidden");  // browsers leave this check to the server
+    else if (is_strangers_page(*settings, request->head))
+        reply = error_reply(403, "Forbidden");
     else
         reply = co_await next();
     reply.headers.add("Vary", "Origin");

@@ -79,7 +79,7 @@ Task<http::Reply> answer_one(Call call, const ProviderView* provider,
         return one.provider == provider->name && one.name == call.path[3];
     });
     if (node == nodes.end()) co_return not_found();
-    if (depth == 2) co_return co_await test_delay(call, node->name);
+    if (depth == 2) co_return co_await test_delay(call, node->name, node->provider);
     co_return json_reply(write_node_or_group(*snapshot, &*node, nullptr));
 }
 

@@ -80,11 +80,12 @@ Task<http::Reply> select(Call call, const GroupView* group) {
 
 }  // namespace
 
-Task<http::Reply> test_delay(Call call, std::string name) {
+Task<http::Reply> test_delay(Call call, std::string name, std::string provider) {
     auto test = read_test<int16_t>(call);
     if (!test) co_return invalid_body();
     if (test->timeout <= Millis(0)) co_return error_reply(504, "Timeout");
     test->name = std::move(name);
+    test->provider = std::move(provider);
     const auto proxies = call.api->engine->proxies();
     if (!proxies) co_return error_reply(503, "An error occurred in the delay test");
     const auto delay = co_await proxies->test_delay(std::move(*test));

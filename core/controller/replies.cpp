@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
 #include "base/utf8.h"
@@ -35,6 +36,9 @@ std::string decode(std::string_view text) {
 
 Task<Result<std::string>> read_all(http::Request* request) {
     constexpr size_t kLongest = 64 << 20;
+    const auto announced =
+        parse_number<uint64_t>(request->head.headers.find("content-length").value_or("0"));
+    if (!announced || *announced > kLongest) co_return fail(ErrorKind::InvalidData);
     std::string body;
     for (;;) {
         const Buffer piece = CO_TRY(co_await request->body.read());

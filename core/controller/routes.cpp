@@ -152,10 +152,7 @@ Task<http::Reply> answer_connections(Call call) {
     if (depth == 0 && call.is("GET")) {
         if (call.request->head.headers.find("upgrade") == "websocket")
             co_return stream_connections(call);
-        std::string json;
-        json::Writer out(json);
-        write_connections(out, table);
-        co_return json_reply(std::move(json));
+        co_return json_reply(ConnectionListing(table).write());
     }
     if (depth > 1 || !call.is("DELETE")) co_return method_not_allowed();
     if (depth == 0) {

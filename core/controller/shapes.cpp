@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "api/connection_view.h"
 #include "api/times.h"
@@ -71,46 +72,49 @@ std::string update_text(const ProviderView& provider) {
     return time_text(int64_t(epoch_millis(*provider.updated_at)));
 }
 
-void write_connection(json::Writer& out, const ipc::ConnectionInfo& info) {
+// A connection's JSON less its two counters: what stands before them and what stands behind.
+std::pair<std::string, std::string> write_around_counters(const ipc::ConnectionInfo& info) {
     const auto text = [](const std::optional<std::string>& value) { return value.value_or(""); };
-    out.begin_object();
-    put(out, "id", std::to_string(info.id));
-    out.key("metadata");
-    out.begin_object();
-    put(out, "network", info.network);
-    put(out, "type", info.inbound_type);
-    put(out, "sourceIP", info.source_ip);
-    put(out, "destinationIP", text(info.destination_ip));
-    put(out, "sourceGeoIP", info.source_geo_ip);
-    put(out, "destinationGeoIP", info.destination_geo_ip);
-    put(out, "sourceIPASN", text(info.source_asn));
-    put(out, "destinationIPASN", text(info.destination_asn));
-    put(out, "sourcePort", std::to_string(info.source_port));
-    put(out, "destinationPort", std::to_string(info.destination_port));
-    put(out, "inboundIP", text(info.inbound_ip));
-    put(out, "inboundPort", std::to_string(info.inbound_port.value_or(0)));
-    put(out, "inboundName", text(info.inbound_name));
-    put(out, "inboundUser", text(info.inbound_user));
-    put(out, "rematchName", text(info.rematch_name));
-    put(out, "host", text(info.host));
-    put(out, "dnsMode", info.dns_mode.value_or(ipc::DnsMode::Normal));
-    put(out, "uid", info.uid.value_or(0));
-    put(out, "process", text(info.process));
-    put(out, "processPath", text(info.process_path));
-    put(out, "specialProxy", text(info.special_proxy));
-    put(out, "specialRules", text(info.special_rules));
-    put(out, "remoteDestination", text(info.remote_destination));
-    put(out, "dscp", 0);
-    put(out, "sniffHost", text(info.sniff_host));
-    out.end_object();
-    put(out, "upload", info.upload);
-    put(out, "download", info.download);
-    put(out, "start", time_text(info.start));
-    put(out, "chains", info.chains);
-    put(out, "providerChains", info.provider_chains);
-    put(out, "rule", info.rule);
-    put(out, "rulePayload", info.rule_payload);
-    out.end_object();
+    std::pair<std::string, std::string> around;
+    json::Writer before(around.first), behind(around.second);
+    before.begin_object();
+    put(before, "id", std::to_string(info.id));
+    before.key("metadata");
+    before.begin_object();
+    put(before, "network", info.network);
+    put(before, "type", info.inbound_type);
+    put(before, "sourceIP", info.source_ip);
+    put(before, "destinationIP", text(info.destination_ip));
+    put(before, "sourceGeoIP", info.source_geo_ip);
+    put(before, "destinationGeoIP", info.destination_geo_ip);
+    put(before, "sourceIPASN", text(info.source_asn));
+    put(before, "destinationIPASN", text(info.destination_asn));
+    put(before, "sourcePort", std::to_string(info.source_port));
+    put(before, "destinationPort", std::to_string(info.destination_port));
+    put(before, "inboundIP", text(info.inbound_ip));
+    put(before, "inboundPort", std::to_string(info.inbound_port.value_or(0)));
+    put(before, "inboundName", text(info.inbound_name));
+    put(before, "inboundUser", text(info.inbound_user));
+    put(before, "rematchName", text(info.rematch_name));
+    put(before, "host", text(info.host));
+    put(before, "dnsMode", info.dns_mode.value_or(ipc::DnsMode::Normal));
+    put(before, "uid", info.uid.value_or(0));
+    put(before, "process", text(info.process));
+    put(before, "processPath", text(info.process_path));
+    put(before, "specialProxy", text(info.special_proxy));
+    put(before, "specialRules", text(info.special_rules));
+    put(before, "remoteDestination", text(info.remote_destination));
+    put(before, "dscp", 0);
+    put(before, "sniffHost", text(info.sniff_host));
+    before.end_object();
+    before.key("upload");
+    put(behind, "start", time_text(info.start));
+    put(behind, "chains", info.chains);
+    put(behind, "providerChains", info.provider_chains);
+    put(behind, "rule", info.rule);
+    put(behind, "rulePayload", info.rule_payload);
+    behind.end_object();
+    return around;
 }
 
 }  // namespace
@@ -226,19 +230,43 @@ void write_rule_provider(json::Writer& out, const ProviderView& provider) {
     out.end_object();
 }
 
-void write_connections(json::Writer& out, const ConnectionTable& table) {
-    const TrafficTotals totals = table.totals(TrafficScope::All);
+std::string ConnectionListing::write() {
+    const TrafficTotals totals = table_.totals(TrafficScope::All);
     const auto memory = process_memory();
+    std::string text;
+    text.reserve(last_size_ + last_size_ / 8);
+    json::Writer out(text);
     out.begin_object();
     put(out, "downloadTotal", bounded(totals.download));
     put(out, "uploadTotal", bounded(totals.upload));
     out.key("connections");
     out.begin_array();
-    for (const auto& entry : table.list())
-        write_connection(out, view_connection(*entry));
+    std::vector<Row> rows;
+    auto known = rows_.begin();
+    for (const auto& entry : table_.list()) {
+        while (known != rows_.end() && known->number < entry->number)
+            ++known;
+        if (known != rows_.end() && known->number == entry->number) {
+            rows.push_back(std::move(*known));
+        } else {
+            auto [before, behind] = write_around_counters(view_connection(*entry));
+            rows.push_back({entry->number, std::move(before), std::move(behind)});
+        }
+        const TrafficTotals traffic = entry->traffic();
+        if (rows.size() > 1) text += ',';
+        text += rows.back().before;
+        text += std::to_string(traffic.upload);
+        text += R"(,"download":)";
+        text += std::to_string(traffic.download);
+        text += ',';
+        text += rows.back().behind;
+    }
+    rows_ = std::move(rows);
     out.end_array();
     put(out, "memory", memory ? memory->total() : 0);
     out.end_object();
+    last_size_ = text.size();
+    return text;
 }
 
 void write_settings(json::Writer& out, const ipc::GeneralState& state) {

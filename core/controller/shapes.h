@@ -34,8 +34,27 @@ void write_proxy_provider(json::Writer& out, const ProviderView& provider,
                           const ProxySnapshot& snapshot);
 void write_rule_provider(json::Writer& out, const ProviderView& provider);
 
-void write_connections(json::Writer& out, const ConnectionTable& table);
 void write_settings(json::Writer& out, const ipc::GeneralState& state);
+
+// The live connections as JSON, again and again for those who follow them. Only the counters of a
+// connection ever change, so the rest is written once.
+class ConnectionListing {
+  public:
+    explicit ConnectionListing(const ConnectionTable& table) : table_(table) {}
+
+    std::string write();
+
+  private:
+    struct Row {
+        uint64_t number;
+        std::string before;  // the counters
+        std::string behind;
+    };
+
+    const ConnectionTable& table_;
+    std::vector<Row> rows_;  // by number, as the table lists them
+    size_t last_size_ = 0;
+};
 
 template <class Value>
 void put(json::Writer& out, std::string_view key, const Value& value) {

@@ -25,10 +25,13 @@ Task<> send_pieces(WebSocketStream* socket, http::PieceSource* pieces) {
         if (!co_await socket->write(as_bytes(*piece))) co_return;
 }
 
+// Clients have nothing to say but that they leave.
 Task<> read_until_close(WebSocketStream* socket) {
+    constexpr size_t kLongestMessage = 4096;
     for (;;) {
         const auto data = co_await socket->read();
-        if (!data || data->empty()) co_return;
+        if (!data || data->empty() || data->size() > kLongestMessage) co_return;
+        co_await Yield{};
     }
 }
 
@@ -141,17 +144,14 @@ struct Memory final : http::PieceSource {
 };
 
 struct Connections final : http::PieceSource {
-    std::shared_ptr<ApiContext> api;
+    std::shared_ptr<ConnectionListing> listing;
     Ticks ticks;
 
-    Connections(std::shared_ptr<ApiContext> a, Clock::duration every)
-        : api(std::move(a)), ticks({}, every) {}
+    Connections(std::shared_ptr<ConnectionListing> shared, Clock::duration every)
+        : listing(std::move(shared)), ticks({}, every) {}
     Task<std::optional<std::string>> next() override {
         co_await ticks.wait();
-        std::string text;
-        json::Writer out(text);
-        write_connections(out, api->engine->tunnel().connections());
-        co_return text;
+        co_return listing->write();
     }
 };
 
@@ -222,7 +222,12 @@ http::Reply stream_connections(const Call& call) {
     if (!millis || *millis == 0) return invalid_body();
     constexpr uint64_t kLongest = 24 * 3'600'000;
     const auto every = std::chrono::milliseconds(std::clamp<uint64_t>(*millis, 100, kLongest));
-    return stream(call, std::make_unique<Connections>(call.api, every));
+    auto listing = call.listing->lock();
+    if (!listing) {
+        listing = std::make_shared<ConnectionListing>(call.api->engine->tunnel().connections());
+        *call.listing = listing;
+    }
+    return stream(call, std::make_unique<Connections>(std::move(listing), every));
 }
 
 }  // namespace torvale::controller

@@ -39,9 +39,20 @@ Task<Result<>> write_pieces(Stream* stream, PieceSource* pieces, bool chunked) {
     co_return Result<>{};
 }
 
-// Ends when the client has gone or sends what nobody asked for.
+// Ends when the client has gone, or sends more ahead than any client has reason to.
 Task<> client_left(StreamReader* reader) {
-    while (co_await reader->more()) {
+    constexpr size_t kMostAhead = 64 * 1024;
+    while (reader->buffered().size() < kMostAhead && co_await reader->more()) {
+    }
+}
+
+// A connection that is closed over bytes that nobody has read breaks, and the last answer is lost
+// with it.
+Task<> read_on(StreamReader* reader) {
+    for (;;) {
+        const auto data = co_await reader->read(SIZE_MAX);
+        if (!data || data->empty()) co_return;
+        co_await Yield{};
     }
 }
 
@@ -78,7 +89,8 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
         if (head)
             if (auto read = request_framing(*head)) framing = std::move(*read);
         if (!framing) {
-            if (head || head.error().kind == ErrorKind::InvalidData) {
+            const bool is_http2 = as_text(reader.buffered()).starts_with("PRI * HTTP/2.0");
+            if (!is_http2 && (head || head.error().kind == ErrorKind::InvalidData)) {
                 const std::string refusal =
                     write_head({.status = 400}, {.form = BodyFraming::Form::Sized}, false);
                 (void)co_await stream->write(as_bytes(refusal));
@@ -89,11 +101,20 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
 
         if (equal_ignoring_case(head->headers.find("expect").value_or(""), "100-continue"))
             if (!co_await stream->write(as_bytes("HTTP/1.1 100 Continue\r\n\r\n"))) co_return;
+        const bool has_body = framing->has_bytes();
         BodyReader body(reader, std::move(*framing));
         Request request{std::move(*head), body};
-        Reply reply = co_await handler(&request);
+        Reply reply;
+        if (has_body) {
+            reply = co_await handler(&request);
+        } else {
+            auto first = co_await race(handler(&request), client_left(&reader));
+            if (first.index() == 1) co_return;
+            reply = std::get<0>(std::move(first));
+        }
 
         // What the handler left of the body stands before the next request.
+        bool is_read = true;
         bool keep_alive =
             wants_to_stay(request.head) && !(reply.pieces && request.head.minor_version == 0);
         if (reply.status != 101) {
@@ -103,7 +124,7 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
                 const auto rest = co_await timeout(std::chrono::seconds(1), body.read());
                 if (rest && rest->empty()) break;
                 if (!rest || (skipped += rest->size()) > kMostToSkip) {
-                    keep_alive = false;
+                    keep_alive = is_read = false;
                     break;
                 }
             }
@@ -117,6 +138,7 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
         }
         if (!keep_alive) {
             (void)co_await stream->shutdown();
+            if (!is_read) (void)co_await timeout(std::chrono::seconds(2), read_on(&reader));
             co_return;
         }
     }

@@ -41,7 +41,7 @@ struct ServerLimits {
 };
 
 // Serves HTTP/1 on one connection until it ends. Requests are served one after another; the task
-// that `handler` gives is dropped with the connection.
+// that `handler` gives is dropped when the client leaves, unless the request has a body.
 Task<> serve_connection(std::unique_ptr<Stream> stream,
                         std::function<Task<Reply>(Request*)> handler, ServerLimits limits = {});
 

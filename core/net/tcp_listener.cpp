@@ -1,6 +1,7 @@
 #include "net/tcp_listener.h"
 
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -44,6 +45,8 @@ Result<std::unique_ptr<TcpListener>> TcpListener::open(SocketAddress address,
     setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     if (options.ipv4_too) setsockopt(fd, SOL_IPV6, IPV6_V6ONLY, &off, sizeof off);
     if (options.any_address) TRY(accept_for_any_address(fd));
+    const unsigned stall = std::chrono::milliseconds(options.longest_stall).count();
+    if (stall) setsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &stall, sizeof stall);
     if (bind(fd, reinterpret_cast<sockaddr*>(&own), size) != 0 || listen(fd, SOMAXCONN) != 0)
         return fail_errno(errno);
     return listener;
