@@ -1,6 +1,7 @@
 """The core as the GUI runs it."""
 import os
 import subprocess
+import time
 import unittest
 
 from core_program import PROGRAM, curl, free_port, tcp_server
@@ -87,6 +88,24 @@ proxy-groups: [{name: group, type: select, proxies: [near], use: [nodes]}]
             for name in ("the far", "group"):
                 with self.subTest(name), self.assertRaises(RpcError):
                     core.call("proxy.definition", name=name)
+
+    def test_groups_decide_how_long_a_delay_test_takes(self):
+        def stay_silent(connection):
+            connection.recv(65536)
+            connection.recv(1)
+
+        with tcp_server(stay_silent) as server, HostedCore() as core:
+            core.greet()
+            core.call("core.init", home=str(core.home))
+            url = f"http://127.0.0.1:{server}/"
+            (core.home / "config.yaml").write_text(
+                "proxy-groups: [{name: auto, type: url-test, proxies: [DIRECT], lazy: true,"
+                f" url: '{url}', timeout: 300}}]")
+            core.call("config.apply")
+            start = time.monotonic()
+            self.assertEqual(core.call("delay.test", proxy="DIRECT", url=f" {url} ", timeout=9000),
+                             {"name": "DIRECT", "url": url, "value": -1})
+            self.assertLess(time.monotonic() - start, 5)
 
     def test_what_goes_wrong_before_there_is_a_link(self):
         for endpoint, token, error in (

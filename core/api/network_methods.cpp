@@ -17,7 +17,7 @@ Task<ApiResult<rpc::Subscription>> watch_traffic_of(ApiContext* api,
 }
 
 Task<ApiResult<>> reset_traffic(ApiContext* api, ipc::Nothing) {
-    api->engine->tunnel().connections().reset_totals();
+    api->rates->reset();
     co_return ApiResult<>{};
 }
 

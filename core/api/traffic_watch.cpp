@@ -73,6 +73,12 @@ ipc::Traffic TrafficRates::sample(TrafficScope scope) {
             bounded(totals.upload), bounded(totals.download)};
 }
 
+void TrafficRates::reset() {
+    table_.reset_totals();
+    for (Measured& measured : measured_)
+        measured = {};
+}
+
 rpc::Subscription watch_traffic(std::shared_ptr<TrafficRates> rates,
                                 const ipc::TrafficWatchParams& params) {
     const auto scope = params.only_proxy ? TrafficScope::Proxied : TrafficScope::All;

@@ -14,9 +14,10 @@ namespace torvale {
 // Bytes per second, over the last whole second or more. All readers share one measurement.
 class TrafficRates {
   public:
-    explicit TrafficRates(const ConnectionTable& table) : table_(table) {}
+    explicit TrafficRates(ConnectionTable& table) : table_(table) {}
 
     ipc::Traffic sample(TrafficScope scope);
+    void reset();  // the totals too
 
   private:
     struct Measured {
@@ -25,7 +26,7 @@ class TrafficRates {
         TrafficTotals rates;
     };
 
-    const ConnectionTable& table_;
+    ConnectionTable& table_;
     Measured measured_[2];
 };
 

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <memory>
 #include <utility>
 
@@ -11,6 +12,7 @@
 #include "async/task_scope.h"
 #include "controller/controller.h"
 #include "engine/engine.h"
+#include "log/log_watch.h"
 #include "platform/signals.h"
 #include "rpc/link.h"
 
@@ -18,6 +20,9 @@ namespace torvale {
 
 Task<int> run_hosted(std::string endpoint, std::string token) {
     Signals stop{SIGINT, SIGTERM};
+    const TaskScope log(Loop::here(), std::make_shared<TaskTracker>(), Token());
+    if (std::getenv("TORVALE_DEBUG"))
+        log.spawn(print_log(LogWatch(LogLevel::Error, LogWatch::Scope::Forced)));
     auto link = co_await rpc::dial_gui(endpoint);
     if (!link) {
         fmt::print(stderr, "[ERROR] dial {}: {}\n", endpoint, link.error().text());

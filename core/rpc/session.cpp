@@ -165,11 +165,11 @@ void Session::end() {
     }
 }
 
-Task<Outcome> Session::outcome_of(const Call* call) {
+Task<Outcome> Session::outcome_of(Call* call) {
     const size_t room = ipc::kLargestToCore - kEnvelope;
     const size_t id = std::min(call->request.id().size(), room);
     try {
-        co_return co_await api_->call(*call->method, call->params, room - id);
+        co_return co_await api_->call(*call->method, std::move(call->params), room - id);
     } catch (const std::exception& e) {
         co_return ApiError(ipc::Internal{}, std::string("internal panic: ") + e.what());
     } catch (...) {

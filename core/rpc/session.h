@@ -64,7 +64,7 @@ class Session : public std::enable_shared_from_this<Session> {
     void refuse(std::optional<json::Raw> id, ipc::ApiError error);
 
     Task<> run(Call call);
-    Task<Outcome> outcome_of(const Call* call);
+    Task<Outcome> outcome_of(Call* call);
     Task<bool> answer(std::string id, std::variant<std::string, ipc::ApiError> result);
 
     std::shared_ptr<Api> api_;
