@@ -8,42 +8,20 @@
 #include "ipc/events.h"
 #include "ipc/mesh.h"
 #include "ipc/message.h"
-#include "ipc/mitm.h"
 #include "ipc/params.h"
-#include "ipc/probes.h"
 #include "ipc/profiles.h"
-#include "ipc/proxies.h"
-#include "ipc/stats.h"
+#include "ipc/testing.h"
 #include "ipc/tun.h"
 
 namespace torvale::ipc {
 namespace {
 
-using testing::HasSubstr;
+using ::testing::HasSubstr;
 
 template <class T>
 std::string rewrite(std::string_view text) {
     const auto value = json::read<T>(text);
     return value ? json::write(*value) : value.error().text();
-}
-
-void expect_sound(const json::Record& record, const void* empty, void* again) {
-    std::string text, rewritten;
-    json::Writer writer(text), rewriter(rewritten);
-    record.write(writer, empty);
-    json::Reader reader(text);
-    record.read(reader, again);
-    EXPECT_TRUE(reader.finish()) << text;
-    record.write(rewriter, again);
-    EXPECT_EQ(rewritten, text);
-}
-
-template <class... Records>
-void expect_all_sound() {
-    auto expect = []<class T>(T empty, T again) {
-        expect_sound(json::Record::of<T>(), &empty, &again);
-    };
-    (expect(Records(), Records()), ...);
 }
 
 // Writing one for the first time also checks that no two members have the same name.
@@ -61,22 +39,8 @@ TEST(Records, ReadWhatTheyWrite) {
         SetPressureParams, Capabilities, LogWatchParams, LogEntry, DnsQueryParams, DnsQuestion,
         DnsRecord, DnsQueryResult, DnsEntry, RouteStamp, EventsWatchParams, ResourceUpdateEvent,
         DialerLoopEvent, DelayEvent, ScriptNotificationEvent, GeneralChange, AppliedChange,
-        SelectedChange, StateChangedEvent, MeshParams, MeshWatchParams, MeshExitNodeParams,
-        MeshPingParams, MeshPingResult, MeshLogin, MeshPeer, MeshStatus, Request, CancelParams,
-        CreditParams, Subscription, Event, Answer, EventNotification, Nothing, StreamCredit,
-        OutboundIpParams, OutboundIp, ServicesParams, ServiceItem, ServiceList, ProfileParams,
-        OutboundRef, ProfileOutbounds, TextResult, IndexedIssue, IssueList, ProviderNameParams,
-        SubscriptionInfo, ProviderInfo, ProviderList, RuleSetCompileParams, RuleSetInfo, GroupInfo,
-        NodeInfo, ProxyGroups, ProxyDelta, ProxySelectParams, ProxySelectResult,
-        ProxyDefinitionParams, ProxyDefinition, ProxyStatesParams, DelayRecord, UrlHealth,
-        ProxyState, ProxyStates, DelayTestParams, DelayRunParams, DelayResult, DelayFinished,
-        DelayRunDone, NodePingParams, NodePingResult, StatsParams, StatsBudget, ProcessStats,
-        GeoStats, MitmStats, ScriptStats, ConnectionStats, DnsStats, RuleStats, TailscaleStats,
-        TunStats, RuntimeStats, CoreStats, TunStartParams, MitmCertificateInfo, MitmCertificate,
-        MitmIssue, MitmUrlRewrite, MitmHeaderRewrite, MitmBodyReplacement, MitmBodyRewrite,
-        MitmHeader, MitmMapLocal, MitmScript, MitmHostEntry, MitmHosts, MitmSourceEntry,
-        MitmSources, MitmLineEntry, MitmValidateResult, MitmListEdit, MitmDomainEntry,
-        MitmModuleNetwork, MitmModuleOff, MitmModuleResource, MitmRulePolicy>();
+        SelectedChange, StateChangedEvent, Request, CancelParams, CreditParams, Subscription, Event,
+        Answer, EventNotification, Nothing, StreamCredit>();
 }
 
 TEST(Records, LeaveOutWhatIsAbsent) {
