@@ -85,7 +85,8 @@ bool fits(const std::vector<std::string_view>& pattern, const std::vector<std::s
 }
 
 std::string hit_text(const std::optional<std::chrono::system_clock::time_point>& time) {
-    return time_text(time ? int64_t(epoch_millis(*time)) : 0);
+    const int64_t seconds = time ? int64_t(epoch_millis(*time) / 1000) : 0;
+    return time_text(seconds * 1000);
 }
 
 // The pairs of a request to switch rules off and on; nothing: it can't be read.
