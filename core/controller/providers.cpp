@@ -11,7 +11,9 @@ using Kind = ProviderView::Kind;
 
 std::vector<ProviderView> providers_of(const Engine& engine, Kind kind) {
     std::vector<ProviderView> providers = engine.providers();
-    std::erase_if(providers, [&](const ProviderView& one) { return one.kind != kind; });
+    std::erase_if(providers, [&](const ProviderView& one) {
+        return one.kind != kind || one.vehicle == ProviderView::Vehicle::Inline;
+    });
     return providers;
 }
 

@@ -55,18 +55,6 @@ void write_common(json::Writer& out, std::string_view name, std::string_view typ
     out.end_object();
 }
 
-std::string_view vehicle_name(ProviderView::Vehicle vehicle) {
-    switch (vehicle) {
-        case ProviderView::Vehicle::File:
-            return "File";
-        case ProviderView::Vehicle::Http:
-            return "HTTP";
-        case ProviderView::Vehicle::Inline:
-            return "Inline";
-    }
-    return "";
-}
-
 std::string update_text(const ProviderView& provider) {
     if (!provider.updated_at) return std::string(kNoTime);
     return time_text(int64_t(epoch_millis(*provider.updated_at)));
@@ -183,7 +171,7 @@ void write_proxy_provider(json::Writer& out, const ProviderView& provider,
     out.begin_object();
     put(out, "name", provider.name);
     put(out, "type", std::string_view("Proxy"));
-    put(out, "vehicleType", vehicle_name(provider.vehicle));
+    put(out, "vehicleType", word_of(provider.vehicle));
     out.key("proxies");
     out.begin_array();
     for (const NodeView& node : snapshot.listing.nodes)
@@ -225,7 +213,7 @@ void write_rule_provider(json::Writer& out, const ProviderView& provider) {
     put(out, "name", provider.name);
     put(out, "ruleCount", provider.count);
     put(out, "type", std::string_view("Rule"));
-    put(out, "vehicleType", vehicle_name(provider.vehicle));
+    put(out, "vehicleType", word_of(provider.vehicle));
     put(out, "updatedAt", update_text(provider));
     out.end_object();
 }

@@ -61,6 +61,8 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
                                                 uint8_t origin) override;
     std::vector<ProviderView> providers() const override;
     Task<Result<>> update_provider(ProviderView::Kind kind, std::string name) override;
+    Task<Result<>> load_provider(ProviderView::Kind kind, std::string name,
+                                 std::string content) override;
     Task<Result<>> check_provider(std::string name) override;
     Result<> start_geo_update(GeoKind kind) override;
     void disable_rules(std::span<const std::pair<uint32_t, bool>> rules) override;
@@ -130,6 +132,8 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
 
     std::shared_ptr<ProxyProvider> proxy_provider(std::string_view name) const;
     std::shared_ptr<Provider> provider(ProviderView::Kind kind, std::string_view name) const;
+    Result<std::shared_ptr<Provider>> idle_provider(ProviderView::Kind kind,
+                                                    const std::string& name) const;
     UpkeepServices upkeep_in(std::shared_ptr<const Home> home);
     TunnelFetcher::Settings fetch_settings() const;
     void publish(AppliedSettings settings);

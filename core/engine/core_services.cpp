@@ -24,8 +24,10 @@ ProviderView view_of(const RuleProvider& provider) {
     ProviderView view{.name = config.name, .kind = ProviderView::Kind::Rule};
     if (std::holds_alternative<ProviderFetch>(config.source))
         view.vehicle = ProviderView::Vehicle::Http;
+    else if (!provider.file())
+        view.vehicle = ProviderView::Vehicle::Inline;
     if (set) view.count = set->rule_count;
-    view.path = provider.file()->text();
+    if (provider.file()) view.path = provider.file()->text();
     view.updated_at = provider.updated_at();
     const auto behavior = config.behavior || !set ? config.behavior : set->behavior();
     if (behavior) view.behavior = word_of(*behavior);
@@ -84,9 +86,9 @@ std::vector<ProviderView> CoreEngine::providers() const {
     std::vector<ProviderView> views;
     if (!session_ || !session_->applied) return views;
     for (const auto& provider : session_->applied->rule_providers->list())
-        if (provider->file()) views.push_back(view_of(*provider));
+        views.push_back(view_of(*provider));
     for (const auto& provider : session_->applied->proxies->providers())
-        if (provider->file()) views.push_back(view_of(*provider));
+        views.push_back(view_of(*provider));
     std::ranges::sort(views, {},
                       [](const ProviderView& view) { return std::tie(view.name, view.kind); });
     return views;
@@ -108,11 +110,23 @@ std::shared_ptr<Provider> CoreEngine::provider(ProviderView::Kind kind,
     return nullptr;
 }
 
+Result<std::shared_ptr<Provider>> CoreEngine::idle_provider(ProviderView::Kind kind,
+                                                            const std::string& name) const {
+    auto found = provider(kind, name);
+    if (!found) return fail(refusal(Reason::UnknownProvider, name));
+    if (found->is_updating()) return fail(refusal(Reason::ProviderUpdating, name));
+    return found;
+}
+
 Task<Result<>> CoreEngine::update_provider(ProviderView::Kind kind, std::string name) {
-    const auto provider = this->provider(kind, name);
-    if (!provider) co_return fail(refusal(Reason::UnknownProvider, std::move(name)));
-    if (provider->is_updating()) co_return fail(refusal(Reason::ProviderUpdating, std::move(name)));
+    const auto provider = CO_TRY(idle_provider(kind, name));
     co_return co_await provider->update();
+}
+
+Task<Result<>> CoreEngine::load_provider(ProviderView::Kind kind, std::string name,
+                                         std::string content) {
+    const auto provider = CO_TRY(idle_provider(kind, name));
+    co_return co_await provider->load(std::move(content));
 }
 
 Task<Result<>> CoreEngine::check_provider(std::string name) {

@@ -81,6 +81,16 @@ struct ProviderNameParams {
     void describe(json::Record& record) { record("name", name); }
 };
 
+struct ProviderSideLoadParams {
+    std::string name;
+    std::string data;
+
+    void describe(json::Record& record) {
+        record("name", name);
+        record("data", data);
+    }
+};
+
 enum class ProviderType : uint8_t { Proxy, Rule };
 constexpr std::array<std::string_view, 2> words(ProviderType) {
     return {"proxy", "rule"};
@@ -132,6 +142,24 @@ struct ProviderList {
     std::vector<ProviderInfo> providers;
 
     void describe(json::Record& record) { record("providers", providers); }
+};
+
+struct RuleEntry {
+    std::string type;
+    std::string payload;
+    std::string target;
+
+    void describe(json::Record& record) {
+        record("type", type);
+        record("payload", payload);
+        record("target", target);
+    }
+};
+
+struct RuleList {
+    std::vector<RuleEntry> rules;
+
+    void describe(json::Record& record) { record("rules", rules); }
 };
 
 struct RuleSetCompileParams {

@@ -31,12 +31,6 @@ StoredRuleProvider RuleProvider::stored() const {
     return now;
 }
 
-Task<Result<>> RuleProvider::update() {
-    if (file()) co_return co_await Provider::update();
-    UpdateReport(services().events, ResourceKind::RuleProvider, config().name).finish(false);
-    co_return Result<>{};
-}
-
 void RuleProvider::install(LoadedRuleSet loaded) {
     stored_.loaded = std::move(loaded);
     stored_.slot->replace(stored_.loaded.set);

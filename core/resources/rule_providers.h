@@ -23,8 +23,6 @@ class RuleProvider final : public Provider {
     const LoadedRuleSet& loaded() const { return stored_.loaded; }
     StoredRuleProvider stored() const;
 
-    Task<Result<>> update() override;  // an inline one always stays as it is
-
     // Loads again if rules were left out for want of a geo database.
     Task<> complete();
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "async/runtime.h"
+#include "base/byte_budget.h"
 #include "base/clock.h"
 #include "base/hex.h"
 #include "base/text.h"
@@ -45,6 +46,18 @@ void Provider::set_version(std::string digest, std::chrono::system_clock::time_p
 }
 
 Task<Result<>> Provider::update() {
+    return run(pull());
+}
+
+Task<Result<>> Provider::load(std::string content) {
+    if (!source_.file)
+        co_return fail(ErrorKind::InvalidInput, source_.kind == ResourceKind::RuleProvider
+                                                    ? "not external provider"
+                                                    : "an inline provider takes no side load");
+    co_return co_await run(take_foreign(std::move(content)));
+}
+
+Task<Result<>> Provider::run(Task<Result<bool>> change) {
     if (is_updating_) co_return fail(ErrorKind::Other, "external provider is updating");
     struct Running {
         bool& flag;
@@ -54,7 +67,7 @@ Task<Result<>> Provider::update() {
     is_updating_ = true;
     const Running running{is_updating_};
     UpdateReport report(services_.events, source_.kind, source_.name);
-    const auto changed = co_await pull();
+    const auto changed = co_await std::move(change);
     report.finish(changed);
     if (!changed) {
         log_warning("[Provider] {} pull error: {}", source_.name, changed.error().text());
@@ -69,13 +82,27 @@ Task<Result<>> Provider::update() {
 }
 
 Task<Result<bool>> Provider::pull() {
-    if (!fetch_ && !source_.file)
-        co_return fail(ErrorKind::InvalidInput, "an inline provider has no content to read");
+    if (!fetch_ && !source_.file) {  // all stands in the profile
+        updated_at_ = Clock::wall();
+        co_return false;
+    }
     Content content = CO_TRY(co_await (fetch_ ? fetch() : read_file()));
+    co_return co_await take(std::move(content), fetch_.has_value());
+}
+
+Task<Result<bool>> Provider::take_foreign(std::string text) {
+    CO_TRY(ByteBudget(size_limit_of(fetch_ ? &*fetch_ : nullptr)).spend(text.size()));
+    const auto shared = std::make_shared<const std::string>(std::move(text));
+    Content content{shared, co_await run_blocking([shared] { return digest_of(*shared); }),
+                    Clock::wall()};
+    co_return co_await take(std::move(content), true);
+}
+
+Task<Result<bool>> Provider::take(Content content, bool to_file) {
     const bool is_new = content.digest != digest_;
     Install install;
     if (is_new) install = CO_TRY(co_await prepare(content.text));
-    if (fetch_) CO_TRY(co_await save(content));
+    if (to_file) CO_TRY(co_await save(content));
     if (is_new) install();
     set_version(std::move(content.digest), content.time);
     co_return is_new;
@@ -88,10 +115,15 @@ Task<Result<Provider::Content>> Provider::fetch() {
         for (const std::string& value : values)
             request.headers.emplace_back(name, value);
     const auto body = std::make_shared<std::string>();
-    FetchResponse response = CO_TRY(co_await services_.fetcher->fetch(
-        std::move(request), [body](Buffer piece) { return append(body.get(), std::move(piece)); }));
-    co_await take_headers(std::move(response.headers));
-    CO_TRY(http::expect_success(response.status));
+    const auto failed = [this](Error error) {
+        const ErrorKind kind = error.kind;
+        return fail(Error(kind, std::make_shared<DownloadFailed>(std::move(error), source_.name)));
+    };
+    auto response = co_await services_.fetcher->fetch(
+        std::move(request), [body](Buffer piece) { return append(body.get(), std::move(piece)); });
+    if (!response) co_return failed(response.error());
+    co_await take_headers(std::move(response->headers));
+    if (auto fine = http::expect_success(response->status); !fine) co_return failed(fine.error());
     co_return Content{body, co_await run_blocking([body] { return digest_of(*body); }),
                       Clock::wall()};
 }
