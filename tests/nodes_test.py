@@ -1,9 +1,11 @@
 """Nodes of a core, whose servers are other cores."""
+import socket
 import subprocess
 import unittest
 
 from core_program import Core, curl, free_port, tcp_server
 from datagrams import check_bursts, socks_association, udp_echo
+from dns_test import dnsmasq
 
 
 def answer(connection):
@@ -22,7 +24,8 @@ proxies:
   - {{name: both, type: http, dialer-proxy: socks, {second}}}
   - {{name: itself, type: http, dialer-proxy: circle, {login}}}
 proxy-groups: [{{name: circle, type: select, proxies: [itself]}}]
-rules: ["DOMAIN,http.test,http", "DOMAIN,both.test,both", "DOMAIN,circle.test,circle", "MATCH,socks"]
+rules: ["DOMAIN,http.test,http", "DOMAIN,both.test,both", "DOMAIN,circle.test,circle",
+        "DOMAIN,direct.test,DIRECT", "MATCH,socks"]
 """
 
 
@@ -49,6 +52,26 @@ hosts: {{"*.test": 127.0.0.1}}
             with self.assertRaises(subprocess.CalledProcessError):
                 get("circle.test")
             core.wait_for_log("dialer proxy loop through itself")
+
+    def test_nobody_here_is_asked_for_names_that_the_node_resolves(self):
+        port = free_port()
+        with tcp_server(answer) as server, socket.socket(type=socket.SOCK_DGRAM) as asked, \
+                dnsmasq("--host-record=direct.test,127.0.0.1") as (_, direct):
+            asked.bind(("127.0.0.1", 0))
+            with Core(entry(port, self.servers) + f"""
+dns:
+  enable: true
+  default-nameserver: [127.0.0.1]
+  nameserver: ['127.0.0.1:{asked.getsockname()[1]}']
+  direct-nameserver: ['127.0.0.1:{direct}']
+"""):
+                for proxy in ("http", "socks5h"):
+                    for host in ("socks.test", "http.test", "direct.test"):
+                        url = f"http://{host}:{server}/"
+                        self.assertEqual(curl("--proxy", f"{proxy}://127.0.0.1:{port}", url),
+                                         b"hello")
+            with self.assertRaises(BlockingIOError):
+                asked.recv(1, socket.MSG_DONTWAIT)
 
     def test_a_wrong_password_is_told(self):
         port = free_port()

@@ -90,9 +90,11 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
                                Clock::time_point deadline) {
     const RuntimeSnapshot& snapshot = *job.start->snapshot;
     const Metadata& metadata = job.entry->metadata;
+    const Outbound& outbound = *job.entry->decision.route.outbound;
     DialContext context{snapshot.dial_services};
+    if (outbound.is_direct(metadata.request.network)) context.purpose = ResolvePurpose::Direct;
     if (metadata.request.mesh_own) {
-        const NodeInfo& node = job.entry->decision.route.outbound->node_info();
+        const NodeInfo& node = outbound.node_info();
         if (node.kind == OutboundKind::Mesh)
             return fail(refuse_dial(DialRefusal::Reason::DialerLoop, *node.name));
         context.barred_node = kMeshOutbound;
