@@ -1,5 +1,7 @@
 #include "dns/upstream_dialer.h"
 
+#include <net/if.h>
+
 #include <utility>
 
 #include "dns/mesh_names.h"
@@ -90,6 +92,9 @@ Result<std::optional<std::string>> UpstreamDialer::find_route(const DialChain& c
         if (!server || !mesh || !mesh->peer_for_address(*server)) return std::nullopt;
         route = kMeshOutbound;
     } else if (way_ == Way::Named && tunnel && !tunnel->has_outbound(name_)) {
+        // The system asks for no interface when the server is on this very machine.
+        if (if_nametoindex(name_.c_str()) == 0)
+            return fail(ErrorKind::Other, "interface " + name_ + " not found");
         return std::nullopt;
     }
     if (leads_through(chain, route))
@@ -114,8 +119,7 @@ bool UpstreamDialer::leads_back(const SocketAddress& server) const {
     return way_ == Way::Direct && listener && *listener && leads_to(server, **listener);
 }
 
-// What is no outbound names an interface. The system refuses one that it doesn't have, so that
-// nothing goes out another way than was asked for.
+// What is no outbound names an interface.
 SocketOptions UpstreamDialer::socket_options() const {
     SocketOptions options = environment_->socket_options;
     if (way_ == Way::Named) options.interface_name = name_;
