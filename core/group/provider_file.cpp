@@ -1,10 +1,13 @@
 #include "group/provider_file.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/byte_budget.h"
 #include "crypto/age.h"
 #include "log/log.h"
+#include "proxy/catalogue/read_node.h"
 #include "proxy/catalogue/share_links.h"
 #include "yaml/document.h"
 
@@ -47,6 +50,8 @@ Result<YamlSequence> read_provider_file(std::string_view bytes, std::string_view
     auto* entries = proxies->sequence();
     if (!entries)
         return refuse("yaml: unmarshal errors: cannot unmarshal a non-sequence into proxies");
+    if (entries->size() > kMostNodes)
+        return refuse(fmt::format("more than {} proxies", kMostNodes));
     if (!std::ranges::all_of(*entries, [](const YamlValue& entry) { return entry.mapping(); }))
         return refuse(
             "yaml: unmarshal errors: cannot unmarshal a non-map into map[string]interface {}");

@@ -30,5 +30,13 @@ TEST(ProviderFile, GivesTheProxiesOrTheReason) {
                 testing::StartsWith("decrypt config error: "));
 }
 
+TEST(ProviderFile, RefusesMoreNodesThanMemoryBears) {
+    std::string links;
+    for (int i = 0; i < 200'000; ++i)
+        links += "http://a:1\n";
+    const auto entries = read_provider_file(links, "", links.size());
+    EXPECT_THAT(entries.error().text(), testing::EndsWith("more than 100000 links"));
+}
+
 }  // namespace
 }  // namespace torvale

@@ -16,6 +16,7 @@ class LinkNodes {
     std::string claim_name(std::string name);
 
     void add(YamlMapping node) { nodes_.push_back(std::move(node)); }
+    size_t size() const { return nodes_.size(); }
     YamlSequence take() { return std::move(nodes_); }
 
   private:

@@ -63,6 +63,8 @@ void set_aside_dependents(ProfileNodes& nodes, ProfileNames& names,
 
 ProfileNodes read_nodes(const YamlSequence& entries, const std::vector<uint32_t>& lines,
                         ProfileNames& names, std::vector<ProfileWarning>& warnings) {
+    if (entries.size() > kMostNodes)
+        throw OptionError(fmt::format("more than {} proxies", kMostNodes));
     ProfileNodes nodes;
     for (size_t i = 0; i < entries.size(); ++i)
         at_line(lines, i, [&] {

@@ -1,5 +1,7 @@
 #include "proxy/catalogue/share_links.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/text.h"
@@ -8,6 +10,7 @@
 #include "links/link_url.h"
 #include "links/node_view.h"
 #include "proxy/anytls/link.h"
+#include "proxy/catalogue/read_node.h"
 #include "proxy/http/link.h"
 #include "proxy/hysteria/link.h"
 #include "proxy/hysteria2/link.h"
@@ -88,6 +91,8 @@ Result<Subscription> decode_subscription(std::string_view body) {
         auto result = decode_link(link, to_lower(parts->first), nodes);
         if (!result && subscription.faults.size() < kMostFaults)
             subscription.faults.push_back({number, result.error().text()});
+        if (nodes.size() > kMostNodes)
+            return fail(ErrorKind::InvalidData, fmt::format("more than {} links", kMostNodes));
     }
     subscription.nodes = nodes.take();
     if (subscription.nodes.empty())

@@ -22,7 +22,7 @@ struct Subscription {
 };
 
 // Reads a list of links, one each line, which may be in base64 as a whole. It fails when no line
-// gives a node.
+// gives a node, or when there are more than `kMostNodes`.
 Result<Subscription> decode_subscription(std::string_view body);
 
 // The link of an entry of a profile's `proxies`; empty for one that no link can describe.
