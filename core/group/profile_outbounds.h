@@ -4,6 +4,8 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "async/task_scope.h"
@@ -106,7 +108,8 @@ class ProfileOutbounds final : public OutboundRegistry,
     Result<> add(EntryPtr entry);
     Result<> add_nodes(OutboundPlan& plan);
     void add_provider(StoredProvider stored);
-    Result<EntryPtr> add_group(const std::vector<GroupConfig>& configs, const std::string& name,
+    using GroupConfigs = std::unordered_map<std::string_view, const GroupConfig*>;
+    Result<EntryPtr> add_group(const GroupConfigs& configs, const std::string& name,
                                std::vector<std::string>& path);
     EntryPtr find(std::string_view name) const;
     EntryPtr find_own(std::string_view name) const;  // not among the nodes of providers

@@ -43,9 +43,12 @@ Result<std::shared_ptr<ProfileOutbounds>> ProfileOutbounds::build(OutboundPlan p
     TRY(all->add_nodes(plan));
     for (StoredProvider& provider : plan.providers)
         all->add_provider(std::move(provider));
+    GroupConfigs configs;
+    for (const GroupConfig& group : plan.groups)
+        configs.emplace(group.name, &group);
     std::vector<std::string> path;
     for (const GroupConfig& group : plan.groups)
-        all->groups_.push_back(TRY(all->add_group(plan.groups, group.name, path)));
+        all->groups_.push_back(TRY(all->add_group(configs, group.name, path)));
     return all;
 }
 
@@ -113,8 +116,7 @@ Millis ProfileOutbounds::limit_of(uint32_t timeout) const {
 }
 
 // Groups may name groups that stand below them in the profile.
-Result<EntryPtr> ProfileOutbounds::add_group(const std::vector<GroupConfig>& configs,
-                                             const std::string& name,
+Result<EntryPtr> ProfileOutbounds::add_group(const GroupConfigs& configs, const std::string& name,
                                              std::vector<std::string>& path) {
     if (const auto known = find_own(name); known && known->group()) return known;
     if (std::ranges::count(path, name)) {
@@ -125,9 +127,10 @@ Result<EntryPtr> ProfileOutbounds::add_group(const std::vector<GroupConfig>& con
             ErrorKind::InvalidInput,
             "loop is detected in ProxyGroup, please check following ProxyGroups: [" + names + "]");
     }
-    const auto config = std::ranges::find(configs, name, &GroupConfig::name);
-    if (config == configs.end())
+    const auto found = configs.find(name);
+    if (found == configs.end())
         return fail(ErrorKind::NotFound, "proxy group " + name + " not found");
+    const GroupConfig* config = found->second;
 
     path.push_back(name);
     Group::Settings settings{.empty_fallback = find_own(config->empty_fallback),

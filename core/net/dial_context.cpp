@@ -1,15 +1,32 @@
 #include "net/dial_context.h"
 
+#include <fmt/format.h>
+
 #include <utility>
 
 #include "net/dial_refusal.h"
 
 namespace torvale {
+namespace {
+
+constexpr size_t kLongestChain = 32;
+
+size_t length_of(const DialChain& chain) {
+    size_t length = 0;
+    for (const DialStep* step = chain.get(); step; step = step->before.get())
+        ++length;
+    return length;
+}
+
+}  // namespace
 
 Result<DialContext> DialContext::enter(NodeName node) const {
     TRY(refuse_barred(*node));
     if (has_step(chain, DialStep::Kind::Node, node))
         return fail(refuse_dial(DialRefusal::Reason::DialerLoop, *node));
+    if (length_of(chain) >= kLongestChain)
+        return fail(ErrorKind::Other,
+                    fmt::format("more than {} proxies carry one another", kLongestChain));
     DialContext entered = *this;
     entered.chain = std::make_shared<DialStep>(DialStep::Kind::Node, std::move(node), chain);
     return entered;

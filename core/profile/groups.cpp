@@ -17,10 +17,11 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-// Fails when groups contain one another in a circle.
-class LoopSearch {
+// Fails when groups contain one another in a circle, or over so many levels that following them
+// would take too much of the stack.
+class NestingCheck {
   public:
-    explicit LoopSearch(const std::vector<GroupConfig>& groups) {
+    explicit NestingCheck(const std::vector<GroupConfig>& groups) {
         for (const GroupConfig& group : groups)
             groups_.emplace(group.name, &group);
     }
@@ -34,27 +35,45 @@ class LoopSearch {
     }
 
   private:
+    static constexpr size_t kOpen = 0;  // in place of a group's levels
+
     struct Open {
         const GroupConfig* group;
         size_t next = 0;
+        size_t levels = 1;  // with those of the members seen so far
     };
 
     void enter(const std::string& name) {
         auto group = groups_.find(name);
         if (group == groups_.end()) return;  // a node
-        auto [state, is_new] = is_done_.emplace(name, false);
+        auto [levels, is_new] = levels_.emplace(name, kOpen);
         if (is_new) {
             open_.push_back({group->second});
-        } else if (!state->second) {
+        } else if (levels->second == kOpen) {
             refuse_loop(name);
+        } else {
+            rise_above(levels->second);
         }
+    }
+
+    // For the group that is open on top, if there is one, whose member has so many levels.
+    void rise_above(size_t levels) {
+        constexpr size_t kMostLevels = 100;
+        if (open_.empty()) return;
+        Open& top = open_.back();
+        top.levels = std::max(top.levels, levels + 1);
+        if (top.levels > kMostLevels)
+            throw OptionError(fmt::format("{}: proxy groups are nested over more than {} levels",
+                                          top.group->name, kMostLevels));
     }
 
     void step() {
         Open& top = open_.back();
         if (top.next < top.group->proxies.size()) return enter(top.group->proxies[top.next++]);
-        is_done_[top.group->name] = true;
+        const size_t levels = top.levels;
+        levels_[top.group->name] = levels;
         open_.pop_back();
+        rise_above(levels);
     }
 
     [[noreturn]] void refuse_loop(const std::string& closing) const {
@@ -67,7 +86,7 @@ class LoopSearch {
     }
 
     std::unordered_map<std::string_view, const GroupConfig*> groups_;
-    std::unordered_map<std::string_view, bool> is_done_;
+    std::unordered_map<std::string_view, size_t> levels_;
     std::vector<Open> open_;
 };
 
@@ -206,7 +225,7 @@ std::vector<GroupConfig> read_groups(const YamlSequence& entries,
             add_section_notes(warnings, fmt::format("proxy-groups.{}.", group), notes);
         });
     names.outbounds.insert(names.groups.begin(), names.groups.end());
-    LoopSearch(groups).run(groups);
+    NestingCheck(groups).run(groups);
 
     MemberSettler settler(nodes, providers, names, warnings);
     for (size_t i = 0; i < groups.size(); ++i)

@@ -431,6 +431,23 @@ TEST(Capabilities, NameTypesThatRulesReallyHave) {
     EXPECT_EQ(core.rule_types.size() + 1, rule_type_names().size());
 }
 
+TEST(Profile, BoundsNestedGroups) {
+    for (const int step : {1, -1}) {
+        auto load = [&](int levels) {
+            std::string text = "proxy-groups:\n";
+            for (int i = 0; i < levels; ++i) {
+                const int at = step > 0 ? i : levels - 1 - i;
+                text += fmt::format("- {{name: g{}, type: select, proxies: [{}]}}\n", at,
+                                    at == 0 ? "DIRECT" : fmt::format("g{}", at - 1));
+            }
+            return load_profile(text);
+        };
+        EXPECT_TRUE(load(100));
+        EXPECT_EQ(load(101).error().text(),
+                  "g100: proxy groups are nested over more than 100 levels");
+    }
+}
+
 TEST(Profile, OpensNoPrivilegedPortsOnAndroid) {
     const std::string_view text = R"(
 mixed-port: 443
