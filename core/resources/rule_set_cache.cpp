@@ -66,8 +66,9 @@ void RuleSetCache::keep(const std::map<std::string, std::shared_ptr<const RuleSe
         const auto* domains = std::get_if<DomainSet>(&set->content);
         const auto path = path_of(*home_, entry);
         if (!domains || (path && home_->inspect(*path))) continue;
-        const auto saved = path ? home_->save(*path, as_bytes(write_ors(*domains, set->rule_count)))
-                                : fail(path.error());
+        const std::string file = write_ors(*domains, set->rule_count);
+        if (!read_ors(file, RuleSetBehavior::Domain, kLongestUnpacked)) continue;  // odd names
+        const auto saved = path ? home_->save(*path, as_bytes(file)) : fail(path.error());
         if (!saved)
             log_warning("[Provider] cannot cache a compiled rule set: {}", saved.error().text());
     }
