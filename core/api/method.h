@@ -47,6 +47,7 @@ Method method(Task<ipc::ApiResult<Result>> (*function)(ApiContext*, Params)) {
 void add_core_methods(Methods& methods);
 void add_config_methods(Methods& methods);
 void add_proxy_methods(Methods& methods);
+void add_profile_methods(Methods& methods);
 void add_provider_methods(Methods& methods);
 void add_network_methods(Methods& methods);
 void add_dns_query_method(Methods& methods);

@@ -47,6 +47,59 @@ struct Output {
 void read_json(json::Reader& reader, Output& output);
 void write_json(json::Writer& writer, const Output& output);
 
+struct ConfigDecryptParams {
+    ProfileRef profile;
+    std::string key;  // age identities, one a line
+    Output output;
+
+    void describe(json::Record& record) {
+        record("profile", profile);
+        record("key", key);
+        record.unless_empty("output", output);
+    }
+};
+
+// Of config.read and ruleSet.dump.
+struct ReadFileParams {
+    ProfileRef profile;
+    Output output;
+
+    void describe(json::Record& record) {
+        record("profile", profile);
+        record.unless_empty("output", output);
+    }
+};
+
+struct ConfigReadResult {
+    std::optional<json::Raw> config;
+    std::optional<std::string> file;
+    std::optional<uint64_t> size;
+
+    void describe(json::Record& record) {
+        record("config", config);
+        record("file", file);
+        record("size", size);
+    }
+};
+
+struct ProfileInspect {
+    json::Raw config;    // less the lists that are counted here
+    std::string digest;  // SHA-256 of the file
+    std::vector<std::string> match_rules;
+    uint64_t proxies = 0;
+    uint64_t proxy_groups = 0;
+    uint64_t rules = 0;
+
+    void describe(json::Record& record) {
+        record("config", config);
+        record("digest", digest);
+        record("matchRules", match_rules);
+        record("proxies", proxies);
+        record("proxyGroups", proxy_groups);
+        record("rules", rules);
+    }
+};
+
 struct TextResult {
     std::optional<std::string> text;
     std::optional<std::string> file;
@@ -73,6 +126,36 @@ struct IssueList {
     std::vector<IndexedIssue> issues;
 
     void describe(json::Record& record) { record("issues", issues); }
+};
+
+struct ProxyList {  // definitions as in a profile
+    std::vector<json::Raw> proxies;
+
+    void describe(json::Record& record) { record("proxies", proxies); }
+};
+
+struct FilterList {
+    std::vector<std::string> filters;
+
+    void describe(json::Record& record) { record("filters", filters); }
+};
+
+struct LinkList {
+    std::vector<std::string> links;
+
+    void describe(json::Record& record) { record("links", links); }
+};
+
+struct DecodeLinksParams {
+    std::vector<std::string> lines;
+
+    void describe(json::Record& record) { record("lines", lines); }
+};
+
+struct DecodedLinks {
+    std::vector<std::vector<json::Raw>> results;  // the nodes of each line
+
+    void describe(json::Record& record) { record("results", results); }
 };
 
 struct ProviderNameParams {

@@ -112,27 +112,31 @@ RuleProgram build_program(const TextList& entries, const RuleSources& sources,
     return std::move(builder).finish();
 }
 
+std::unexpected<Error> refuse(RuleSetFault::Reason reason, std::string details = {}) {
+    return fail(
+        Error(ErrorKind::InvalidData, std::make_shared<RuleSetFault>(reason, std::move(details))));
+}
+
 Result<InspectedRuleSet> examine_compact(std::string_view file) {
     auto set = read_ors(file, {}, kLongestUnpacked);
     if (set && set->rule_count > 0) return InspectedRuleSet{RuleSetFormat::Ors, set->behavior()};
     if (!set && set.error().find<BudgetExceeded>())
-        return fail(set.error().while_doing("rule set exceeds size limit"));
-    return fail(ErrorKind::InvalidData, "rule set is not a readable ors file");
+        return refuse(RuleSetFault::Reason::TooLarge, ": " + set.error().text());
+    return refuse(RuleSetFault::Reason::Invalid);
 }
 
 Result<InspectedRuleSet> convert(std::string_view file, bool may_be_empty, bool may_mix) {
     auto payload = read_rule_set_payload(file, {});
-    if (!payload) return fail(ErrorKind::InvalidData, "rule set is not a readable ors file");
+    if (!payload) return refuse(RuleSetFault::Reason::Invalid);
     if (payload->format == RuleSetFormat::Ors) return examine_compact(file);
 
-    auto unusable = [] { return fail(ErrorKind::InvalidData, "rule set has no usable entries"); };
     InspectedRuleSet out{payload->format, RuleSetBehavior::Classical};
-    if (payload->entries.empty() && !may_be_empty) return unusable();
+    if (payload->entries.empty() && !may_be_empty) return refuse(RuleSetFault::Reason::Empty);
     auto lists = read_plain_lists(payload->entries);
     if (!lists || payload->entries.empty()) return out;
     if (!lists->domains.empty() && !lists->networks.empty()) {
         if (may_mix) return out;
-        return fail(ErrorKind::InvalidData, "rule set mixes domains and IP ranges");
+        return refuse(RuleSetFault::Reason::Mixed);
     }
 
     uint64_t count = 0;
@@ -145,11 +149,18 @@ Result<InspectedRuleSet> convert(std::string_view file, bool may_be_empty, bool 
         out.behavior = RuleSetBehavior::IpCidr;
         out.compact = write_ors(build_networks(lists->networks, count, left_out), count);
     }
-    if (count == 0) return unusable();
+    if (count == 0) return refuse(RuleSetFault::Reason::Empty);
     return out;
 }
 
 }  // namespace
+
+std::string RuleSetFault::text() const {
+    constexpr std::string_view kTexts[] = {
+        "rule set has no usable entries", "rule set mixes domains and IP ranges",
+        "rule set is not a readable ors file", "rule set exceeds size limit"};
+    return std::string(kTexts[size_t(reason)]) + details;
+}
 
 CompiledRuleSet compile_rule_set(const TextList& entries, std::optional<RuleSetBehavior> behavior,
                                  const RuleSources& sources) {

@@ -1,0 +1,222 @@
+#include <algorithm>
+#include <utility>
+
+#include "api/method.h"
+#include "api/named_files.h"
+#include "async/runtime.h"
+#include "base/hex.h"
+#include "base/text.h"
+#include "base/utf8.h"
+#include "crypto/age.h"
+#include "crypto/hash.h"
+#include "options/section_reader.h"
+#include "platform/home.h"
+#include "profile/providers.h"
+#include "profile/raw_profile.h"
+#include "proxy/catalogue/read_node.h"
+#include "proxy/catalogue/share_links.h"
+#include "yaml/json.h"
+
+// Methods that look into profiles and parts of them, and change nothing.
+namespace torvale {
+namespace {
+
+using ipc::ApiResult;
+
+// Gives what `look` makes of a profile's file and of the profile in it.
+template <class Result>
+Task<ApiResult<Result>> look_into(ApiContext* api, ipc::ProfileRef file,
+                                  Result (*look)(std::string_view bytes,
+                                                 const RawProfile& profile)) {
+    co_return co_await run_blocking(
+        [home = api->engine->home(), path = std::move(file.path), look]() -> ApiResult<Result> {
+            const auto bytes = read_callers_file(home.get(), path);
+            if (!bytes) return std::unexpected(bytes.error());
+            const auto profile = load_raw_profile(*bytes);
+            if (!profile) return std::unexpected(ipc::ApiError::rejected(profile.error().text()));
+            return look(*bytes, *profile);
+        });
+}
+
+ApiResult<std::string> decrypt(const Home* home, const std::string& path, const std::string& key) {
+    auto bytes = read_callers_file(home, path);
+    if (!bytes) return bytes;
+    if (is_age_file(*bytes)) {
+        auto plain = decrypt_age_file(*bytes, key);
+        if (!plain) return std::unexpected(ipc::ApiError::rejected(plain.error().text()));
+        bytes = *std::move(plain);
+    }
+    return repair_utf8(*std::move(bytes));
+}
+
+Task<ApiResult<ipc::TextResult>> decrypt_config(ApiContext* api, ipc::ConfigDecryptParams params) {
+    auto text = co_await run_blocking(
+        [home = api->engine->home(), path = params.profile.path, key = std::move(params.key)] {
+            return decrypt(home.get(), path, key);
+        });
+    if (!text) co_return std::unexpected(text.error());
+    co_return co_await deliver(api, std::move(params.output), *std::move(text));
+}
+
+std::string write_whole(std::string_view, const RawProfile& profile) {
+    return to_json(to_mapping(profile, ProfileView::Full));
+}
+
+Task<ApiResult<ipc::ConfigReadResult>> read_config(ApiContext* api, ipc::ReadFileParams params) {
+    auto config = co_await look_into(api, std::move(params.profile), write_whole);
+    if (!config) co_return std::unexpected(config.error());
+    auto delivered = co_await deliver(api, std::move(params.output), *std::move(config));
+    if (!delivered) co_return std::unexpected(delivered.error());
+    ipc::ConfigReadResult result{.file = std::move(delivered->file), .size = delivered->size};
+    if (delivered->text) result.config = json::Raw{*std::move(delivered->text)};
+    co_return result;
+}
+
+ipc::ProfileInspect summarise(std::string_view bytes, const RawProfile& profile) {
+    YamlMapping settings = to_mapping(profile, ProfileView::Settings);
+    for (const char* list : {"proxies", "proxy-groups", "rules"})
+        settings.take(list);
+    ipc::ProfileInspect result{
+        .config = {to_json(std::move(settings))},
+        .digest = to_hex(hash_of(Hash::Sha256, as_bytes(bytes))),
+        .proxies = profile.proxies.size(),
+        .proxy_groups = profile.proxy_groups.size(),
+        .rules = profile.rules.size(),
+    };
+    for (size_t i = 0; i < profile.rules.size(); ++i) {
+        const std::string_view rule = profile.rules[i];
+        if (equal_ignoring_case(trim(rule.substr(0, rule.find(','))), "MATCH"))
+            result.match_rules.emplace_back(rule);
+    }
+    return result;
+}
+
+Task<ApiResult<ipc::ProfileInspect>> inspect_profile(ApiContext* api, ipc::ProfileParams params) {
+    return look_into(api, std::move(params.profile), summarise);
+}
+
+std::vector<ipc::OutboundRef> name_all(const YamlSequence& entries) {
+    const auto text = [](const YamlValue& entry, std::string_view key) {
+        const YamlValue* value = entry.mapping()->find(key);
+        return value && value->text() ? *value->text() : std::string();
+    };
+    std::vector<ipc::OutboundRef> names;
+    for (const YamlValue& entry : entries)
+        names.push_back({text(entry, "name"), text(entry, "type")});
+    return names;
+}
+
+ipc::ProfileOutbounds name_outbounds(std::string_view, const RawProfile& profile) {
+    return {name_all(profile.proxies), name_all(profile.proxy_groups)};
+}
+
+Task<ApiResult<ipc::ProfileOutbounds>> list_outbounds(ApiContext* api, ipc::ProfileParams params) {
+    return look_into(api, std::move(params.profile), name_outbounds);
+}
+
+// The first that is no mapping refuses the whole request.
+ApiResult<std::vector<YamlMapping>> read_proxies(const std::vector<json::Raw>& values) {
+    std::vector<YamlMapping> proxies;
+    for (const json::Raw& value : values) {
+        const auto proxy = from_json(value.text);
+        if (!proxy || !proxy->mapping())
+            return std::unexpected(
+                ipc::ApiError(ipc::InvalidParams{"proxies[" + std::to_string(proxies.size()) + "]"},
+                              "a proxy must be a mapping"));
+        proxies.push_back(*proxy->mapping());
+    }
+    return proxies;
+}
+
+// Calls `check` for each item; what it throws is the item's issue.
+template <class Items, class Check>
+ipc::IssueList gather_issues(const Items& items, Check check) {
+    ipc::IssueList list;
+    for (size_t i = 0; i < items.size(); ++i) {
+        try {
+            check(items[i]);
+        } catch (const OptionError& error) {
+            list.issues.push_back({uint32_t(i), error.message});
+        }
+    }
+    return list;
+}
+
+void check_proxy(const YamlMapping& proxy) {
+    const NodeEntry entry = read_node(proxy);
+    if (const auto* refused = std::get_if<RefusedNode>(&entry.node))
+        throw OptionError(refused->reason);
+}
+
+Task<ApiResult<ipc::IssueList>> validate_proxies(ApiContext*, ipc::ProxyList params) {
+    co_return co_await run_blocking(
+        [values = std::move(params.proxies)]() -> ApiResult<ipc::IssueList> {
+            const auto proxies = read_proxies(values);
+            if (!proxies) return std::unexpected(proxies.error());
+            return gather_issues(*proxies, check_proxy);
+        });
+}
+
+Task<ApiResult<ipc::IssueList>> validate_filters(ApiContext*, ipc::FilterList params) {
+    co_return co_await run_blocking([filters = std::move(params.filters)] {
+        return gather_issues(filters,
+                             [](const std::string& filter) { (void)compile_filter(filter); });
+    });
+}
+
+Result<std::vector<json::Raw>> decode_links(std::string_view text) {
+    const Subscription subscription = TRY(decode_subscription(text));
+    std::vector<json::Raw> proxies;
+    for (const YamlValue& node : subscription.nodes)
+        proxies.push_back({to_json(node)});
+    return proxies;
+}
+
+Task<ApiResult<ipc::ProxyList>> convert_subscription(ApiContext* api, ipc::ProfileParams params) {
+    co_return co_await run_blocking(
+        [home = api->engine->home(),
+         path = std::move(params.profile.path)]() -> ApiResult<ipc::ProxyList> {
+            const auto bytes = read_callers_file(home.get(), path);
+            if (!bytes) return std::unexpected(bytes.error());
+            auto proxies = decode_links(*bytes);
+            if (!proxies) return std::unexpected(ipc::ApiError::rejected(proxies.error().text()));
+            return ipc::ProxyList{*std::move(proxies)};
+        });
+}
+
+Task<ApiResult<ipc::DecodedLinks>> convert_links(ApiContext*, ipc::DecodeLinksParams params) {
+    co_return co_await run_blocking([lines = std::move(params.lines)] {
+        ipc::DecodedLinks decoded;
+        for (const std::string& line : lines)
+            decoded.results.push_back(decode_links(line).value_or(std::vector<json::Raw>()));
+        return decoded;
+    });
+}
+
+Task<ApiResult<ipc::LinkList>> encode_links(ApiContext*, ipc::ProxyList params) {
+    co_return co_await run_blocking(
+        [values = std::move(params.proxies)]() -> ApiResult<ipc::LinkList> {
+            const auto proxies = read_proxies(values);
+            if (!proxies) return std::unexpected(proxies.error());
+            ipc::LinkList list;
+            for (const YamlMapping& proxy : *proxies)
+                list.links.push_back(encode_share_link(proxy));
+            return list;
+        });
+}
+
+}  // namespace
+
+void add_profile_methods(Methods& methods) {
+    methods["config.decrypt"] = method(decrypt_config);
+    methods["config.read"] = method(read_config);
+    methods["profile.inspect"] = method(inspect_profile);
+    methods["profile.outbounds"] = method(list_outbounds);
+    methods["validate.proxies"] = method(validate_proxies);
+    methods["validate.filters"] = method(validate_filters);
+    methods["convert.subscription"] = method(convert_subscription);
+    methods["convert.decodeLinks"] = method(convert_links);
+    methods["convert.encodeLinks"] = method(encode_links);
+}
+
+}  // namespace torvale

@@ -1,0 +1,66 @@
+"""The GUI looks into profiles, and checks and converts parts of them, without running any."""
+import unittest
+
+from gui_client import HostedCore, RpcError
+
+PROFILE = """proxies: [{name: far, type: socks5, server: a.test, port: 1}, {name: odd, type: 5}]
+rules: ["DOMAIN,a.test,MATCH", " match ,DIRECT"]
+"""
+
+
+class ProfileMethods(unittest.TestCase):
+    def test_what_each_tells(self):
+        with HostedCore() as core:
+            core.greet()
+            file = core.home / "profile.yaml"
+            file.write_text(PROFILE)
+            profile = {"path": str(file)}
+            links = "socks5://u:p@x.test:1#a\nnothing\nsocks5://u:p@x.test:1#a"
+            (core.home / "links").write_text(links)
+
+            whole = core.call("config.read", profile=profile)["config"]
+            self.assertEqual([node["name"] for node in whole["proxies"]], ["far", "odd"])
+            summary = core.call("profile.inspect", profile=profile)
+            self.assertEqual(summary["matchRules"], [" match ,DIRECT"])
+            self.assertEqual((summary["proxies"], summary["proxyGroups"], summary["rules"]),
+                             (2, 0, 2))
+            self.assertNotIn("proxies", summary["config"])
+            nodes = core.call("convert.subscription", profile={"path": str(core.home / "links")})
+            self.assertEqual([node["name"] for node in nodes["proxies"]], ["a", "a-01"])
+
+            for method, params, result in (
+                ("profile.outbounds", {"profile": profile},
+                 {"proxies": [{"name": "far", "type": "socks5"}, {"name": "odd", "type": ""}],
+                  "proxyGroups": []}),
+                ("config.decrypt", {"profile": profile, "key": ""}, {"text": PROFILE}),
+                ("validate.proxies", {"proxies": [whole["proxies"][0], {"name": "b"}]},
+                 {"issues": [{"index": 1, "message": "missing type"}]}),
+                ("validate.filters", {"filters": ["", "(?=a)b`c"]}, {"issues": []}),
+                ("convert.encodeLinks", {"proxies": [nodes["proxies"][0], {"name": "b"}]},
+                 {"links": ["socks5://u:p@x.test:1#a", ""]}),
+                ("convert.decodeLinks", {"lines": ["nothing", links]},
+                 {"results": [[], nodes["proxies"]]}),
+            ):
+                with self.subTest(method):
+                    self.assertEqual(core.call(method, **params), result)
+
+            into_file = {"profile": profile, "output": {"file": "out.json"}}
+            for method, params, kind, path in (
+                ("config.read", into_file, "conflict", None),  # there is no home yet
+                ("config.read", {"profile": {"path": "/none"}}, "not_found", None),
+                ("validate.proxies", {"proxies": [{}, 5]}, "invalid_params", "proxies[1]"),
+                ("convert.subscription", {"profile": profile}, "rejected", None),
+            ):
+                with self.subTest(method, **params), self.assertRaises(RpcError) as refused:
+                    core.call(method, **params)
+                self.assertEqual(refused.exception.data["kind"], kind)
+                self.assertEqual(refused.exception.data.get("path"), path)
+
+            core.call("core.init", home=str(core.home))
+            written = core.call("config.read", **into_file)
+            self.assertEqual(written,
+                             {"file": "out.json", "size": (core.home / "out.json").stat().st_size})
+
+
+if __name__ == "__main__":
+    unittest.main()
