@@ -49,6 +49,7 @@ void add_config_methods(Methods& methods);
 void add_proxy_methods(Methods& methods);
 void add_profile_methods(Methods& methods);
 void add_provider_methods(Methods& methods);
+void add_rule_set_methods(Methods& methods);
 void add_network_methods(Methods& methods);
 void add_dns_query_method(Methods& methods);
 void add_ping_method(Methods& methods);

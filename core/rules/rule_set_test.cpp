@@ -6,6 +6,7 @@
 #include "base/byte_budget.h"
 #include "rules/ors_file.h"
 #include "rules/rule_resources.h"
+#include "rules/rule_set_dump.h"
 #include "rules/rule_set_payload.h"
 #include "rules/testing.h"
 
@@ -168,6 +169,18 @@ TEST_F(RuleSets, ConvertToTheCompactForm) {
     };
     for (auto [file, error] : refused)
         EXPECT_EQ(convert_rule_set(file, false).error().text(), error);
+}
+
+TEST(RuleSetDump, GivesTheFewestLinesBack) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"b\n+.a\n.c\n*.d", "*.d\n+.a\n.c\nb\n"},
+        {"10.0.0.1\n10.0.0.2\n10.1.0.0/17\n10.1.128.0/17\n2001:db8::/33\n2001:db8:8000::/33",
+         "10.0.0.1/32\n10.0.0.2/32\n10.1.0.0/16\n2001:db8::/32\n"},
+        {"0.0.0.0/0\n::/0", "0.0.0.0/0\n::/0\n"},
+    };
+    for (const auto& [rules, text] : cases)
+        EXPECT_EQ(dump_rule_set(convert_rule_set(rules, false)->compact), text);
+    EXPECT_THAT(dump_rule_set("a.b").error().text(), testing::HasSubstr("\n"));
 }
 
 TEST_F(RuleSets, ServeOtherSectionsAndFollowTheirContent) {
