@@ -3,6 +3,7 @@
 #include <sched.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 
@@ -20,7 +21,7 @@ void BlockingPool::post(Loop::Function function) {
     std::lock_guard lock(mutex_);
     if (stopping_) return;
     waiting_.push_back(std::move(function));
-    if (idle_ >= waiting_.size() || threads_ == kMostThreads) {
+    if (idle_ >= waiting_.size() || threads_ == most_threads_) {
         changed_.notify_one();
         return;
     }
@@ -84,6 +85,19 @@ size_t Runtime::default_workers() {
     cpu_set_t set;
     if (sched_getaffinity(0, sizeof set, &set) == 0 && CPU_COUNT(&set) > 0) return CPU_COUNT(&set);
     return std::max(1u, std::thread::hardware_concurrency());
+}
+
+void work_in_parallel(size_t count, const std::function<void(size_t)>& work) {
+    constexpr size_t kMostThreads = 4;
+    std::atomic<size_t> next = 0;
+    const auto run = [&] {
+        for (size_t i = next++; i < count; i = next++)
+            work(i);
+    };
+    std::vector<std::jthread> helpers;
+    for (size_t i = 1; i < std::min(count, kMostThreads); ++i)
+        helpers.emplace_back(run);
+    run();
 }
 
 }  // namespace torvale

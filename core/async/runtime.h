@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -23,6 +24,7 @@ namespace torvale {
 // end when idle.
 class BlockingPool {
   public:
+    explicit BlockingPool(size_t most_threads) : most_threads_(most_threads) {}
     ~BlockingPool();  // waits for the running functions and drops the others
 
     void post(Loop::Function function);
@@ -30,8 +32,7 @@ class BlockingPool {
   private:
     void work();
 
-    static constexpr size_t kMostThreads = 64;
-
+    const size_t most_threads_;
     std::mutex mutex_;
     std::condition_variable changed_;
     std::deque<Loop::Function> waiting_;
@@ -51,6 +52,7 @@ class Runtime {
     Loop& main_loop() { return main_; }
     Loop& next_worker();  // each in turn; the main loop when there are none
     BlockingPool& blocking_pool() { return blocking_; }
+    BlockingPool& heavy_pool() { return heavy_; }
 
     // Runs the task on the main loop, on the calling thread, and returns its result. Tasks that are
     // left are dropped. Once per runtime.
@@ -84,7 +86,10 @@ class Runtime {
     std::vector<std::unique_ptr<Loop>> workers_;
     std::vector<std::thread> threads_;
     std::atomic<size_t> next_ = 0;
-    BlockingPool blocking_;  // the first to go: what it finishes is posted to the loops
+
+    // The first to go: what they finish is posted to the loops.
+    BlockingPool blocking_{64};
+    BlockingPool heavy_{4};
 };
 
 namespace detail {
@@ -212,14 +217,24 @@ Task<T> on(Loop& loop, Task<T> task) {
 // Runs a function on the blocking pool. It owns what it works on: when the call is dropped, a
 // function that has begun runs to its end unheard.
 template <class F, class T = std::invoke_result_t<F&>>
-Task<T> run_blocking(F function) {
-    auto start = [function = std::move(function)](detail::Answer<T> answer) mutable {
-        Loop::here().runtime().blocking_pool().post(
+Task<T> run_blocking(F function, BlockingPool& (Runtime::*pool)() = &Runtime::blocking_pool) {
+    auto start = [pool, function = std::move(function)](detail::Answer<T> answer) mutable {
+        (Loop::here().runtime().*pool)().post(
             [answer = std::move(answer), function = std::move(function)]() mutable {
                 detail::answer(answer, function);
             });
     };
     return detail::ask<T>(std::move(start), nullptr);
 }
+
+// The same for work that keeps a processor busy for long or needs much memory. Only a few of these
+// run at a time, so that connections don't feel them.
+template <class F>
+auto run_heavy(F function) {
+    return run_blocking(std::move(function), &Runtime::heavy_pool);
+}
+
+// For code that may block: calls `work` for every number below `count`, some of them side by side.
+void work_in_parallel(size_t count, const std::function<void(size_t)>& work);
 
 }  // namespace torvale

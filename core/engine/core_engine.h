@@ -134,6 +134,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     std::shared_ptr<Provider> provider(ProviderView::Kind kind, std::string_view name) const;
     Result<std::shared_ptr<Provider>> idle_provider(ProviderView::Kind kind,
                                                     const std::string& name) const;
+    Task<Result<>> while_applied(Task<Result<>> update) const;
     UpkeepServices upkeep_in(std::shared_ptr<const Home> home);
     TunnelFetcher::Settings fetch_settings() const;
     void publish(AppliedSettings settings);

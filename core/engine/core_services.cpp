@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "async/race.h"
 #include "base/host_port.h"
 #include "engine/core_engine.h"
 #include "engine/engine_error.h"
@@ -118,15 +119,23 @@ Result<std::shared_ptr<Provider>> CoreEngine::idle_provider(ProviderView::Kind k
     return found;
 }
 
+// Another profile has providers of its own, which ask anew.
+Task<Result<>> CoreEngine::while_applied(Task<Result<>> update) const {
+    const Token profile = session_->applied->token;
+    auto outcome = co_await race(std::move(update), profile.wait());
+    if (outcome.index() == 1) co_return fail(ErrorKind::Cancelled, "superseded");
+    co_return std::get<0>(std::move(outcome));
+}
+
 Task<Result<>> CoreEngine::update_provider(ProviderView::Kind kind, std::string name) {
     const auto provider = CO_TRY(idle_provider(kind, name));
-    co_return co_await provider->update();
+    co_return co_await while_applied(provider->update());
 }
 
 Task<Result<>> CoreEngine::load_provider(ProviderView::Kind kind, std::string name,
                                          std::string content) {
     const auto provider = CO_TRY(idle_provider(kind, name));
-    co_return co_await provider->load(std::move(content));
+    co_return co_await while_applied(provider->load(std::move(content)));
 }
 
 Task<Result<>> CoreEngine::check_provider(std::string name) {

@@ -28,6 +28,15 @@ EntryPtr make_entry(const NodeEntry& node, const std::string& provider, TlsConne
     return entry;
 }
 
+std::vector<EntryPtr> make_entries(const std::vector<NodeEntry>& nodes, const std::string& provider,
+                                   TlsConnectors* tls) {
+    std::vector<EntryPtr> entries;
+    entries.reserve(nodes.size());
+    for (const NodeEntry& node : nodes)
+        entries.push_back(make_entry(node, provider, tls));
+    return entries;
+}
+
 }  // namespace
 
 ProxyProvider::ProxyProvider(StoredProvider stored, Services services,
@@ -41,18 +50,14 @@ ProxyProvider::ProxyProvider(StoredProvider stored, Services services,
       tls_(std::move(tls)),
       subscription_(stored.subscription) {
     if (!stored.content) return;
-    install(stored.content->nodes);
+    install(make_entries(stored.content->nodes, config_->name, tls_.get()));
     set_version(std::move(stored.content->digest), stored.content->updated_at);
 }
 
-void ProxyProvider::install(const std::vector<NodeEntry>& nodes) {
-    std::vector<EntryPtr> entries;
-    entries.reserve(nodes.size());
-    for (const NodeEntry& node : nodes) {
-        entries.push_back(make_entry(node, config_->name, tls_.get()));
-        if (const auto before = find(entries.back()->name))
-            entries.back()->health = before->health;  // until the tests that follow
-    }
+void ProxyProvider::install(std::vector<EntryPtr> entries) {
+    for (const EntryPtr& entry : entries)
+        if (const auto before = find(entry->name))
+            entry->health = before->health;  // until the tests that follow
     entries_ = std::move(entries);
     by_name_.clear();
     for (const EntryPtr& entry : entries_)
@@ -76,12 +81,14 @@ Task<Result<YamlMapping>> ProxyProvider::definition(std::string node) const {
     });
 }
 
-Task<Result<ProxyProvider::Install>> ProxyProvider::prepare(
-    std::shared_ptr<const std::string> content) {
-    auto nodes = CO_TRY(co_await run_blocking(
-        [config = config_, content] { return read_provider_nodes(*config, *content); }));
-    co_return Install([this, nodes = std::move(nodes)] {
-        install(nodes);
+Task<Result<ProxyProvider::Install>> ProxyProvider::prepare(Reader read) {
+    auto entries = CO_TRY(co_await run_heavy(
+        [config = config_, tls = tls_, read = std::move(read)]() -> Result<std::vector<EntryPtr>> {
+            const auto nodes = TRY(read_provider_nodes(*config, TRY(read())));
+            return make_entries(nodes, config->name, tls.get());
+        }));
+    co_return Install([this, entries = std::move(entries)]() mutable {
+        install(std::move(entries));
         if (check) check->run_now();
     });
 }

@@ -36,10 +36,10 @@ class ProxyProvider final : public Provider {
     std::shared_ptr<HealthCheck> check;  // never null once the outbounds are built
 
   private:
-    Task<Result<Install>> prepare(std::shared_ptr<const std::string> content) override;
+    Task<Result<Install>> prepare(Reader read) override;
     Task<> take_headers(HeaderList headers) override;
     Task<> keep_subscription(std::string text);
-    void install(const std::vector<NodeEntry>& nodes);
+    void install(std::vector<EntryPtr> entries);
 
     const std::shared_ptr<const ProxyProviderConfig> config_;
     const std::shared_ptr<TlsConnectors> tls_;

@@ -67,6 +67,8 @@ class Home {
     struct FileFacts {
         uint64_t size = 0;
         std::chrono::system_clock::time_point modified;
+
+        bool operator==(const FileFacts&) const = default;
     };
     Result<FileFacts> inspect(const HomePath& path) const;  // fails for anything but a file
 

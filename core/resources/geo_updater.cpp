@@ -1,15 +1,14 @@
 #include "resources/geo_updater.h"
 
 #include <fmt/format.h>
-#include <sys/stat.h>
 
 #include "async/runtime.h"
 #include "base/clock.h"
 #include "base/text.h"
 #include "http/status.h"
 #include "log/log.h"
-#include "platform/files.h"
 #include "upkeep/retry_delay.h"
+#include "upkeep/staged_file.h"
 #include "upkeep/update_report.h"
 
 namespace torvale {
@@ -35,60 +34,27 @@ FileTime time_of(GeoKind kind, const GeoDatabases& geo, const Home& home) {
     return facts ? FileTime(facts->modified) : std::nullopt;
 }
 
-uint64_t size_of(const OwnedFd& file) {
-    struct stat facts;
-    return fstat(file.get(), &facts) == 0 ? uint64_t(facts.st_size) : 0;
-}
-
-// From their starts on.
-bool have_same_content(const OwnedFd& a, const OwnedFd& b) {
-    constexpr size_t kPiece = 64 << 10;
-    const uint64_t size = size_of(a);
-    if (size != size_of(b)) return false;
-    std::string left(kPiece, 0), right(kPiece, 0);
-    for (uint64_t at = 0; at < size; at += kPiece) {
-        const auto length = ssize_t(std::min<uint64_t>(kPiece, size - at));
-        if (pread(a.get(), left.data(), kPiece, off_t(at)) != length ||
-            pread(b.get(), right.data(), kPiece, off_t(at)) != length ||
-            left.compare(0, size_t(length), right, 0, size_t(length)) != 0)
-            return false;
-    }
-    return true;
-}
-
-// A download that isn't in use yet, and how old the file was that it is to replace.
-struct Staged {
-    OwnedFd file;
-    FileTime old_time;
-};
-
-Task<Result<>> write_piece(std::shared_ptr<const Staged> staged, Buffer piece) {
-    co_return co_await run_blocking(
-        [staged, piece = std::move(piece)] { return write_all(staged->file, piece.data()); });
-}
-
-// True when the download is something new and in use now.
-Result<bool> put_to_use(GeoKind kind, const Staged& staged, GeoDatabases& geo, const Home& home) {
+// True when the download is something new and in use now. `old_time` is of the file that it is to
+// replace.
+Result<bool> put_to_use(GeoKind kind, const StagedFile& staged, FileTime old_time,
+                        GeoDatabases& geo, const Home& home) {
     const std::string title = title_of(kind);
-    if (size_of(staged.file) == 0)
+    if (staged.size() == 0)
         return fail(ErrorKind::InvalidData, fmt::format("can't download {}: no data", title));
     // Somebody else put a file there meanwhile: it is theirs to choose.
-    if (time_of(kind, geo, home) != staged.old_time) return false;
+    if (time_of(kind, geo, home) != old_time) return false;
 
     const HomePath path = geo.path(kind);
-    const auto present = home.open_file(path);
-    if (present && have_same_content(*present, staged.file)) {
-        (void)home.touch(path);  // only so that nobody takes it for old
-        return false;
-    }
-    if (!present && present.error().kind != ErrorKind::NotFound)
+    const auto is_same = staged.confirm(home, path);
+    if (is_same && *is_same) return false;
+    if (!is_same && is_same.error().kind != ErrorKind::NotFound)
         log_warning("[GEO] existing {} unreadable or over limit: {}", title,
-                    present.error().text());
+                    is_same.error().text());
 
     const char* failing = "invalid ";
-    const auto replaced = geo.replace(kind, staged.file, [&]() -> Result<> {
+    const auto replaced = geo.replace(kind, staged.file(), [&]() -> Result<> {
         failing = "can't save ";
-        TRY(home.save(path, staged.file));
+        TRY(home.save(path, staged.file()));
         return {};
     });
     if (!replaced) return fail(replaced.error().while_doing(failing + title));
@@ -165,20 +131,18 @@ Task<Result<bool>> GeoUpdater::replace(GeoKind kind, std::string url) {
             ErrorKind::InvalidInput,
             fmt::format("can't download {}: the profile has no geox-url.{} to get it from",
                         title_of(kind), to_lower(name_of(kind))));
-    const auto staged = std::make_shared<const Staged>(
-        CO_TRY(co_await run_blocking([kind, geo = geo_, home = services_.home]() -> Result<Staged> {
-            return Staged{TRY(home->create_scratch_file()), time_of(kind, *geo, *home)};
-        })));
-    FetchRequest request{.url = std::move(url), .timeout = 90s, .size_limit = kLongestFile};
-    const auto response = co_await services_.fetcher->fetch(
-        std::move(request),
-        [staged](Buffer piece) { return write_piece(staged, std::move(piece)); });
+    const FileTime old_time = co_await run_blocking(
+        [kind, geo = geo_, home = services_.home] { return time_of(kind, *geo, *home); });
     const auto fetched =
-        response ? http::expect_success(response->status) : Result<>(fail(response.error()));
-    if (!fetched) co_return fail(fetched.error().while_doing("can't download " + title_of(kind)));
-    co_return co_await run_blocking([kind, staged, geo = geo_, home = services_.home] {
-        return put_to_use(kind, *staged, *geo, *home);
-    });
+        co_await download(services_.home, services_.fetcher,
+                          {.url = std::move(url), .timeout = 90s, .size_limit = kLongestFile});
+    const auto outcome =
+        fetched ? http::expect_success(fetched->response.status) : Result<>(fail(fetched.error()));
+    if (!outcome) co_return fail(outcome.error().while_doing("can't download " + title_of(kind)));
+    co_return co_await run_blocking(
+        [kind, staged = fetched->body, old_time, geo = geo_, home = services_.home] {
+            return put_to_use(kind, *staged, old_time, *geo, *home);
+        });
 }
 
 Task<> GeoUpdater::update_logged(GeoKind kind, Turn) {

@@ -46,11 +46,10 @@ void RuleProvider::warn_if_useless() const {
             config().name);
 }
 
-Task<Result<RuleProvider::Install>> RuleProvider::prepare(
-    std::shared_ptr<const std::string> content) {
-    auto loaded =
-        CO_TRY(co_await load_with_databases([loader = loader_, config = stored_.config, content] {
-            return loader->compile(*config, *content);
+Task<Result<RuleProvider::Install>> RuleProvider::prepare(Reader read) {
+    auto loaded = CO_TRY(co_await load_with_databases(
+        [loader = loader_, config = stored_.config, read]() -> Result<LoadedRuleSet> {
+            return loader->compile(*config, TRY(read()));
         }));
     co_return Install([this, loaded = std::move(loaded)] { install(loaded); });
 }
@@ -69,7 +68,7 @@ Task<> RuleProvider::complete() {
 Task<Result<LoadedRuleSet>> RuleProvider::load_with_databases(Load load) {
     constexpr int kMostDownloads = 2;
     for (int downloads = 0;; ++downloads) {
-        auto loaded = co_await run_blocking(load);
+        auto loaded = co_await run_heavy(load);
         if (!loaded || downloads == kMostDownloads || !co_await mend(loaded->geo_faults))
             co_return loaded;
     }

@@ -29,7 +29,7 @@ class RuleProvider final : public Provider {
   private:
     using Load = std::function<Result<LoadedRuleSet>()>;
 
-    Task<Result<Install>> prepare(std::shared_ptr<const std::string> content) override;
+    Task<Result<Install>> prepare(Reader read) override;
     Task<Result<LoadedRuleSet>> load_with_databases(Load load);
     Task<bool> mend(std::vector<GeoDatabaseFault> faults);
     void install(LoadedRuleSet loaded);

@@ -66,12 +66,14 @@ TEST(RuleProviders, UpdatesTakeEffectAtOnceAndLast) {
         EXPECT_TRUE(f.matches("a.second.test"));
         EXPECT_EQ(f.read("set.txt"), "+.second.test\n");
 
-        const auto previous = providers->stored();
-        f.write("set.txt", "+.later.test\n");
-        f.load(previous);
+        // The next profile starts with the same rules, and with what came while it was being built.
+        providers = f.load(providers->stored());
         EXPECT_TRUE(f.matches("a.second.test"));
-        f.load();
+        f.write("set.txt", "+.later.test\n");
+        providers->start(f.scope);
+        co_await sleep(1s);
         EXPECT_TRUE(f.matches("a.later.test"));
+        co_await f.close();
     }());
 }
 

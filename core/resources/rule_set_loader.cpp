@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "async/runtime.h"
 #include "base/clock.h"
 #include "base/hex.h"
 #include "crypto/hash.h"
@@ -113,13 +114,14 @@ Result<StoredRuleProviders> load_rule_providers(std::vector<RuleProviderConfig> 
     providers.rule_sets = rule_sets;
     providers.loader = std::make_shared<const RuleSetLoader>(std::move(home), std::move(geo),
                                                              rule_sets, std::move(file_names));
-    for (StoredRuleProvider& provider : providers.list) {
+    work_in_parallel(providers.list.size(), [&](size_t i) {
+        StoredRuleProvider& provider = providers.list[i];
         const StoredRuleProvider* same = find_equal(previous, *provider.config);
         provider.loaded = same && same->loaded.set
                               ? same->loaded
                               : providers.loader->load(*provider.config, provider.path);
         if (provider.loaded.set) provider.slot->replace(provider.loaded.set);
-    }
+    });
     return providers;
 }
 

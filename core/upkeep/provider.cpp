@@ -19,12 +19,18 @@ namespace {
 
 using namespace std::chrono_literals;
 
-Task<Result<>> append(std::string* text, Buffer piece) {
-    *text += as_text(piece.data());
-    co_return Result<>{};
-}
-
 }  // namespace
+
+// One at a time.
+class Provider::Update {
+  public:
+    explicit Update(Provider& provider) : flag_(provider.is_updating_) { flag_ = true; }
+    Update(const Update&) = delete;
+    ~Update() { flag_ = false; }
+
+  private:
+    bool& flag_;
+};
 
 std::string digest_of(std::string_view file) {
     return to_hex(hash_of(Hash::Sha256, as_bytes(file)));
@@ -59,13 +65,8 @@ Task<Result<>> Provider::load(std::string content) {
 
 Task<Result<>> Provider::run(Task<Result<bool>> change) {
     if (is_updating_) co_return fail(ErrorKind::Other, "external provider is updating");
-    struct Running {
-        bool& flag;
-        ~Running() { flag = false; }
-    };
     const auto self = shared_from_this();
-    is_updating_ = true;
-    const Running running{is_updating_};
+    const Update running(*this);
     UpdateReport report(services_.events, source_.kind, source_.name);
     const auto changed = co_await std::move(change);
     report.finish(changed);
@@ -77,35 +78,31 @@ Task<Result<>> Provider::run(Task<Result<bool>> change) {
         log_info("[Provider] {}'s content update", source_.name);
     else
         log_debug("[Provider] {}'s content doesn't change", source_.name);
-    if (*changed && services_.changed) services_.changed();
     co_return Result<>{};
 }
 
 Task<Result<bool>> Provider::pull() {
-    if (!fetch_ && !source_.file) {  // all stands in the profile
+    if (!source_.file) {  // all stands in the profile
         updated_at_ = Clock::wall();
         co_return false;
     }
-    Content content = CO_TRY(co_await (fetch_ ? fetch() : read_file()));
-    co_return co_await take(std::move(content), fetch_.has_value());
+    co_return co_await take(CO_TRY(co_await (fetch_ ? fetch() : read_file())));
 }
 
 Task<Result<bool>> Provider::take_foreign(std::string text) {
     CO_TRY(ByteBudget(size_limit_of(fetch_ ? &*fetch_ : nullptr)).spend(text.size()));
-    const auto shared = std::make_shared<const std::string>(std::move(text));
-    Content content{shared, co_await run_blocking([shared] { return digest_of(*shared); }),
-                    Clock::wall()};
-    co_return co_await take(std::move(content), true);
+    const auto staged = CO_TRY(co_await run_blocking(
+        [home = services_.home,
+         text = std::move(text)]() -> Result<std::shared_ptr<const StagedFile>> {
+            const auto file = TRY(StagedFile::create(*home));
+            TRY(file->append(as_bytes(text)));
+            return file;
+        }));
+    co_return co_await take(content_of(staged));
 }
 
-Task<Result<bool>> Provider::take(Content content, bool to_file) {
-    const bool is_new = content.digest != digest_;
-    Install install;
-    if (is_new) install = CO_TRY(co_await prepare(content.text));
-    if (to_file) CO_TRY(co_await save(content));
-    if (is_new) install();
-    set_version(std::move(content.digest), content.time);
-    co_return is_new;
+Provider::Content Provider::content_of(std::shared_ptr<const StagedFile> file) {
+    return {[file] { return file->read(); }, file->digest(), {}, file};
 }
 
 Task<Result<Provider::Content>> Provider::fetch() {
@@ -114,47 +111,77 @@ Task<Result<Provider::Content>> Provider::fetch() {
     for (const auto& [name, values] : fetch_->headers)
         for (const std::string& value : values)
             request.headers.emplace_back(name, value);
-    const auto body = std::make_shared<std::string>();
     const auto failed = [this](Error error) {
         const ErrorKind kind = error.kind;
         return fail(Error(kind, std::make_shared<DownloadFailed>(std::move(error), source_.name)));
     };
-    auto response = co_await services_.fetcher->fetch(
-        std::move(request), [body](Buffer piece) { return append(body.get(), std::move(piece)); });
-    if (!response) co_return failed(response.error());
-    co_await take_headers(std::move(response->headers));
-    if (auto fine = http::expect_success(response->status); !fine) co_return failed(fine.error());
-    co_return Content{body, co_await run_blocking([body] { return digest_of(*body); }),
-                      Clock::wall()};
+    auto fetched = co_await download(services_.home, services_.fetcher, std::move(request));
+    if (!fetched) co_return failed(fetched.error());
+    co_await take_headers(std::move(fetched->response.headers));
+    if (auto fine = http::expect_success(fetched->response.status); !fine)
+        co_return failed(fine.error());
+    co_return content_of(fetched->body);
 }
 
 Task<Result<Provider::Content>> Provider::read_file() {
-    co_return co_await run_blocking(
-        [home = services_.home, file = *source_.file]() -> Result<Content> {
+    const uint64_t limit = size_limit_of(fetch_ ? &*fetch_ : nullptr);
+    Reader read = [home = services_.home, file = *source_.file, limit] {
+        return home->read(file, limit);
+    };
+    co_return co_await run_heavy(
+        [home = services_.home, file = *source_.file, read]() -> Result<Content> {
             const auto facts = TRY(home->inspect(file));
-            const auto text =
-                std::make_shared<const std::string>(TRY(home->read(file, size_limit_of(nullptr))));
-            return Content{text, digest_of(*text), facts.modified};
+            return Content{read, digest_of(TRY(read())), facts.modified, nullptr};
         });
 }
 
-Task<Result<>> Provider::save(Content content) {
-    const auto saved =
-        CO_TRY(co_await run_blocking([home = services_.home, file = *source_.file, content] {
-            return home->save(file, as_bytes(*content.text));
-        }));
-    if (saved.risk)
-        log_warning("[Provider] {} cache replaced but directory sync failed: {}", source_.name,
-                    saved.risk->text());
-    co_return Result<>{};
+Task<Result<bool>> Provider::take(Content content) {
+    const bool is_new = content.digest != digest_;
+    Install install;
+    if (is_new) install = CO_TRY(co_await prepare(content.read));
+    if (content.download) content.time = CO_TRY(co_await keep(std::move(content.download)));
+    set_version(std::move(content.digest), content.time);
+    if (is_new) install();
+    if (is_new && services_.changed) services_.changed();
+    co_return is_new;
+}
+
+Task<Result<Provider::Time>> Provider::keep(std::shared_ptr<const StagedFile> download) {
+    co_return co_await run_blocking([home = services_.home, file = *source_.file,
+                                     name = source_.name,
+                                     download = std::move(download)]() -> Result<Time> {
+        if (!download->confirm(*home, file).value_or(false)) {
+            const auto saved = TRY(home->save(file, download->file()));
+            if (saved.risk)
+                log_warning("[Provider] {} cache replaced but directory sync failed: {}", name,
+                            saved.risk->text());
+        }
+        return TRY(home->inspect(file)).modified;
+    });
+}
+
+Task<std::optional<Home::FileFacts>> Provider::inspect_file() {
+    return run_blocking([home = services_.home, file = *source_.file] {
+        const auto facts = home->inspect(file);
+        return facts ? std::optional(*facts) : std::nullopt;
+    });
 }
 
 Task<> Provider::keep_up_to_date() {
+    if (source_.file) co_await catch_up();
     if (updated_at_) UpdateReport(services_.events, source_.kind, source_.name).finish(true);
     if (fetch_)
         co_await keep_fetching();
     else if (source_.file)
         co_await follow_file();
+}
+
+// While this provider was being built, one of the profile before may have brought something new.
+Task<> Provider::catch_up() {
+    const auto facts = co_await inspect_file();
+    if (!facts || facts->modified == updated_at_ || is_updating_) co_return;
+    const Update running(*this);
+    if (auto content = co_await read_file()) (void)co_await take(std::move(*content));
 }
 
 Task<> Provider::keep_fetching() {
@@ -175,23 +202,15 @@ Task<> Provider::keep_fetching() {
 
 // Reads the file again whenever it has changed and rests.
 Task<> Provider::follow_file() {
-    using Facts = std::optional<std::pair<uint64_t, std::chrono::system_clock::time_point>>;
-    const auto look = [this] {
-        return run_blocking([home = services_.home, file = *source_.file]() -> Facts {
-            const auto facts = home->inspect(file);
-            if (!facts) return {};
-            return std::pair(facts->size, facts->modified);
-        });
-    };
-    Facts known = co_await look();
+    auto known = co_await inspect_file();
     for (;;) {
         co_await sleep(2s);
-        Facts now = co_await look();
+        auto now = co_await inspect_file();
         if (!now || now == known) continue;
-        for (Facts before; before != now;) {
+        for (std::optional<Home::FileFacts> before; before != now;) {
             before = std::exchange(now, {});
             co_await sleep(100ms);
-            now = co_await look();
+            now = co_await inspect_file();
         }
         known = now;
         (void)co_await update();

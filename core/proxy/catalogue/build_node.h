@@ -10,7 +10,8 @@ namespace torvale {
 class TlsConnectors;
 
 // A node as the profile describes it, ready to be dialed. Fails with `Unsupported` where this core
-// has no client for its kind yet, or for TLS because `connectors` is null.
+// has no client for its kind yet, or for TLS because `connectors` is null. For any thread:
+// thousands of nodes take their time.
 Result<std::shared_ptr<Outbound>> build_node(const NodeConfig& node, TlsConnectors* connectors);
 
 }  // namespace torvale
