@@ -78,7 +78,7 @@ rules: ["GEOSITE,ads,REJECT", "RULE-SET,set,REJECT", "MATCH,DIRECT"]
             closed = lambda: [host for host in hosts if not self.is_open(host)]
             self.assertEqual(closed(), ["ads.test", "one.test"])
 
-            for broken in ((b"+.two.test\n" * 1000, 5000), (None, None)):
+            for broken in ((b"+.two.test\n" * 1000, 5000), (None, None), (b"<html>Log in first", None)):
                 files["/set"] = broken
                 self.assertIsInstance(self.ask("PUT", "/providers/rules/set"), str)
             self.assertEqual(closed(), ["ads.test", "one.test"])
