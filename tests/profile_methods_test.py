@@ -44,11 +44,20 @@ class ProfileMethods(unittest.TestCase):
                 with self.subTest(method):
                     self.assertEqual(core.call(method, **params), result)
 
+            overlay = {"mode": "global", "rules": ["MATCH,DIRECT"]}
+            built = core.call("profile.build", profile=profile, overlay=overlay)["text"]
+            file.write_text(built)
+            summary = core.call("profile.inspect", profile=profile)
+            self.assertEqual((summary["config"]["mode"], summary["proxies"], summary["rules"]),
+                             ("global", 2, 3))
+            self.assertEqual(summary["matchRules"], ["MATCH,DIRECT", " match ,DIRECT"])
+
             into_file = {"profile": profile, "output": {"file": "out.json"}}
             for method, params, kind, path in (
                 ("config.read", into_file, "conflict", None),  # there is no home yet
                 ("config.read", {"profile": {"path": "/none"}}, "not_found", None),
                 ("validate.proxies", {"proxies": [{}, 5]}, "invalid_params", "proxies[1]"),
+                ("profile.clearEffect", {"profileId": 0}, "invalid_params", "profileId"),
                 ("convert.subscription", {"profile": profile}, "rejected", None),
             ):
                 with self.subTest(method, **params), self.assertRaises(RpcError) as refused:
@@ -60,6 +69,14 @@ class ProfileMethods(unittest.TestCase):
             written = core.call("config.read", **into_file)
             self.assertEqual(written,
                              {"file": "out.json", "size": (core.home / "out.json").stat().st_size})
+            caches = core.home / "profiles" / "providers"
+            for profile_id in (1, 2):
+                (caches / str(profile_id)).mkdir(parents=True)
+                (caches / str(profile_id) / "nodes").write_text("x")
+            core.call("profile.clearEffect", profileId=1)
+            self.assertEqual([left.name for left in caches.iterdir()], ["2"])
+            core.call("profile.clearEffect", profileId=2)
+            self.assertFalse(caches.exists())
 
 
 if __name__ == "__main__":

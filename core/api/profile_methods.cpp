@@ -11,13 +11,16 @@
 #include "crypto/hash.h"
 #include "options/section_reader.h"
 #include "platform/home.h"
+#include "profile/key_table.h"
 #include "profile/providers.h"
 #include "profile/raw_profile.h"
+#include "profile/settings_overlay.h"
 #include "proxy/catalogue/read_node.h"
 #include "proxy/catalogue/share_links.h"
+#include "yaml/emitter.h"
 #include "yaml/json.h"
 
-// Methods that look into profiles and parts of them, and change nothing.
+// Methods about profiles and parts of them. None runs any.
 namespace torvale {
 namespace {
 
@@ -112,6 +115,49 @@ ipc::ProfileOutbounds name_outbounds(std::string_view, const RawProfile& profile
 
 Task<ApiResult<ipc::ProfileOutbounds>> list_outbounds(ApiContext* api, ipc::ProfileParams params) {
     return look_into(api, std::move(params.profile), name_outbounds);
+}
+
+ApiResult<std::string> build(const Home* home, const std::string& path,
+                             const std::string& overlay) {
+    const auto bytes = read_callers_file(home, path);
+    if (!bytes) return bytes;
+    auto merged = merge_settings_overlay(*bytes, overlay);
+    if (!merged) return std::unexpected(ipc::ApiError::rejected(merged.error().text()));
+    YamlMapping root = std::move(merged->root);
+    if (merged->anchors) root = without_templates(root, *merged->anchors);
+    if (const YamlValue* rules = root.find("rules"); rules && rules->is_null()) root.take("rules");
+    return write_yaml(root);
+}
+
+Task<ApiResult<ipc::TextResult>> build_profile(ApiContext* api, ipc::ProfileBuildParams params) {
+    auto text = co_await run_blocking(
+        [home = api->engine->home(), path = params.profile.path, overlay = params.overlay.text] {
+            return build(home.get(), path, overlay);
+        });
+    if (!text) co_return std::unexpected(text.error());
+    co_return co_await deliver(api, std::move(params.output), *std::move(text));
+}
+
+// What the providers of this profile have left, and the folder of all of them with the last.
+Result<> clear_providers(const Home& home, int64_t profile) {
+    const std::string all = "profiles/providers";
+    const HomePath own = TRY(home.resolve(all + "/" + std::to_string(profile)));
+    TRY(home.remove_tree(own));
+    (void)home.remove_empty_folder(all.c_str());  // fails while there are others
+    return {};
+}
+
+Task<ApiResult<>> clear_effect(ApiContext* api, ipc::ClearEffectParams params) {
+    if (params.profile_id <= 0)
+        co_return std::unexpected(
+            ipc::ApiError(ipc::InvalidParams{"profileId"}, "must be positive"));
+    if (auto ready = require_init(*api->engine); !ready) co_return ready;
+    const auto cleared =
+        co_await run_blocking([home = api->engine->home(), profile = params.profile_id] {
+            return clear_providers(*home, profile);
+        });
+    if (!cleared) co_return std::unexpected(ipc::ApiError(ipc::Internal{}, cleared.error().text()));
+    co_return ApiResult<>{};
 }
 
 // The first that is no mapping refuses the whole request.
@@ -212,6 +258,8 @@ void add_profile_methods(Methods& methods) {
     methods["config.read"] = method(read_config);
     methods["profile.inspect"] = method(inspect_profile);
     methods["profile.outbounds"] = method(list_outbounds);
+    methods["profile.build"] = method(build_profile);
+    methods["profile.clearEffect"] = method(clear_effect);
     methods["validate.proxies"] = method(validate_proxies);
     methods["validate.filters"] = method(validate_filters);
     methods["convert.subscription"] = method(convert_subscription);

@@ -70,6 +70,24 @@ struct ReadFileParams {
     }
 };
 
+struct ProfileBuildParams {
+    ProfileRef profile;
+    json::Raw overlay;
+    Output output;
+
+    void describe(json::Record& record) {
+        record("profile", profile);
+        record("overlay", overlay);
+        record.unless_empty("output", output);
+    }
+};
+
+struct ClearEffectParams {
+    int64_t profile_id = 0;
+
+    void describe(json::Record& record) { record("profileId", profile_id); }
+};
+
 struct ConfigReadResult {
     std::optional<json::Raw> config;
     std::optional<std::string> file;

@@ -289,12 +289,20 @@ Result<> Home::touch(const HomePath& path) const {
     return {};
 }
 
-Result<> Home::remove_file(const HomePath& path) const {
+Result<> Home::unlink(const HomePath& path, int flags) const {
     const auto [folder_path, name] = split_last(path.text_);
     const Directory home = TRY(enter());
     const OwnedFd folder = TRY(open_beneath(home.fd, folder_path, O_PATH | O_DIRECTORY));
-    if (unlinkat(folder.get(), name.c_str(), 0) != 0) return fail_errno(errno);
+    if (unlinkat(folder.get(), name.c_str(), flags) != 0) return fail_errno(errno);
     return {};
+}
+
+Result<> Home::remove_file(const HomePath& path) const {
+    return unlink(path, 0);
+}
+
+Result<> Home::remove_empty_folder(const HomePath& path) const {
+    return unlink(path, AT_REMOVEDIR);
 }
 
 Result<> Home::remove_tree(const HomePath& path) const {

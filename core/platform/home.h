@@ -92,6 +92,7 @@ class Home {
 
     Result<> touch(const HomePath& file) const;  // as if it had been saved now
     Result<> remove_file(const HomePath& file) const;
+    Result<> remove_empty_folder(const HomePath& folder) const;
     Result<> remove_tree(const HomePath& path) const;  // fine if there is none
 
   private:
@@ -105,6 +106,7 @@ class Home {
 
     Result<Directory> enter() const;
     Result<OwnedFd> open_file(const Directory& home, const HomePath& path) const;
+    Result<> unlink(const HomePath& path, int flags) const;
     Result<Temporary> create_temporary(const OwnedFd& folder, const std::string& name) const;
     Result<Saved> save(const HomePath& path,
                        const std::function<Result<>(const OwnedFd&)>& write) const;
