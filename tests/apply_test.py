@@ -11,7 +11,7 @@ import unittest
 
 from core_program import Core, free_port, tcp_server
 
-PIECE = os.urandom(1 << 20)
+PIECE = os.urandom(1 << 18)
 
 
 def many_rules(count):
@@ -52,31 +52,30 @@ class Apply(unittest.TestCase):
             time.sleep(0.01)
 
     def test_a_download_lives_through_reloads_on_the_same_socket(self):
-        pieces = int(os.environ.get("DOWNLOAD_MIB", 200))
+        is_over = threading.Event()
+        sent = hashlib.sha256()
 
         def serve(connection):
             connection.recv(65536)
             connection.sendall(b"HTTP/1.0 200 OK\r\n\r\n")
-            for _ in range(pieces):
+            while not is_over.is_set():
+                sent.update(PIECE)
                 connection.sendall(PIECE)
 
         port = free_port()
-        with tcp_server(serve) as server, Core(f"mixed-port: {port}\n" + many_rules(20000)) as core:
+        with tcp_server(serve) as server, Core(f"mixed-port: {port}\n" + many_rules(1000)) as core:
             inode = listening_socket(port)
             download = subprocess.Popen(
-                ["curl", "--silent", "--limit-rate", "200M", "--proxy", f"socks5://127.0.0.1:{port}",
-                 f"http://127.0.0.1:{server}/"], stdout=subprocess.PIPE)
-            received = hashlib.sha256(download.stdout.read(len(PIECE)))
-            for _ in range(20):
-                self.reload(core)
-            while data := download.stdout.read(1 << 20):
-                received.update(data)
-            download.stdout.close()
-            self.assertEqual(download.wait(), 0)
-            expected = hashlib.sha256()
-            for _ in range(pieces):
-                expected.update(PIECE)
-            self.assertEqual(received.digest(), expected.digest())
+                ["curl", "--silent", "--max-time", "60", "--limit-rate", "200M",
+                 "--proxy", f"socks5://127.0.0.1:{port}", f"http://127.0.0.1:{server}/"],
+                stdout=subprocess.PIPE)
+            with download, subprocess.Popen("sha256sum", stdin=download.stdout,
+                                            stdout=subprocess.PIPE, text=True) as received:
+                for _ in range(20):
+                    self.reload(core)
+                is_over.set()
+                self.assertEqual(received.communicate()[0].split()[0], sent.hexdigest())
+            self.assertEqual(download.returncode, 0)
             self.assertEqual(listening_socket(port), inode)
 
     def test_no_dns_question_is_lost(self):
