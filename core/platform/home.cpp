@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <signal.h>
 #include <sys/auxv.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
@@ -40,6 +41,17 @@ std::optional<Parts> parts_of(std::string_view path) {
         }
     }
     return parts;
+}
+
+// The process that saves something in this file, going by the name it gave it.
+std::optional<uint32_t> writer_of(std::string_view temporary) {
+    if (!temporary.starts_with('.') || !temporary.ends_with(".tmp")) return {};
+    const std::string_view name = temporary.substr(0, temporary.size() - 4);
+    const size_t number = name.rfind('.');
+    const size_t process = name.rfind('.', number - 1);
+    if (process == 0 || process >= number || !parse_number<uint64_t>(name.substr(number + 1)))
+        return {};
+    return parse_number<uint32_t>(name.substr(process + 1, number - process - 1));
 }
 
 // The core's own secrets and records, and what a database keeps beside itself.
@@ -303,6 +315,16 @@ Result<> Home::remove_file(const HomePath& path) const {
 
 Result<> Home::remove_empty_folder(const HomePath& path) const {
     return unlink(path, AT_REMOVEDIR);
+}
+
+void Home::remove_leftovers() const {
+    const auto entries = list("");
+    if (!entries) return;
+    for (const FolderEntry& entry : *entries) {
+        const auto writer = writer_of(entry.name);
+        if (writer && kill(pid_t(*writer), 0) != 0 && errno == ESRCH)
+            (void)remove_file({entry.name, false});
+    }
 }
 
 Result<> Home::remove_tree(const HomePath& path) const {

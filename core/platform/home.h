@@ -95,6 +95,9 @@ class Home {
     Result<> remove_empty_folder(const HomePath& folder) const;
     Result<> remove_tree(const HomePath& path) const;  // fine if there is none
 
+    // Files beside those of the home itself that a process was saving when it was killed.
+    void remove_leftovers() const;
+
   private:
     struct Directory;  // the home itself, opened with its owner's rights
     struct Temporary {

@@ -138,6 +138,11 @@ TEST_F(HomeTest, FilesAreReplacedWholeOrNotAtAll) {
         const std::string left = *home_->read("state/file");
         ASSERT_TRUE(left == contents[0] || left == contents[1]);
     }
+    put(root_ / "home/.mine.tmp", "");
+    (*Home::open(root_ / "home/state"))->remove_leftovers();
+    EXPECT_EQ(home_->list("state")->size(), 1u);
+    home_->remove_leftovers();
+    EXPECT_TRUE(home_->read(".mine.tmp"));
     close(progress[0]);
     close(progress[1]);
 }

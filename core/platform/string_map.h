@@ -16,11 +16,14 @@ namespace torvale {
 // until `save`; one that fails leaves them to the next. Lives on one loop.
 class StringMap {
   public:
+    using Entries = std::map<std::string, std::string>;
+
     // Blocks. A damaged file is reported and begun anew; one that can't be read is an error.
     // `limit` bounds the bytes of all names and texts together.
     static Result<std::unique_ptr<StringMap>> load(std::shared_ptr<const Home> home, HomePath path,
                                                    uint64_t limit = UINT64_MAX);
 
+    const Entries& entries() const { return entries_; }
     const std::string* get(const std::string& name) const;  // null: there is none
 
     // Without a text, the name goes. False: this would go beyond the limit, and nothing changes.
@@ -29,8 +32,6 @@ class StringMap {
     Task<Result<>> save();
 
   private:
-    using Entries = std::map<std::string, std::string>;
-
     // Shared with the functions that write it, which may still run when a save was dropped.
     struct File {
         std::shared_ptr<const Home> home;
