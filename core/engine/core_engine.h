@@ -102,6 +102,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
         MeshService mesh;
         std::shared_ptr<MemoryWatchdog> watchdog;
         std::optional<Applied> applied;
+        std::shared_ptr<TaskTracker> fake_ip_saver;  // null before any profile with one
         bool is_running = false;
     };
 

@@ -172,6 +172,7 @@ void CoreEngine::network_changed(NetworkChange change) {
         snapshot->dns->network_changed();
         snapshot->dns->clear_cache();
     }
+    if (session_ && session_->applied) session_->applied->proxies->forget_lessons();
     if (!change.interface_changed) return;
     if (snapshot) snapshot->outbounds->drop_sessions(OutboundRegistry::Change::Link);
     bump_stamp(true);

@@ -22,12 +22,12 @@ Task<> Selections::remember(bool on) {
 
 void Selections::restore(ProfileOutbounds& proxies,
                          const std::map<std::string, std::string>& wanted) const {
-    if (file_ && is_on_)
-        for (const GroupView& group : proxies.listing().groups)
-            if (auto* member = file_->get(group.name); member && !member->empty())
-                proxies.restore(group.name, *member);
-    for (const auto& [group, member] : wanted)
-        if (!member.empty()) proxies.restore(group, member);
+    const auto restore_all = [&](const StringMap::Entries& choices) {
+        for (const auto& [group, member] : choices)
+            if (!member.empty()) proxies.restore(group, member);
+    };
+    if (file_ && is_on_) restore_all(file_->entries());
+    restore_all(wanted);
 }
 
 Task<> Selections::set(std::string group, std::string member) {

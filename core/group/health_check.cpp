@@ -78,6 +78,7 @@ Task<> HealthCheck::test_all(const Target* target, const std::vector<EntryPtr>* 
         start();
     for (size_t finished = 0; finished < chosen.size(); ++finished) {
         (void)co_await running.next();  // it is in the member's health
+        co_await Yield{};               // without a network, all fail at once
         if (started < chosen.size()) start();
     }
 }

@@ -1,8 +1,9 @@
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "group/profile_outbounds.h"
-#include "log/log.h"
+#include "options/notes.h"
 #include "outbound/direct.h"
 #include "outbound/refusing.h"
 #include "proxy/catalogue/build_node.h"
@@ -49,6 +50,8 @@ Result<std::shared_ptr<ProfileOutbounds>> ProfileOutbounds::build(OutboundPlan p
     std::vector<std::string> path;
     for (const GroupConfig& group : plan.groups)
         all->groups_.push_back(TRY(all->add_group(configs, group.name, path)));
+    for (const EntryPtr& group : all->groups_)
+        (void)group->group()->members();  // collected here, so that nobody waits for it later
     return all;
 }
 
@@ -67,8 +70,9 @@ Result<> ProfileOutbounds::add_nodes(OutboundPlan& plan) {
             TRY(add(nodes_.back()));
             continue;
         }
-        log_warning("proxy {}: {}", node.name, outbound.error().text());
-        plan.set_aside.push_back({node.name, node.type, outbound.error().text()});
+        const std::string reason = outbound.error().text();
+        warnings_.push_back(warn_set_aside(node.name, "proxies." + node.name, reason));
+        plan.set_aside.push_back({node.name, node.type, reason});
     }
     for (auto& [name, type, reason] : plan.set_aside) {
         auto entry = std::make_shared<Entry>();
@@ -95,7 +99,7 @@ void ProfileOutbounds::add_provider(StoredProvider stored) {
     if (config.url)
         provider->check->add_target({{.url = *config.url,
                                       .expected = read_expected(config.expected_status),
-                                      .timeout = limit_of(config.timeout)}},
+                                      .timeout = Millis(config.timeout)}},
                                     0s);
     providers_.push_back(std::move(provider));
 }
@@ -109,10 +113,6 @@ std::shared_ptr<HealthCheck> ProfileOutbounds::make_check(
         },
         [this] { tell_change(); }));
     return checks_.back();
-}
-
-Millis ProfileOutbounds::limit_of(uint32_t timeout) const {
-    return timeout ? Millis(timeout) : services_.test_timeout;
 }
 
 // Groups may name groups that stand below them in the profile.
@@ -174,7 +174,7 @@ void ProfileOutbounds::add_checks(const GroupConfig& config, Group::Settings& se
     const std::chrono::seconds interval(config.interval);
     const Probe probe{.url = settings.url,
                       .expected = read_expected(config.expected_status),
-                      .timeout = limit_of(config.timeout)};
+                      .timeout = Millis(config.timeout)};
     if (!settings.named.empty()) {
         settings.check =
             make_check([members = settings.named] { return HealthCheck::Members{.list = members}; },
@@ -189,7 +189,31 @@ void ProfileOutbounds::add_checks(const GroupConfig& config, Group::Settings& se
             provider->check->add_target({probe, config.filter_patterns}, is_usual ? 0s : interval);
 }
 
+namespace {
+
+// Thousands of them at once would hold the main loop.
+Task<> drop_in_turns(std::vector<EntryPtr> entries) {
+    constexpr size_t kInOneTurn = 10;
+    while (!entries.empty()) {
+        entries.resize(entries.size() - std::min(entries.size(), kInOneTurn));
+        co_await Yield{};
+    }
+}
+
+}  // namespace
+
+ProfileOutbounds::~ProfileOutbounds() {
+    if (!scope_) return;
+    std::vector<EntryPtr> entries;
+    for (auto& [name, entry] : entries_)
+        entries.push_back(std::move(entry));
+    for (const auto& provider : providers_)
+        std::ranges::copy(provider->entries(), std::back_inserter(entries));
+    scope_->spawn(drop_in_turns(std::move(entries)));
+}
+
 void ProfileOutbounds::start(const TaskScope& scope) {
+    scope_ = scope;
     const auto self = shared_from_this();
     const auto run = [&](auto work) {
         scope.spawn_until_cancelled(holding(self, std::move(work)));

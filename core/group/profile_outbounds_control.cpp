@@ -10,6 +10,8 @@ namespace {
 
 using Millis = std::chrono::milliseconds;
 
+constexpr Millis kTestTimeout{5000};
+
 GroupView view(const Group& group, std::optional<std::string> now, const std::string& usual_url) {
     const GroupConfig& config = group.config();
     const bool is_by_hand = config.kind == GroupConfig::Kind::Select;
@@ -137,6 +139,11 @@ void ProfileOutbounds::teach(const EntryPtr& entry, const std::string& url) cons
     }
 }
 
+void ProfileOutbounds::forget_lessons() {
+    for (const EntryPtr& entry : groups_)
+        if (SmartBook* book = entry->group()->book()) book->forget();
+}
+
 Task<bool> ProfileOutbounds::revive_chosen(std::string group_name) {
     const EntryPtr entry = find(group_name);
     const Group* group = entry ? entry->group() : nullptr;
@@ -146,7 +153,7 @@ Task<bool> ProfileOutbounds::revive_chosen(std::string group_name) {
     const auto result = co_await test(member,
                                       {.url = group->url(),
                                        .expected = read_expected(group->config().expected_status),
-                                       .timeout = limit_of(group->config().timeout)},
+                                       .timeout = Millis(group->config().timeout)},
                                       false);
     tell_change();
     co_return result.has_value();
@@ -160,6 +167,10 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
     const auto self = shared_from_this();
     const std::string url = probe.url;
     probe.unified = services_.unified_delay && services_.unified_delay();
+    if (probe.timeout == Millis(0)) {
+        const auto limit = services_.test_timeout ? services_.test_timeout() : std::nullopt;
+        probe.timeout = limit.value_or(kTestTimeout);
+    }
     const auto dialing = services_.dialing();
     if (!dialing) co_return fail(ErrorKind::NotConnected);
     const auto route = resolve(entry, {}, Use::Peek);

@@ -38,6 +38,11 @@ class SmartBook {
     void connected(std::string_view member, Clock::duration elapsed);
     void answered(std::string_view member, std::string_view destination, Clock::duration elapsed);
 
+    void forget() {
+        members_.clear();
+        destinations_.clear();
+    }
+
     // Milliseconds on top of a member's delay.
     double penalty(std::string_view member) const;
     std::optional<Clock::duration> rests_for(std::string_view member) const;

@@ -28,6 +28,12 @@ ProfileWarning warn_about(WarningSubject subject, ProfileWarning warning) {
     return warning;
 }
 
+ProfileWarning warn_set_aside(const std::string& node, std::string path, std::string reason) {
+    return warn_about(
+        {WarningSubject::Kind::Node, node},
+        {.code = "proxy_quarantined", .path = std::move(path), .message = std::move(reason)});
+}
+
 void add_section_notes(std::vector<ProfileWarning>& warnings, std::string_view prefix,
                        const std::vector<OptionNote>& notes) {
     for (const OptionNote& note : notes)

@@ -28,6 +28,9 @@ inline constexpr std::string_view kListenerOption = "listener_option";
 // A warning about one node or listener, whose name leads the message.
 ProfileWarning warn_about(WarningSubject subject, ProfileWarning warning);
 
+// A node that can't be used, though the rest of the profile can.
+ProfileWarning warn_set_aside(const std::string& node, std::string path, std::string reason);
+
 // The notes of a section as warnings; `prefix` leads the path of each.
 void add_section_notes(std::vector<ProfileWarning>& warnings, std::string_view prefix,
                        const std::vector<OptionNote>& notes);

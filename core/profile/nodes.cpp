@@ -14,13 +14,6 @@
 namespace torvale {
 namespace {
 
-void warn_set_aside(std::vector<ProfileWarning>& warnings, std::string path,
-                    const SetAsideNode& node) {
-    warnings.push_back(
-        warn_about({WarningSubject::Kind::Node, node.name},
-                   {.code = "proxy_quarantined", .path = std::move(path), .message = node.reason}));
-}
-
 void refuse_taken_name(const std::string& name, const ProfileNames& names) {
     const bool is_taken = names.is_outbound(name) && !is_builtin_outbound(name);
     if (is_taken || names.set_aside.contains(name))
@@ -48,7 +41,8 @@ void set_aside_dependents(ProfileNodes& nodes, ProfileNames& names,
              .type = node.type,
              .reason = fmt::format("dialer-proxy '{}' is not supported by this core",
                                    node.dialer_proxy)});
-        warn_set_aside(warnings, "proxies." + node.name, nodes.set_aside.back());
+        warnings.push_back(
+            warn_set_aside(node.name, "proxies." + node.name, nodes.set_aside.back().reason));
         if (!is_builtin_outbound(node.name)) names.outbounds.erase(node.name);
         names.set_aside.insert(node.name);
         auto [first, last] = dependents.equal_range(node.name);
@@ -78,7 +72,7 @@ ProfileNodes read_nodes(const YamlSequence& entries, const std::vector<uint32_t>
                                            .type = std::move(refused->type),
                                            .reason = std::move(refused->reason)});
                 const SetAsideNode& node = nodes.set_aside.back();
-                warn_set_aside(warnings, "proxies." + node.name, node);
+                warnings.push_back(warn_set_aside(node.name, "proxies." + node.name, node.reason));
                 return;
             }
             NodeConfig& node = std::get<NodeConfig>(entry.node);
@@ -110,7 +104,8 @@ void check_provider_nodes(const std::vector<ProxyProviderConfig>& providers, Pro
                                                .type = std::move(refused->type),
                                                .reason = std::move(refused->reason),
                                                .provider = provider.name});
-                    warn_set_aside(warnings, std::move(path), nodes.set_aside.back());
+                    const SetAsideNode& node = nodes.set_aside.back();
+                    warnings.push_back(warn_set_aside(node.name, std::move(path), node.reason));
                 } else {
                     add_entry_notes(
                         warnings, path,
