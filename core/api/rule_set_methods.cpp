@@ -1,9 +1,15 @@
+#include <algorithm>
+#include <cctype>
 #include <utility>
 
 #include "api/method.h"
 #include "api/named_files.h"
 #include "async/runtime.h"
+#include "http/status.h"
+#include "rules/rule_set_compiler.h"
 #include "rules/rule_set_dump.h"
+#include "upkeep/provider.h"
+#include "upkeep/staged_file.h"
 
 namespace torvale {
 namespace {
@@ -28,9 +34,97 @@ Task<ApiResult<ipc::TextResult>> dump_file(ApiContext* api, ipc::ReadFileParams 
     co_return co_await deliver(api, std::move(params.output), *std::move(text));
 }
 
+// A rule set that the GUI keeps in the home directory, or brings there.
+struct Job {
+    std::shared_ptr<const Home> home;
+    std::string path;
+    std::shared_ptr<const StagedFile> download;  // null: the file is there
+    bool compile;                                // or just look what it is
+};
+
+ApiResult<InspectedRuleSet> examine(const Job& job, std::string_view file) {
+    const bool may_be_empty = !job.download;
+    auto found =
+        job.compile ? convert_rule_set(file, may_be_empty) : inspect_rule_set(file, may_be_empty);
+    if (found) return *std::move(found);
+    const std::string text = found.error().text();
+    ipc::Rejected about{.issues = {{.message = text}}};
+    if (const auto* fault = found.error().find<RuleSetFault>())
+        about.reason = "rule_set_" + std::string(word_of(fault->reason));
+    return std::unexpected(ipc::ApiError(std::move(about), text));
+}
+
+Result<> keep(const Job& job, std::string_view compact) {
+    if (job.download) TRY(job.home->save(TRY(job.home->resolve(job.path)), job.download->file()));
+    if (!compact.empty())
+        TRY(job.home->save(TRY(job.home->resolve(job.path + ".ors")), as_bytes(compact)));
+    return {};
+}
+
+ApiResult<ipc::RuleSetInfo> run(const Job& job) {
+    const auto failed = [](const Error& error) {
+        return std::unexpected(ipc::ApiError(ipc::Internal{}, error.text()));
+    };
+    const auto read = [&]() -> Result<std::string> {
+        if (job.download) return job.download->read();
+        return job.home->read(TRY(job.home->resolve(job.path)), kLongestFile);
+    };
+    const auto file = read();
+    if (!file) return failed(file.error());
+    const auto found = examine(job, *file);
+    if (!found) return std::unexpected(found.error());
+    if (const auto kept = keep(job, found->compact); !kept) return failed(kept.error());
+    return ipc::RuleSetInfo{std::string(word_of(found->behavior)),
+                            std::string(word_of(found->format))};
+}
+
+bool is_plain_name(std::string_view name) {
+    return !name.empty() && name[0] != '.' && std::ranges::all_of(name, [](unsigned char c) {
+        return c < 0x80 && (std::isalnum(c) || c == '-' || c == '.' || c == '_');
+    });
+}
+
+Task<Result<std::shared_ptr<const StagedFile>>> fetch(ApiContext* api, std::string url) {
+    const auto failed = [](Error error) {
+        const ErrorKind kind = error.kind;
+        return fail(Error(kind, std::make_shared<DownloadFailed>(std::move(error), "")));
+    };
+    const auto fetched =
+        co_await download(api->engine->home(), api->engine->fetcher(), {.url = std::move(url)});
+    if (!fetched) co_return failed(fetched.error());
+    if (const auto fine = http::expect_success(fetched->response.status); !fine)
+        co_return failed(fine.error());
+    co_return fetched->body;
+}
+
+Task<ApiResult<ipc::RuleSetInfo>> process(ApiContext* api, ipc::RuleSetCompileParams params,
+                                          bool compile) {
+    if (const auto ready = require_init(*api->engine); !ready)
+        co_return std::unexpected(ready.error());
+    if (!is_plain_name(params.name))
+        co_return std::unexpected(ipc::ApiError(ipc::InvalidParams{}, "invalid rule set name"));
+    Job job{api->engine->home(), "providers/rules/" + params.name, nullptr, compile};
+    if (params.url) {
+        auto fetched = co_await fetch(api, *std::move(params.url));
+        if (!fetched) co_return std::unexpected(api_error(fetched.error()));
+        job.download = *std::move(fetched);
+    }
+    co_return co_await run_heavy([job = std::move(job)] { return run(job); });
+}
+
+Task<ApiResult<ipc::RuleSetInfo>> compile(ApiContext* api, ipc::RuleSetCompileParams params) {
+    return process(api, std::move(params), true);
+}
+
+Task<ApiResult<ipc::RuleSetInfo>> inspect(ApiContext* api, ipc::RuleSetCompileParams params) {
+    return process(api, std::move(params), false);
+}
+
 }  // namespace
 
 void add_rule_set_methods(Methods& methods) {
+    methods["ruleSet.compile"] = method(compile);
+    methods["ruleSet.inspect"] = method(inspect);
     methods["ruleSet.dump"] = method(dump_file);
 }
 

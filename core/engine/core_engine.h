@@ -64,6 +64,9 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     Task<Result<>> load_provider(ProviderView::Kind kind, std::string name,
                                  std::string content) override;
     Task<Result<>> check_provider(std::string name) override;
+    std::shared_ptr<ResourceFetcher> fetcher() const override {
+        return session_ ? session_->upkeep.fetcher : nullptr;
+    }
     Result<> start_geo_update(GeoKind kind) override;
     void disable_rules(std::span<const std::pair<uint32_t, bool>> rules) override;
     void network_changed(NetworkChange change) override;
