@@ -127,7 +127,7 @@ TEST(RelayOfTcp, PassesAFailureOnBehindWhatWasSaidBefore) {
             Runtime(workers).run([](bool is_early, auto upload, auto answer) -> Task<> {
                 Relayed relayed(tcp_pair);
                 const std::string text = noise(is_early ? 30'000 : 3'000'000);
-                const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+                const TaskScope scope(Loop::here(), relayed.tracker, Token());
                 if (is_early) scope.spawn(upload(relayed.client.get()));
                 scope.spawn(answer(std::move(relayed.remote), text, !is_early));
                 std::string got;

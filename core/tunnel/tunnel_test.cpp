@@ -152,7 +152,8 @@ TEST_P(TunnelRoad, ClosesOneConnectionAtOnce) {
         test.tunnel.connections().close(test.tunnel.connections().list()[0]->number);
         EXPECT_EQ((co_await timeout(1s, first->read())).error().kind, ErrorKind::ConnectionReset);
         EXPECT_EQ(co_await ask(second.get(), "3"), "3");
-        EXPECT_EQ(test.tunnel.connections().list().size(), 1u);
+        while (test.tunnel.connections().list().size() != 1)
+            co_await sleep(1ms);
         co_await test.stop();
         EXPECT_EQ((co_await second->read()).error().kind, ErrorKind::ConnectionReset);
     }());
