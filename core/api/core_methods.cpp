@@ -58,6 +58,18 @@ Task<ApiResult<ipc::WarningList>> last_warnings(ApiContext* api, ipc::Nothing) {
     co_return ipc::WarningList{view_warnings(*settings->warnings)};
 }
 
+ipc::DnsStats view_of(const DnsUsage& usage) {
+    const auto budget = [](const DnsUsage::Fill& fill) {
+        return ipc::StatsBudget{fill.used, fill.limit};
+    };
+    return {.main_cache = budget(usage.main_cache),
+            .cache_entries = usage.cached_answers,
+            .cache_storage_estimated_bytes = usage.cached_bytes,
+            .fake_ip_v4 = usage.fake_v4.transform(budget),
+            .fake_ip_v6 = usage.fake_v6.transform(budget),
+            .fake_ip_storage_estimated_bytes = usage.fake_bytes};
+}
+
 Task<ApiResult<ipc::CoreStats>> stats(ApiContext* api, ipc::StatsParams params) {
     ipc::CoreStats stats;
     const auto memory = process_memory();
@@ -71,6 +83,8 @@ Task<ApiResult<ipc::CoreStats>> stats(ApiContext* api, ipc::StatsParams params) 
     const auto is_udp = [](const auto& e) { return e->metadata.request.network == Network::Udp; };
     stats.connections = {.open = entries.size(),
                          .udp_flows = uint64_t(std::ranges::count_if(entries, is_udp))};
+    if (const auto snapshot = api->engine->tunnel().snapshot(); snapshot && snapshot->dns)
+        stats.dns = view_of(snapshot->dns->usage());
     stats.shared_idle_bytes = BufferPool::idle_bytes();
     co_return stats;
 }

@@ -60,6 +60,7 @@ class Cache {
     }
 
     size_t size() const { return recent_.size() + frequent_.size(); }
+    size_t capacity() const { return capacity_; }
 
     // Calls `visit` with each key and value, those first that were used longest ago.
     template <class Visit>

@@ -127,15 +127,19 @@ void DnsCore::replace_system_servers(std::vector<SocketAddress> servers) {
 
 DnsUsage DnsCore::usage() const {
     DnsUsage usage;
+    usage.main_cache = {parts_->main->cached_answers(), parts_->main->cache_capacity()};
     for (const Resolver* resolver : resolvers()) {
         usage.cached_answers += resolver->cached_answers();
-        usage.bytes += resolver->cached_bytes();
+        usage.cached_bytes += resolver->cached_bytes();
     }
-    for (const auto& pool : {parts_->fake_ips.v4, parts_->fake_ips.v6}) {
-        if (!pool) continue;
-        usage.fake_addresses += pool->size();
-        usage.bytes += pool->bytes();
-    }
+    const auto fill =
+        [&](const std::shared_ptr<FakeIpPool>& pool) -> std::optional<DnsUsage::Fill> {
+        if (!pool) return std::nullopt;
+        usage.fake_bytes += pool->bytes();
+        return DnsUsage::Fill{pool->size(), pool->limit()};
+    };
+    usage.fake_v4 = fill(parts_->fake_ips.v4);
+    usage.fake_v6 = fill(parts_->fake_ips.v6);
     return usage;
 }
 

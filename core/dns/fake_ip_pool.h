@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -31,6 +32,7 @@ class FakeIpPool {
 
     bool is_like(const FakeIpPool& other) const;  // the same range and size
     size_t size() const { return entries_.size(); }
+    size_t limit() const { return size_t(std::min<Number>(capacity_, last_ - first_)); }
     size_t bytes() const;  // estimated
     void clear();
 
