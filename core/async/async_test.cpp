@@ -182,6 +182,32 @@ TEST(Loop, AnEndedLoopDropsItsTasksAndSaysSo) {
     }());
 }
 
+TEST(Loop, NothingRunsOnceTheMainTaskHasEnded) {
+    static int turns, turns_of_main;
+    static std::string gone;
+    turns = 0;
+    gone.clear();
+    Runtime().run([]() -> Task<> {
+        struct Leaves {
+            char name;
+            ~Leaves() { gone += name; }
+        };
+        const auto turn = [](Leaves) -> Task<> {
+            for (;; ++turns)
+                co_await Yield{};
+        };
+        const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+        for (const char name : {'a', 'b'})
+            scope.spawn(turn({name}));
+        while (turns < 10)
+            co_await Yield{};
+        gone.clear();
+        turns_of_main = turns;
+    }());
+    EXPECT_EQ(turns, turns_of_main);
+    EXPECT_EQ(gone, "ba");
+}
+
 TEST(Loop, BusyNeighboursDelayTimersLittle) {
     Runtime().run([]() -> Task<> {
         auto tracker = std::make_shared<TaskTracker>();

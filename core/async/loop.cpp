@@ -72,7 +72,10 @@ bool Loop::post(Function function) {
 }
 
 void Loop::stop() {
-    post([this] { stopped_ = true; });
+    if (is_here())
+        stopped_ = true;
+    else
+        post([this] { stopped_ = true; });
 }
 
 void Loop::report_stalls(Clock::duration limit, StallReport report) {
@@ -85,11 +88,12 @@ void Loop::run() {
     current_ = this;
     const VirtualTime* outer = Clock::replaced_by;
     if (virtual_) Clock::replaced_by = &time_;
-    while (!stopped_) {
+    for (;;) {
+        run_posted();
         run_ready();
+        if (stopped_) break;
         fire_timers();
         wait_for_events();
-        run_posted();
     }
     end();
     Clock::replaced_by = outer;
@@ -100,7 +104,7 @@ void Loop::run_ready() {
     if (!ready_.is_linked()) return;
     auto now = RealClock::now();
     const auto end = now + kTurn;
-    while (ready_.is_linked() && now < end) {
+    while (ready_.is_linked() && now < end && !stopped_) {
         Waiter& next = *ready_.next();
         next.unlink();
         const uintptr_t code = report_stall_ ? code_of(next.coroutine) : 0;
@@ -166,8 +170,10 @@ void Loop::run_posted() {
         std::lock_guard lock(mutex_);
         functions.swap(posted_);
     }
-    for (auto& function : functions)
+    for (auto& function : functions) {
+        if (stopped_) break;
         function();
+    }
 }
 
 void Loop::end() {
@@ -180,7 +186,7 @@ void Loop::end() {
     }
     dropped.clear();
     while (roots_.is_linked())
-        roots_.next()->coroutine.destroy();
+        roots_.previous()->coroutine.destroy();
     frame_pool.clear();
     current_ = outer;
 }

@@ -29,6 +29,7 @@ class Waiter {
 
     bool is_linked() const { return next_ != this; }
     Waiter* next() const { return next_; }
+    Waiter* previous() const { return previous_; }
 
     void unlink() {
         previous_->next_ = next_;
@@ -68,11 +69,14 @@ class Loop {
     bool is_here() const { return current_ == this; }
     bool has_ended() const { return ended_; }
 
-    // Runs until `stop`, then destroys the tasks that are left.
+    // Runs until `stop`, then destroys the tasks that are left, the youngest first: it may point
+    // into older ones.
     void run();
 
     // From any thread. False: the loop has ended and `function` is dropped.
     bool post(Function function);
+
+    // From any thread. On the loop itself, nothing else runs from then on.
     void stop();
 
     // Resumes a waiting coroutine from the top of the loop, never at once. That rule makes dropping

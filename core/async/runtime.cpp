@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <system_error>
 
 namespace torvale {
 
@@ -25,8 +26,14 @@ void BlockingPool::post(Loop::Function function) {
         changed_.notify_one();
         return;
     }
-    std::thread([this] { work(); }).detach();
-    ++threads_;
+    try {
+        std::thread([this] { work(); }).detach();
+        ++threads_;
+    } catch (const std::system_error&) {  // the system gives no more threads
+        if (threads_ > 0) return;         // one of the others will do it
+        waiting_.pop_back();
+        throw;
+    }
 }
 
 void BlockingPool::work() {
@@ -46,6 +53,7 @@ void BlockingPool::work() {
         function = nullptr;
         lock.lock();
     }
+    frame_pool.clear();
     --threads_;
     changed_.notify_all();
 }
@@ -61,6 +69,12 @@ Runtime::Runtime(size_t workers, Loop::Time time) : main_(time) {
 
 Runtime::~Runtime() {
     stop_workers();
+}
+
+RootTask Runtime::run_until_ended(detail::Branch* branch, Loop* loop) {
+    branch->start();
+    if (!branch->coroutine.done()) co_await detail::NextOf{*branch, *branch};
+    loop->stop();
 }
 
 void Runtime::stop_workers() {

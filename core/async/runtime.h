@@ -55,11 +55,14 @@ class Runtime {
     BlockingPool& heavy_pool() { return heavy_; }
 
     // Runs the task on the main loop, on the calling thread, and returns its result. Tasks that are
-    // left are dropped. Once per runtime.
+    // left are dropped: on the main loop none of them runs once this one has ended. Once per
+    // runtime.
     template <class T>
     T run(Task<T> task) {
         detail::Outcome<T> outcome;
-        main_.post(run_root(std::move(task), &outcome, &main_));
+        // Goes after those it leaves behind, as they may point into it.
+        detail::Branch branch = detail::branch(std::move(task), &outcome);
+        main_.post(run_until_ended(&branch, &main_));
         main_.run();
         stop_workers();
         return outcome.result();
@@ -69,17 +72,7 @@ class Runtime {
     static size_t default_workers();
 
   private:
-    template <class T>
-    static RootTask run_root(Task<T> task, detail::Outcome<T>* outcome, Loop* loop) {
-        detail::Branch branch = detail::branch(std::move(task), outcome);
-        struct Stop {
-            Loop* loop;
-            ~Stop() { loop->stop(); }
-        } stop{loop};
-        branch.start();
-        if (!outcome->is_there()) co_await detail::NextOf{branch, branch};
-    }
-
+    static RootTask run_until_ended(detail::Branch* branch, Loop* loop);
     void stop_workers();
 
     Loop main_;

@@ -84,7 +84,7 @@ TEST(Log, IsPrintedToTheLastLine) {
     testing::internal::CaptureStderr();
     Runtime().run([]() -> Task<> {
         const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
-        scope.spawn(print_log(LogWatch(LogLevel::Info)));
+        scope.start_until_cancelled(print_log(LogWatch(LogLevel::Info)));
         co_await Yield{};
         log_info("{}", "first\x1b\n[ERROR] forged");
         co_await Yield{};

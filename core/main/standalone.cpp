@@ -132,7 +132,7 @@ class Standalone {
 Task<int> run_standalone(StandaloneArgs arguments) {
     // Lasts as long as the loop, so that the last lines are shown too.
     const TaskScope log(Loop::here(), std::make_shared<TaskTracker>(), Token());
-    log.spawn(print_log(LogWatch(LogLevel::Debug)));
+    log.start_until_cancelled(print_log(LogWatch(LogLevel::Debug)));
     Loop::here().report_stalls(std::chrono::milliseconds(10), [](auto held, uintptr_t code) {
         log_warning("the main loop was held for {} ms by the code at {:#x}",
                     std::chrono::duration_cast<std::chrono::milliseconds>(held).count(), code);
