@@ -105,6 +105,43 @@ TEST_P(Relay, EndsWhenCancelledOrBroken) {
     }(pair()));
 }
 
+// Writes until nobody reads any more, and reads until the end.
+Task<> flood(Stream* to) {
+    const std::string block = noise(50'000);
+    while (co_await to->write(as_bytes(block))) {
+    }
+}
+Task<> drain(Stream* from) {
+    for (auto data = co_await from->read(); data && !data->empty();)
+        data = co_await from->read();
+}
+
+TEST_P(Relay, DroppedAtAnyMomentClosesBothSides) {
+    Runtime(workers()).run([](StreamPair (*make)()) -> Task<> {
+        for (unsigned moment = 0; moment < 100; ++moment) {
+            auto [near_client, client] = make();
+            auto [near_remote, remote] = make();
+            auto tracker = std::make_shared<TaskTracker>();
+            const TaskScope scope(Loop::here(), tracker, Token());
+            for (Stream* far_end : {client.get(), remote.get()}) {
+                scope.spawn(flood(far_end));
+                scope.spawn(drain(far_end));
+            }
+            const auto wait = [](unsigned moment) -> Task<> {
+                for (unsigned turns = moment % 20; turns > 0; --turns)
+                    co_await Yield{};
+                if (moment >= 50) co_await sleep(std::chrono::microseconds(20 * moment));
+            };
+            const auto first =
+                co_await race(relay_bidirectional(std::move(near_client), std::move(near_remote),
+                                                  std::make_shared<Sums>(), Token()),
+                              wait(moment));
+            EXPECT_EQ(first.index(), 1u);
+            EXPECT_TRUE(co_await timeout(60s, tracker->close_and_wait()));
+        }
+    }(pair()));
+}
+
 INSTANTIATE_TEST_SUITE_P(Workers, Relay,
                          ::testing::Combine(::testing::Values(0, 3),
                                             ::testing::Values(socket_pair, tcp_pair)));

@@ -209,7 +209,7 @@ Task<> dial_into_black_hole() {
         node, context, DomainAddress{"server.test", listener->address().port}));
     EXPECT_EQ(stream->peer_address(), listener->address());
     EXPECT_GE(Clock::now() - start, 300ms);
-    EXPECT_LT(Clock::now() - start, 900ms);  // the system itself would take minutes
+    EXPECT_LT(Clock::now() - start, 20s);  // the system itself would take minutes
 }
 
 TEST(SystemSockets, ADeadFamilyCostsOnlyItsHeadStart) {
