@@ -96,12 +96,13 @@ TEST(ProcessFinder, FindsWhoHoldsASocket) {
         {"connected UDP", Network::Udp, connected_own, udp_own, true},
         {"another network", Network::Udp, tcp_own, {}, false},
     };
+    const std::string own_path = std::filesystem::read_symlink("/proc/self/exe");
     for (const Case& c : cases) {
         const auto info =
             Runtime().run(SystemProcessFinder().find(c.network, c.source, c.counterpart));
-        ASSERT_EQ(info != nullptr, c.is_found) << c.what;
-        if (!info) continue;
-        EXPECT_EQ(info->path, std::filesystem::read_symlink("/proc/self/exe")) << c.what;
+        // Another program may have the same port in the other network.
+        ASSERT_EQ(info && info->path == own_path, c.is_found) << c.what;
+        if (!c.is_found) continue;
         EXPECT_EQ(info->name, "platform_test");
         EXPECT_EQ(info->uid, getuid());
     }

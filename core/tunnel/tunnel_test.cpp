@@ -71,14 +71,14 @@ TEST_P(TunnelRoad, CarriesListsAndCounts) {
         test.rules->add(RuleMatch{{true, 3, "Domain", "a.example"}, "PROXY"});
 
         auto client = test.connect(kSomewhere);
-        const std::string text(3'000'000, 'x');
-        TaskScope(Loop::here(), test.tasks, Token()).spawn(say_and_shut(client.get(), text));
-        const size_t first = (co_await read_all(client.get(), 1)).size();
+        EXPECT_EQ(co_await ask(client.get(), "hello"), "hello");
         const auto listed = test.tunnel.connections().list();
         EXPECT_EQ(listed.size(), 1u);
         EXPECT_EQ(listed[0]->decision.rule->index, 3u);
         EXPECT_THAT(listed[0]->decision.route.chain, ElementsAre("PROXY"));
-        EXPECT_EQ(first + (co_await read_all(client.get())).size(), text.size());
+        const std::string text(3'000'000, 'x');
+        TaskScope(Loop::here(), test.tasks, Token()).spawn(say_and_shut(client.get(), text));
+        EXPECT_TRUE(co_await read_all(client.get()) == text);
         co_await all_gone(&test);
 
         test.rules->rules.clear();  // nothing matches: direct
@@ -87,10 +87,10 @@ TEST_P(TunnelRoad, CarriesListsAndCounts) {
         client.reset();
         co_await all_gone(&test);
 
-        EXPECT_EQ(listed[0]->traffic(), (TrafficTotals{text.size(), text.size()}));
+        EXPECT_EQ(listed[0]->traffic(), (TrafficTotals{text.size() + 5, text.size() + 5}));
         EXPECT_EQ(test.tunnel.connections().totals(TrafficScope::Proxied), listed[0]->traffic());
         EXPECT_EQ(test.tunnel.connections().totals(TrafficScope::All),
-                  (TrafficTotals{text.size() + 5, text.size() + 5}));
+                  (TrafficTotals{text.size() + 10, text.size() + 10}));
         EXPECT_THAT(watcher->seen, ElementsAre("opened a.example:443", "closed a.example:443 0",
                                                "opened a.example:443", "closed a.example:443 0"));
         co_await test.stop();
