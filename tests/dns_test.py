@@ -125,6 +125,7 @@ class Dns(unittest.TestCase):
                     return json.loads(curl(url))
 
                 answer = ask("name=a.test")
+                self.assertNotIn("message", answer)
                 self.assertEqual(answer["Question"], [{"Name": "a.test", "Qtype": 1, "Qclass": 1}])
                 self.assertEqual([one["data"] for one in answer["Answer"]], ["192.0.2.1"])
                 missing = ask("name=none.test&type=MX")
