@@ -1,6 +1,7 @@
 #include "net/system_sockets.h"
 
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <net/if.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -99,8 +100,10 @@ Task<> use_every_option() {
     const auto multipath = must(co_await sockets.connect_tcp(to, {.multipath = true}));
     EXPECT_EQ(option(*multipath, SOL_SOCKET, SO_PROTOCOL), IPPROTO_MPTCP);
 
-    // This thread alone becomes an ordinary user.
-    syscall(SYS_setresuid, 65534, 65534, 65534);
+    // This thread alone gives up its rights.
+    __user_cap_header_struct version{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct nothing[_LINUX_CAPABILITY_U32S_3]{};
+    syscall(SYS_capset, &version, nothing);
     const auto unmarked = must(co_await sockets.connect_tcp(to, {.routing_mark = 77}));
     EXPECT_EQ(option(*unmarked, SOL_SOCKET, SO_MARK), 0);
     EXPECT_TRUE(co_await sockets.connect_tcp(to, {.interface_name = "cable"}));

@@ -178,12 +178,12 @@ TEST_F(HomeTest, FoldersAndFilesOfAllKinds) {
 }
 
 TEST_F(HomeTest, WorksWithItsOwnersRights) {
-    if (geteuid() != 0) GTEST_SKIP() << "needs rights to give up";
     constexpr uid_t kUser = 65534;
     EXPECT_EQ(Home::open(root_ / "home", kUser).error().text(),
               "home directory is not owned by the invoking user");
     fs::permissions(root_, fs::perms(0755));
-    ASSERT_EQ(chown((root_ / "home").c_str(), kUser, kUser), 0);
+    if (chown((root_ / "home").c_str(), kUser, kUser) != 0)
+        GTEST_SKIP() << "needs rights to give up";
     const auto guarded = *Home::open(root_ / "home", kUser);
     ASSERT_TRUE(guarded->save("new/file", as_bytes("x")));
     for (const char* path : {"home/new", "home/new/file"}) {
