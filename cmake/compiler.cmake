@@ -14,8 +14,9 @@ if(SANITIZE)
     add_link_options(-fsanitize=${SANITIZE})
 endif()
 
-option(FUZZ "Build the fuzz targets, and all code so that they see which of it runs" OFF)
-if(FUZZ)
+# Fuzz targets come with the address sanitizer, and need to see which code runs.
+if(SANITIZE MATCHES address)
+    set(FUZZ ON)
     add_compile_options(-fsanitize=fuzzer-no-link)
 endif()
 
