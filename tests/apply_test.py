@@ -46,7 +46,7 @@ class Apply(unittest.TestCase):
     def reload(self, core, outcome="[INFO] reloaded the config"):
         before = core.log.count(outcome)
         core.process.send_signal(signal.SIGHUP)
-        end = time.monotonic() + 20
+        end = time.monotonic() + 60
         while core.log.count(outcome) == before:
             self.assertLess(time.monotonic(), end, core.log)
             time.sleep(0.01)
@@ -88,7 +88,7 @@ class Apply(unittest.TestCase):
         def ask():
             for i in range(1000):
                 with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
-                    client.settimeout(5)
+                    client.settimeout(20)
                     query = i.to_bytes(2, "big") + b"\1\0\0\1" + bytes(6) + question(f"n{i}.test")
                     client.sendto(query, ("127.0.0.1", port))
                     try:

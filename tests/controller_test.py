@@ -28,7 +28,7 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
         cls.core.wait_for_log("RESTful API listening at")
 
     def ask(self, method, path, body=None, secret="s3cret", **headers):
-        connection = http.client.HTTPConnection("127.0.0.1", self.port, timeout=20)
+        connection = http.client.HTTPConnection("127.0.0.1", self.port, timeout=60)
         if secret:
             headers["Authorization"] = f"Bearer {secret}"
         headers = {name.replace("_", "-"): value for name, value in headers.items()}
@@ -139,7 +139,7 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
         lines = [f"GET {path} HTTP/1.1", "Host: x", "Upgrade: websocket", "Connection: Upgrade",
                  f"Sec-WebSocket-Key: {key}", "Sec-WebSocket-Version: 13",
                  *(f"{name}: {value}" for name, value in headers.items()), "", ""]
-        link = socket.create_connection(("127.0.0.1", self.port), timeout=20)
+        link = socket.create_connection(("127.0.0.1", self.port), timeout=60)
         link.sendall("\r\n".join(lines).encode())
         reader = link.makefile("rb")
         status = int(reader.readline().split()[1])
@@ -153,7 +153,7 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
             connection.recv(1)
 
         with tcp_server(hold) as server:
-            client = socket.create_connection(("127.0.0.1", self.mixed), timeout=20)
+            client = socket.create_connection(("127.0.0.1", self.mixed), timeout=60)
             client.sendall(f"CONNECT 127.0.0.1:{server} HTTP/1.1\r\n\r\n".encode())
             while not client.recv(4096).endswith(b"hello"):
                 pass

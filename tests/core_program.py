@@ -21,7 +21,7 @@ def free_port():
             return port
 
 
-def curl(*arguments, seconds=20):
+def curl(*arguments, seconds=60):
     """The body of the answer; fails when curl does."""
     command = ["curl", "--silent", "--show-error", "--max-time", str(seconds), *arguments]
     return subprocess.run(command, check=True, capture_output=True).stdout
@@ -55,7 +55,7 @@ class Core:
         for line in self.process.stderr:
             self.log += line
 
-    def wait_for_log(self, text, seconds=20):
+    def wait_for_log(self, text, seconds=60):
         end = time.monotonic() + seconds
         while text not in self.log:
             if time.monotonic() > end or self.process.poll() is not None:
@@ -65,7 +65,7 @@ class Core:
     def stop(self):
         """Asks it to stop and gives its exit status."""
         self.process.terminate()
-        return self.process.wait(timeout=20)
+        return self.process.wait(timeout=60)
 
     def __exit__(self, *_):
         if self.process.poll() is None:

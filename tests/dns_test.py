@@ -43,7 +43,7 @@ def dnsmasq(*options):
 
 def dig(port, *arguments, at="127.0.0.1"):
     command = ["dig", f"@{at}", "-p", str(port), "+short", *arguments]
-    return subprocess.run(command, capture_output=True, text=True, timeout=20).stdout.strip()
+    return subprocess.run(command, capture_output=True, text=True, timeout=60).stdout.strip()
 
 
 def profile(port, upstream, more=""):

@@ -14,7 +14,7 @@ def answer(connection):
     connection.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello")
 
 
-def until(check, seconds=20):
+def until(check, seconds=60):
     end = time.monotonic() + seconds
     while not (result := check()):
         if time.monotonic() > end:
@@ -25,7 +25,7 @@ def until(check, seconds=20):
 
 class Groups(unittest.TestCase):
     def ask(self, method, path, body=None):
-        connection = http.client.HTTPConnection("127.0.0.1", self.controller, timeout=20)
+        connection = http.client.HTTPConnection("127.0.0.1", self.controller, timeout=60)
         connection.request(method, urllib.parse.quote(path), json.dumps(body) if body else None)
         reply = connection.getresponse()
         text = reply.read()

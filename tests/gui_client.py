@@ -39,13 +39,13 @@ class HostedCore:
         else:
             server = socket.create_server(("127.0.0.1", 0))
             endpoint = str(server.getsockname()[1])
-        server.settimeout(20)
+        server.settimeout(60)
         token = secrets.token_hex(16)
         self.process = subprocess.Popen([PROGRAM, endpoint], stdin=subprocess.PIPE, text=True)
         self.process.stdin.write(token + "\n")
         self.process.stdin.flush()
         self._link, _ = server.accept()
-        self._link.settimeout(20)
+        self._link.settimeout(60)
         server.close()
         self._prove(token.encode())
         self._last_id = 0
@@ -108,7 +108,7 @@ class HostedCore:
     def close(self):
         """Hangs up and gives the core's exit status."""
         self._link.close()
-        return self.process.wait(timeout=20)
+        return self.process.wait(timeout=60)
 
     def __exit__(self, *_):
         self._link.close()

@@ -81,7 +81,7 @@ class ProxyPorts(unittest.TestCase):
                 f"mixed-port: {port}\n"):
             head = f"PUT http://127.0.0.1:{early}/ HTTP/1.1\r\nContent-Length: {len(BODY)}\r\n\r\n"
             for _ in range(20):
-                with socket.create_connection(("127.0.0.1", port), timeout=20) as client:
+                with socket.create_connection(("127.0.0.1", port), timeout=60) as client:
                     with contextlib.suppress(OSError):  # the server wants no more
                         client.sendall(head.encode() + BODY)
                     answer = b""

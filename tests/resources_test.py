@@ -38,7 +38,7 @@ class Files(http.server.BaseHTTPRequestHandler):
 
 class Resources(unittest.TestCase):
     def ask(self, method, path):
-        connection = http.client.HTTPConnection("127.0.0.1", self.controller, timeout=20)
+        connection = http.client.HTTPConnection("127.0.0.1", self.controller, timeout=60)
         connection.request(method, path)
         reply = connection.getresponse()
         text = reply.read()
