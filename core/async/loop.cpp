@@ -142,6 +142,7 @@ void Loop::wait_for_events() {
     // Only marks and queues: nothing is destroyed in here, so every pointer stays good.
     epoll_event events[256];
     const int count = epoll_pwait2(epoll_, events, 256, &timeout, nullptr);
+    if (count < 0 && errno != EINTR) checked(count);
     for (int i = 0; i < count; ++i) {
         auto* fd = static_cast<Fd*>(events[i].data.ptr);
         const uint32_t what = events[i].events;
