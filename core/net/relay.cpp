@@ -122,8 +122,10 @@ Task<RelayResult> run_both(std::unique_ptr<Stream> client, std::unique_ptr<Strea
         result.error = both.error();
     }
     if (result.end != RelayResult::End::Finished)
-        for (Stream* side : {client.get(), remote.get()})
-            co_await side->break_off(result.end == RelayResult::End::Failed ? kLastWords : 0s);
+        for (Stream* side : {client.get(), remote.get()}) {
+            (void)co_await race(stop.wait(), side->break_off(kLastWords));
+            co_await side->break_off(0s);
+        }
     co_return result;
 }
 
