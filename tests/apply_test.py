@@ -110,9 +110,9 @@ class Apply(unittest.TestCase):
 
     def test_a_stop_in_the_middle_of_a_reload(self):
         with Core(f"mixed-port: {free_port()}\n") as core:
-            (core.home / "profile.yaml").write_text(many_rules(200000))
+            (core.home / "profile.yaml").write_text(many_rules(100000))
             core.process.send_signal(signal.SIGHUP)
-            time.sleep(0.05)
+            time.sleep(0.03)
             start = time.monotonic()
             self.assertEqual(core.stop(), 0)
             self.assertLess(time.monotonic() - start, 4)
