@@ -1,6 +1,7 @@
 #include "async/event.h"
 
 #include <utility>
+#include <vector>
 
 namespace torvale {
 
@@ -32,15 +33,22 @@ Event::Wait::~Wait() {
     if (!event_.set_) event_.waiting_.erase(waiting_->place);
 }
 
+Token::State::~State() {
+    if (!parent) return;
+    std::lock_guard lock(parent->mutex);
+    parent->children.erase(place);
+}
+
 void Token::cancel(State& state) {
     state.cancelled.set();
-    std::vector<std::weak_ptr<State>> children;
+    std::vector<std::shared_ptr<State>> children;  // but those that are going just now
     {
         std::lock_guard lock(state.mutex);
-        children.swap(state.children);
+        for (State* child : state.children)
+            if (auto alive = child->weak_from_this().lock()) children.push_back(std::move(alive));
     }
-    for (auto& weak : children)
-        if (auto child = weak.lock()) cancel(*child);
+    for (const auto& child : children)
+        cancel(*child);
 }
 
 Task<> Token::wait(std::shared_ptr<State> state) {
@@ -52,11 +60,8 @@ Token Token::child() const {
     {
         std::lock_guard lock(state_->mutex);
         auto& children = state_->children;
-        if (children.size() >= state_->prune_at) {
-            std::erase_if(children, [](const auto& weak) { return weak.expired(); });
-            state_->prune_at = 64 + 2 * children.size();
-        }
-        children.push_back(child.state_);
+        child.state_->place = children.insert(children.end(), child.state_.get());
+        child.state_->parent = state_;
     }
     if (is_cancelled()) child.cancel();
     return child;

@@ -4,7 +4,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
-#include <vector>
+#include <utility>
 
 #include "async/loop.h"
 #include "async/task.h"
@@ -62,11 +62,14 @@ class Token {
     Token child() const;
 
   private:
-    struct State {
+    struct State : std::enable_shared_from_this<State> {
+        ~State();
+
         Event cancelled;
-        std::mutex mutex;  // guards the children
-        std::vector<std::weak_ptr<State>> children;
-        size_t prune_at = 64;
+        std::shared_ptr<State> parent;      // null: none
+        std::list<State*>::iterator place;  // among the parent's children
+        std::mutex mutex;                   // guards the children
+        std::list<State*> children;
     };
 
     static void cancel(State& state);
