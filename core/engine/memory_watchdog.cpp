@@ -1,7 +1,6 @@
 #include "engine/memory_watchdog.h"
 
 #include <fmt/format.h>
-#include <malloc.h>
 
 #include <algorithm>
 
@@ -53,11 +52,6 @@ std::optional<WatchdogSettings> watchdog_settings(const HostOptions& options,
         options.memory_watchdog.value_or(false) || general.memory_watchdog.value_or(false);
     if (!settings.limit && !settings.margin && !settings.report_only && !is_on) return {};
     return settings;
-}
-
-void release_pooled_memory() {
-    BufferPool::release_idle();
-    Loop::here().runtime().blocking_pool().post([] { malloc_trim(0); });
 }
 
 void MemoryWatchdog::run_by(std::optional<WatchdogSettings> settings) {

@@ -51,7 +51,4 @@ class MemoryWatchdog : public std::enable_shared_from_this<MemoryWatchdog> {
 std::optional<WatchdogSettings> watchdog_settings(const HostOptions& options,
                                                   const GeneralSettings& general);
 
-// Gives what pools keep for later back to the system.
-void release_pooled_memory();
-
 }  // namespace torvale

@@ -1,5 +1,7 @@
 #include "net/buffer.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <atomic>
 #include <bit>
@@ -9,6 +11,8 @@
 #include <mutex>
 #include <utility>
 #include <vector>
+
+#include "async/runtime.h"
 
 namespace torvale {
 namespace {
@@ -194,6 +198,13 @@ void BufferPool::release_idle() {
 
 void BufferPool::set_pressure(uint8_t level) {
     pressure = level;
+}
+
+void release_pooled_memory() {
+    Loop::here().runtime().blocking_pool().post([] {
+        BufferPool::release_idle();
+        malloc_trim(0);
+    });
 }
 
 }  // namespace torvale
