@@ -7,7 +7,7 @@ import threading
 import unittest
 
 import datagrams
-from core_program import Core
+from core_program import Core, free_port
 
 CLONE_NEWNET = 0x40000000
 
@@ -98,6 +98,15 @@ class Redirection(unittest.TestCase):
                             iifname "near" udp dport {port} meta mark set 1 tproxy to :1003""")
                         self.in_client(f"python3 {datagrams.__file__} {server} {port}")
                         core.wait_for_log(f":{port} ")
+
+    def test_datagrams_to_each_own_address(self):
+        """Clients take no answer from another one."""
+        port = free_port()
+        with datagrams.udp_echo() as echo, \
+                Core(f"tunnels: ['udp,0.0.0.0:{port},127.0.0.1:{echo},DIRECT']\n"):
+            for own in ("10.0.1.1", "10.0.2.1", "fd01::1", "fd02::1"):
+                with self.subTest(own):
+                    self.in_client(f"python3 {datagrams.__file__} {own} {port}")
 
 
 if __name__ == "__main__":

@@ -7,10 +7,10 @@ namespace torvale {
 
 using namespace std::chrono_literals;
 
-Task<Result<>> DatagramSocket::send(DatagramBatch batch) {
+Task<Result<>> DatagramSocket::send_from(IpAddress own, DatagramBatch batch) {
     const auto turn = co_await sending_.lock();
     if (!socket_) co_return fail(ErrorKind::BrokenPipe);
-    co_return co_await socket_->send(std::move(batch));
+    co_return co_await socket_->send_from(own, std::move(batch));
 }
 
 Task<> DatagramSocket::receive_all(std::function<void(DatagramBatch)> take) {

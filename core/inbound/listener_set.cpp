@@ -55,7 +55,6 @@ struct ListenerSet::Running {
     Networks networks;
     std::unique_ptr<TcpListener> streams;       // null: none are served
     std::shared_ptr<DatagramSocket> datagrams;  // the same
-    SocketAddress own_address;
     TaskScope scope;
     std::shared_ptr<TaskTracker> tasks;
 
@@ -83,9 +82,9 @@ struct ListenerSet::Running {
     }
 
     void take(DatagramBatch batch) {
-        const SocketAddress& local =
-            networks.any_datagram ? datagrams->udp().destination() : own_address;
-        packet_handler->handle(std::move(batch), local, datagrams, context);
+        const SocketAddress& local = datagrams->udp().destination();
+        packet_handler->handle(std::move(batch), local,
+                               std::make_shared<DatagramSocketAt>(datagrams, local.ip), context);
     }
 };
 
@@ -126,7 +125,7 @@ Result<std::shared_ptr<ListenerSet::Running>> ListenerSet::start(const ListenerS
     auto [scope, tasks] = scope_.nested(scope_.token().child());
     auto listener =
         std::make_shared<Running>(spec.id, address, networks, std::move(streams),
-                                  std::move(datagrams), own, std::move(scope), std::move(tasks));
+                                  std::move(datagrams), std::move(scope), std::move(tasks));
     listener->follow(spec, tunnel_, options);
     if (listener->streams)
         listener->scope.spawn_until_cancelled(

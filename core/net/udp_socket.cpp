@@ -21,7 +21,9 @@ namespace {
 constexpr size_t kMostSegments = 64;
 constexpr size_t kMostBytes = Buffer::kMaxDatagram - 48;  // less the IPv6 and UDP headers
 
+// In one batch, about.
 constexpr size_t kMostReceived = 128;
+constexpr size_t kMostReceivedBytes = 256 * 1024;
 
 // The system's own choice loses parts of a burst of a hundred datagrams.
 constexpr int kBuffers = 1024 * 1024;
@@ -39,13 +41,32 @@ struct Notes {
     std::optional<SocketAddress> destination;
 };
 
-Notes read_notes(msghdr& message, size_t total) {
+template <class T>
+T read_note(const cmsghdr& note) {
+    T value;
+    std::memcpy(&value, CMSG_DATA(&note), sizeof value);
+    return value;
+}
+
+template <class T>
+IpAddress address_from(const T& octets) {
+    return IpAddress::from_bytes({reinterpret_cast<const uint8_t*>(&octets), sizeof octets});
+}
+
+// `port` is the socket's own.
+Notes read_notes(msghdr& message, size_t total, uint16_t port) {
     Notes notes{total, {}};
     for (cmsghdr* note = CMSG_FIRSTHDR(&message); note; note = CMSG_NXTHDR(&message, note)) {
         if (note->cmsg_level == SOL_UDP && note->cmsg_type == UDP_GRO) {
-            int size;
-            std::memcpy(&size, CMSG_DATA(note), sizeof size);
-            notes.segment = size_t(size);
+            notes.segment = size_t(read_note<int>(*note));
+        } else if (note->cmsg_level == SOL_IP && note->cmsg_type == IP_PKTINFO) {
+            notes.destination = {address_from(read_note<in_pktinfo>(*note).ipi_spec_dst), port};
+        } else if (note->cmsg_level == SOL_IPV6 && note->cmsg_type == IPV6_PKTINFO) {
+            const in6_addr to = read_note<in6_pktinfo>(*note).ipi6_addr;
+            const bool is_group = IN6_IS_ADDR_MULTICAST(&to);
+            if (!notes.destination)  // for IPv4 it stands there twice
+                notes.destination = {is_group ? IpAddress{IpAddress::Family::V6} : address_from(to),
+                                     port};
         } else if ((note->cmsg_level == SOL_IP && note->cmsg_type == IP_ORIGDSTADDR) ||
                    (note->cmsg_level == SOL_IPV6 && note->cmsg_type == IPV6_ORIGDSTADDR)) {
             sockaddr_storage address{};
@@ -97,8 +118,13 @@ Result<std::unique_ptr<UdpSocket>> UdpSocket::open(SocketAddress own, ListenOpti
     if (options.any_address) {
         TRY(accept_for_any_address(fd));
         report_destinations(fd);
+    } else if (own.ip.is_unspecified()) {
+        const int on = 1;
+        setsockopt(fd, SOL_IP, IP_PKTINFO, &on, sizeof on);
+        if (family == AF_INET6) setsockopt(fd, SOL_IPV6, IPV6_RECVPKTINFO, &on, sizeof on);
     }
     TRY(udp->bind(own));
+    udp->destination_ = udp->local_address();
     return udp;
 }
 
@@ -167,7 +193,7 @@ int UdpSocket::send_run(const std::optional<IpAddress>& source, std::span<const 
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(uint16_t)) + CMSG_SPACE(sizeof(in6_pktinfo))]{};
     message.msg_control = control;
     if (run.size() > 1) add_note(message, SOL_UDP, UDP_SEGMENT, uint16_t(run[0].data.size()));
-    if (source) add_source(message, *source);
+    if (source && !source->is_unspecified()) add_source(message, *source);
     return sendmsg(fd_.get(), &message, 0) < 0 ? errno : 0;
 }
 
@@ -206,10 +232,13 @@ Result<DatagramBatch> UdpSocket::receive_now() {
     alignas(64) static thread_local uint8_t landing[Buffer::kMaxDatagram];
     DatagramBatch batch = std::exchange(next_batch_, {});
     if (!batch.empty()) destination_ = next_destination_;
-    while (next_batch_.empty() && batch.size() < kMostReceived && !fd_.is_drained()) {
+    size_t bytes = 0;
+    while (next_batch_.empty() && batch.size() < kMostReceived && bytes < kMostReceivedBytes &&
+           !fd_.is_drained()) {
         sockaddr_storage peer{};
         iovec whole{landing, sizeof landing};
-        alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int)) + CMSG_SPACE(sizeof(sockaddr_in6))];
+        alignas(
+            cmsghdr) char control[CMSG_SPACE(sizeof(int)) + 2 * CMSG_SPACE(sizeof(sockaddr_in6))];
         msghdr message{};
         message.msg_name = &peer;
         message.msg_namelen = sizeof peer;
@@ -227,7 +256,8 @@ Result<DatagramBatch> UdpSocket::receive_now() {
         }
         const Address from = *from_sockaddr(peer);
         Bytes rest{landing, size_t(received)};
-        const Notes notes = read_notes(message, rest.size());
+        bytes += rest.size();
+        const Notes notes = read_notes(message, rest.size(), destination_.port);
         const bool is_next =
             notes.destination && !batch.empty() && *notes.destination != destination_;
         if (notes.destination) (is_next ? next_destination_ : destination_) = *notes.destination;

@@ -30,8 +30,8 @@ class UdpSocket final : public PacketSession {
     Task<Result<>> send(DatagramBatch batch) override;
     Task<Result<DatagramBatch>> receive() override;
 
-    // Where all of the last batch was sent to. Only for a socket that takes what is meant for any
-    // address.
+    // Where all of the last batch was sent to, if the socket was opened by `open`. Clients take
+    // answers from there only: send them by `send_from`.
     const SocketAddress& destination() const { return destination_; }
 
     Task<Result<>> send_from(IpAddress source, DatagramBatch batch);
