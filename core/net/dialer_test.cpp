@@ -186,17 +186,17 @@ TEST(Dialer, DirectDatagramsGoToNamesToo) {
             batch.push_back({Buffer::copy_of(as_bytes(host)), Address::from_host_port(host, port)});
         must(co_await session->send(std::move(batch)));
         std::string got;
-        uint16_t own_port = 0;
+        SocketAddress own;
         while (got.size() < 18)
             for (const Datagram& datagram : must(co_await timeout(10s, server->receive()))) {
                 got += as_text(datagram.data.data());
-                own_port = datagram.peer.port();
+                own = *datagram.peer.socket();
             }
         EXPECT_EQ(got, "a.testb.testb.test");
         EXPECT_EQ(f.names->asked, (std::vector<std::string>{"a.test", "b.test", "six.test"}));
-        EXPECT_TRUE(f.services->own_sockets->has_udp_port(own_port));
+        EXPECT_FALSE(f.services->own_sockets->refuse_own_datagram(own));
         session.reset();
-        EXPECT_FALSE(f.services->own_sockets->has_udp_port(own_port));
+        EXPECT_TRUE(f.services->own_sockets->refuse_own_datagram(own));
     }());
 }
 

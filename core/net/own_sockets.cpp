@@ -15,6 +15,10 @@ std::shared_ptr<void> at_the_end(F function) {
     return {nullptr, [function = std::move(function)](void*) mutable { function(); }};
 }
 
+SocketAddress without_address(const SocketAddress& socket) {
+    return {IpAddress{socket.ip.family}, socket.port};
+}
+
 }  // namespace
 
 std::shared_ptr<void> OwnSockets::hold_tcp(SocketAddress own, std::optional<SocketAddress> peer,
@@ -32,12 +36,12 @@ std::shared_ptr<void> OwnSockets::hold_tcp(SocketAddress own, std::optional<Sock
     });
 }
 
-std::shared_ptr<void> OwnSockets::hold_udp(uint16_t port) {
+std::shared_ptr<void> OwnSockets::hold_udp(const SocketAddress& own) {
     std::lock_guard lock(mutex_);
-    udp_ports_.insert(port);
-    return at_the_end([self = shared_from_this(), port] {
+    udp_.insert(without_address(own));
+    return at_the_end([self = shared_from_this(), held = without_address(own)] {
         std::lock_guard lock(self->mutex_);
-        self->udp_ports_.erase(self->udp_ports_.find(port));
+        self->udp_.erase(self->udp_.find(held));
     });
 }
 
@@ -54,13 +58,12 @@ DialChain OwnSockets::way_of(SocketAddress source, std::optional<SocketAddress> 
 }
 
 Result<> OwnSockets::refuse_own_datagram(const SocketAddress& source) const {
-    if (!has_udp_port(source.port) || !is_own_address(source.ip)) return {};
+    {
+        std::lock_guard lock(mutex_);
+        if (!udp_.contains(without_address(source))) return {};
+    }
+    if (!is_own_address(source.ip)) return {};
     return fail(refuse_dial(DialRefusal::Reason::Loopback, source.text()));
-}
-
-bool OwnSockets::has_udp_port(uint16_t port) const {
-    std::lock_guard lock(mutex_);
-    return udp_ports_.contains(port);
 }
 
 }  // namespace torvale

@@ -21,7 +21,7 @@ class OwnSockets : public std::enable_shared_from_this<OwnSockets> {
     // Keep the result for as long as the socket is open. `way` is how its bytes leave the machine.
     std::shared_ptr<void> hold_tcp(SocketAddress own, std::optional<SocketAddress> peer,
                                    DialChain way);
-    std::shared_ptr<void> hold_udp(uint16_t port);
+    std::shared_ptr<void> hold_udp(const SocketAddress& own);  // which may be any of the machine's
 
     // The way of the connection that `source` has made to `destination`, or to an unknown one.
     // Null: it is none of the core's own.
@@ -29,8 +29,6 @@ class OwnSockets : public std::enable_shared_from_this<OwnSockets> {
 
     // The same for a datagram. Another machine may use the port of one of the core's sockets.
     Result<> refuse_own_datagram(const SocketAddress& source) const;
-
-    bool has_udp_port(uint16_t port) const;
 
   private:
     struct Connection {
@@ -42,7 +40,7 @@ class OwnSockets : public std::enable_shared_from_this<OwnSockets> {
 
     mutable std::mutex mutex_;
     std::unordered_multimap<SocketAddress, Connection> tcp_;  // by the core's side
-    std::unordered_multiset<uint16_t> udp_ports_;
+    std::unordered_multiset<SocketAddress> udp_;  // without the address but for its family
 };
 
 }  // namespace torvale

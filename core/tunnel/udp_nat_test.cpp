@@ -109,6 +109,13 @@ TEST(UdpNat, SharesSessionsAmongTheFlowsOfOneClient) {
         two.send(*test, at("192.0.2.1"), {"again"});
         co_await sleep(2s);
         EXPECT_EQ(two.answers->heard.back(), "192.0.2.1:443 again");
+
+        out->dialed.clear();
+        out->one_target = true;
+        for (const char* to : {"192.0.2.1", "192.0.2.2", "192.0.2.1"})
+            one.send(*test, at(to), {"x"});
+        co_await sleep(2s);
+        EXPECT_EQ(out->dialed.size(), 2u);
     });
 }
 
@@ -224,16 +231,18 @@ TEST(UdpNat, CarriesNothingInACircleOrPastTheInterceptor) {
         services.own_sockets = own_sockets;
         test->snapshot->dial_services = std::make_shared<DialServices>(services);
         test->tunnel.intercept_with(std::make_shared<Refuser>());
-        const auto held = own_sockets->hold_udp(5000);
-        Client other_machine, own;
+        const auto held = own_sockets->hold_udp({IpAddress(), 5000});
+        Client other_machine, own, other_program;
         own.description.source.ip = *IpAddress::parse("127.0.0.1");
+        other_program.description.source.ip = *IpAddress::parse("::1");
         own.send(*test, at("192.0.2.1"), {"x"});
         other_machine.send(*test, DomainAddress{"a", 443}, {"x"});
         co_await sleep(1s);
         EXPECT_THAT(out->dialed, IsEmpty());
         other_machine.send(*test, at("192.0.2.1"), {"x"});
+        other_program.send(*test, at("192.0.2.1"), {"x"});
         co_await sleep(1s);
-        EXPECT_EQ(out->dialed.size(), 1u);
+        EXPECT_EQ(out->dialed.size(), 2u);
     });
 }
 
