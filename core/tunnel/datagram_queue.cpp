@@ -9,8 +9,8 @@ bool DatagramSpace::Share::grow(size_t bytes) {
     return true;
 }
 
-void DatagramQueue::push(Datagram datagram, size_t most) {
-    if (batch_.size() < most && share_.grow(sizeof datagram + datagram.data.capacity()))
+void DatagramQueue::push(Datagram datagram) {
+    if (batch_.size() < kMost && share_.grow(sizeof datagram + datagram.data.capacity()))
         batch_.push_back(std::move(datagram));
 }
 

@@ -42,7 +42,11 @@ class DatagramQueue {
 
     explicit DatagramQueue(std::shared_ptr<DatagramSpace> space) : share_(std::move(space)) {}
 
-    void push(Datagram datagram, size_t most = kMost);
+    void push(Datagram datagram);
+
+    // Past the bounds, for somebody who is about to take it.
+    void hand_over(Datagram datagram) { batch_.push_back(std::move(datagram)); }
+
     bool empty() const { return batch_.empty(); }
 
     // All of them. The share of the space goes along: keep it for as long as the datagrams.

@@ -111,7 +111,10 @@ void UdpNat::pass_on(UdpSession& session, const UdpClient& client, std::span<Dat
     if (link.replies != client.replies) link.replies = client.replies;
     for (Datagram& datagram : run) {
         datagram.peer = session.target;
-        link.queue.push(std::move(datagram), link.is_blocked ? DatagramQueue::kMost : SIZE_MAX);
+        if (link.is_blocked)
+            link.queue.push(std::move(datagram));
+        else
+            link.queue.hand_over(std::move(datagram));
     }
     link.queued.wake_one();
 }
@@ -171,8 +174,10 @@ Task<Result<std::shared_ptr<UdpLink>>> UdpNat::find_link(const ConnectionStart* 
                                                          const UdpClient* client, DialTarget target,
                                                          Clock::time_point deadline) {
     const UdpNatKey flow(*client, target.address);
-    const UdpLinkKey key{flow.association, flow.source, entry->decision.route.outbound.get(),
-                         target.address.socket()->ip.family};
+    const Outbound& outbound = *entry->decision.route.outbound;
+    const SocketAddress to = *target.address.socket();
+    const UdpLinkKey key{flow.association, flow.source, &outbound, to.ip.family,
+                         outbound.supports_udp() ? std::nullopt : std::optional(to)};
     for (;;) {
         const auto found = links_.find(key);
         if (found == links_.end()) break;
@@ -196,7 +201,7 @@ Task<Result<std::shared_ptr<UdpLink>>> UdpNat::find_link(const ConnectionStart* 
     links_.emplace(key, opening.slot);
     auto session = CO_TRY(co_await open_udp_route(start, entry, std::move(target), deadline));
     log_route(entry->decision, entry->metadata, start->snapshot->policy->mode);
-    entry->remote = entry->decision.route.outbound->node_info().server;
+    entry->remote = outbound.node_info().server;
     auto guard = start->connections->add(entry, start->all_closed);
     if (!guard) co_return fail(all_were_closed());
     auto link = std::make_shared<UdpLink>(key, std::move(session), std::move(*guard),
@@ -242,6 +247,7 @@ Task<Result<>> UdpNat::send_queued(UdpLink* link) {
 Task<Result<>> UdpNat::answer(UdpLink* link) {
     for (unsigned round = 1;; ++round) {
         DatagramBatch batch = CO_TRY(co_await link->session->receive());
+        if (link->remotes.empty()) co_return fail(ErrorKind::Cancelled);  // it is being closed
         link->entry().add_download(sort_answers(*link, batch));
         const std::shared_ptr<UdpReplySink> sink = link->replies;
         if (const auto sent = co_await sink->send(std::move(batch)); !sent) {
@@ -259,7 +265,7 @@ uint64_t UdpNat::sort_answers(UdpLink& link, std::span<Datagram> answers) {
     uint64_t bytes = 0;
     for (const Datagram& answer : answers)
         bytes += answer.data.size();
-    while (!answers.empty() && !link.remotes.empty()) {
+    while (!answers.empty()) {
         const std::span<Datagram> run = take_run(answers);
         const auto first = link.remotes.begin();
         const SocketAddress* named = run[0].peer.socket();
@@ -297,23 +303,28 @@ void UdpNat::close(UdpLink& link, End why) {
 }
 
 Task<> UdpNat::sweep(std::weak_ptr<UdpNat> weak) {
+    constexpr size_t kAtOnce = 500;  // others want to go on meanwhile
     for (;;) {
         co_await sleep(kSweepPause);
         const auto nat = weak.lock();
-        if (!nat || !nat->drop_silent_ones()) co_return;
+        if (!nat) co_return;
+        while (nat->drop_silent_ones(kAtOnce) == kAtOnce)
+            co_await Yield{};
+        nat->is_swept_ = nat->size() > 0;
+        if (!nat->is_swept_) co_return;  // the next flow starts the sweeps anew
     }
 }
 
-// False when no flow is left: the next one starts the sweeps anew.
-bool UdpNat::drop_silent_ones() {
+size_t UdpNat::drop_silent_ones(size_t most) {
     const auto limit = (policy_ ? *policy_ : RoutingPolicy()).udp_idle;
     const auto now = Clock::now();
-    while (UdpSession* session = sessions_.longest_silent()) {
-        if (now - session->used < limit) return true;
+    size_t dropped = 0;
+    for (; dropped < most; ++dropped) {
+        UdpSession* session = sessions_.longest_silent();
+        if (!session || now - session->used < limit) break;
         drop(*session, End::Timeout);
     }
-    is_swept_ = false;
-    return false;
+    return dropped;
 }
 
 }  // namespace torvale

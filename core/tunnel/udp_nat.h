@@ -43,7 +43,7 @@ class UdpNat : public std::enable_shared_from_this<UdpNat> {
     void pass_on(UdpSession& session, const UdpClient& client, std::span<Datagram> run);
     void drop(UdpSession& session, End why);
     void close(UdpLink& link, End why);
-    bool drop_silent_ones();
+    size_t drop_silent_ones(size_t most);
 
     Task<Result<>> connect(const ConnectionStart* start, std::shared_ptr<ConnectionEntry> entry,
                            const UdpClient* client, UdpSession* session);
