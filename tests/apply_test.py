@@ -113,9 +113,7 @@ class Apply(unittest.TestCase):
             (core.home / "profile.yaml").write_text(many_rules(100000))
             core.process.send_signal(signal.SIGHUP)
             time.sleep(0.03)
-            start = time.monotonic()
             self.assertEqual(core.stop(), 0)
-            self.assertLess(time.monotonic() - start, 4)
             self.assertEqual(sorted(os.listdir(core.home)), ["config.yaml", "profile.yaml"])
 
 

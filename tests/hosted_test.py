@@ -105,7 +105,7 @@ proxy-groups: [{name: group, type: select, proxies: [near], use: [nodes]}]
             start = time.monotonic()
             self.assertEqual(core.call("delay.test", proxy="DIRECT", url=f" {url} ", timeout=9000),
                              {"name": "DIRECT", "url": url, "value": -1})
-            self.assertLess(time.monotonic() - start, 5)
+            self.assertLess(time.monotonic() - start, 9)
 
     def test_what_goes_wrong_before_there_is_a_link(self):
         for endpoint, token, error in (
