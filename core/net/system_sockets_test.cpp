@@ -192,6 +192,25 @@ TEST(SystemSockets, LeavePastTheOwnDevice) {
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }
 
+Task<> send_when_the_interface_is_gone() {
+    const SocketAddress to = address("10.0.0.9", 9);
+    const auto session = must(SystemSockets().open_udp(to.ip, {.interface_name = "modem"}));
+    for (const bool is_gone : {false, true}) {
+        if (is_gone) shell("ip link del modem && ip link add modem type veth");
+        DatagramBatch batch;
+        batch.push_back({Buffer::copy_of(as_bytes("a")), to});
+        EXPECT_EQ((co_await session->send(std::move(batch))).has_value(), !is_gone);
+    }
+}
+
+TEST(UdpSocket, EndsWithItsInterface) {
+    const bool is_allowed = in_own_network([] {
+        shell("ip link add modem type veth && ip addr add 10.0.0.1/24 dev modem");
+        Runtime().run(send_when_the_interface_is_gone());
+    });
+    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
+}
+
 struct BothFamilies final : HostResolver {
     Task<Result<ResolvedAddresses>> resolve_host(std::string, IpStrategy, Asker) override {
         return ResolvedAddresses{{*IpAddress::parse("10.0.0.9")}, {*IpAddress::parse("fd00::1")}};

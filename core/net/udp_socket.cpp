@@ -216,6 +216,8 @@ Task<Result<>> UdpSocket::send(std::optional<IpAddress> source, DatagramBatch ba
             // Longer than the way allows, or no device on it that can cut messages. Once more, one
             // by one: a single datagram may be cut into fragments.
             longest_segment_ = error == EIO ? 0 : left[0].data.size() - 1;
+        } else if (error == ENODEV) {
+            co_return fail_errno(error);  // the interface that it is bound to is gone for good
         } else {
             if (error)
                 log_debug("[UDP] send to {} failed: {}", left[0].peer.host_text(),
