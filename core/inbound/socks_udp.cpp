@@ -168,7 +168,7 @@ Task<Result<>> SocksRelay::send(DatagramBatch replies) {
     });
     if (has_ended_) co_return fail(ErrorKind::BrokenPipe);
     const auto sent = co_await socket_.send(std::move(replies));
-    last_moved_ = Clock::now();
+    if (sent) last_moved_ = Clock::now();
     co_return sent;
 }
 

@@ -41,7 +41,9 @@ Error all_were_closed() {
 Task<Result<>> find_route(const ConnectionStart* start, ConnectionEntry* entry) {
     auto decision = co_await choose_route(start->snapshot.get(), &entry->metadata);
     if (!decision) {
-        log_warning("[Metadata] parse failed: {}", decision.error().text());
+        const bool is_udp = entry->metadata.request.network == Network::Udp;
+        log_warning("{}: {}", is_udp ? "[UDP] Parse metadata failed" : "[Metadata] parse failed",
+                    decision.error().text());
         co_return fail(std::move(decision).error());
     }
     entry->metadata.trace->mark(ConnectionPhase::Routed);

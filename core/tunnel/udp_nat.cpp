@@ -256,7 +256,7 @@ Task<Result<>> UdpNat::answer(UdpLink* link) {
                 sent.error().kind == ErrorKind::BrokenPipe)
                 co_return fail(ErrorKind::Cancelled);  // the client is gone
         }
-        if (round % 32 == 0) co_await Yield{};
+        if (round % 8 == 0) co_await Yield{};  // a round may be a hundred datagrams
     }
 }
 
