@@ -143,6 +143,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     TunnelFetcher::Settings fetch_settings() const;
     void publish(AppliedSettings settings);
     void announce(decltype(StateChanged::change) change, uint8_t origin);
+    void tell_lost_choice(const std::string& group);
     void bump_stamp(bool network_changed);
     void notify() const;
 

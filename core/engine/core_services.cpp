@@ -83,6 +83,12 @@ Task<Result<SelectionResult>> CoreEngine::select_member(std::string group, std::
     co_return result;
 }
 
+// Groups of a profile before may still be at work for its connections.
+void CoreEngine::tell_lost_choice(const std::string& group) {
+    if (session_ && session_->applied && session_->applied->proxies->chosen(group).empty())
+        announce(SelectionChanged{group, ""}, 0);
+}
+
 std::vector<ProviderView> CoreEngine::providers() const {
     std::vector<ProviderView> views;
     if (!session_ || !session_->applied) return views;

@@ -127,6 +127,7 @@ Task<Result<std::shared_ptr<ProfileOutbounds>>> build_outbounds(
                               .tls = std::move(tls),
                               .events = environment->events,
                               .changed = environment->changed,
+                              .choice_lost = environment->choice_lost,
                               .test_url = environment->test_url,
                               .test_timeout = environment->test_timeout,
                               .unified_delay = environment->unified_delay,

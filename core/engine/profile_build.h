@@ -40,6 +40,7 @@ struct BuildEnvironment {
     std::function<bool()> unified_delay;  // how delays are measured now, as the next one
     std::function<std::optional<std::chrono::milliseconds>()> test_timeout;
     std::function<void()> changed;  // what proxies and rules there are
+    std::function<void(const std::string& group)> choice_lost;
 
     // Of the profile that runs; both null before any.
     std::shared_ptr<const RuntimeSnapshot> previous;

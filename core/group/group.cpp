@@ -91,8 +91,10 @@ Result<EntryPtr> Group::choose(const FlowKey* flow) {
     if (config_.kind == Kind::Fallback)
         if (const auto chosen = pinned_member(); chosen &&
                                                  !chosen->health.is_alive(settings_.url) &&
-                                                 chosen->health.version() != known_health_)
+                                                 chosen->health.version() != known_health_) {
             pinned_.reset();
+            if (settings_.choice_lost) settings_.choice_lost();
+        }
     const EntryPtr& member = usable_[choice_->choose(input(flow))];
     if (settles) settled_ = {health, *collected_, member};
     return member;

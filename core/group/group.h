@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -27,6 +28,7 @@ class Group {
         std::vector<std::shared_ptr<ProxyProvider>> providers;
         std::shared_ptr<HealthCheck> check;              // of the named ones; null: none to test
         std::shared_ptr<const uint64_t> health_version;  // rises with every test of anything
+        std::function<void()> choice_lost;  // the group gave up the chosen member; may be empty
     };
 
     Group(GroupConfig config, Settings settings);

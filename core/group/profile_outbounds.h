@@ -33,6 +33,7 @@ struct OutboundServices {
     std::shared_ptr<TlsConnectors> tls;  // null: no https
     std::shared_ptr<EventSink> events;
     std::function<void()> changed;  // what somebody may see in a listing
+    std::function<void(const std::string& group)> choice_lost;  // it uses another member by itself
     std::string test_url;
     std::function<std::optional<std::chrono::milliseconds>()>
         test_timeout;  // unless a check has its own

@@ -135,6 +135,8 @@ Result<EntryPtr> ProfileOutbounds::add_group(const GroupConfigs& configs, const 
     path.push_back(name);
     Group::Settings settings{.empty_fallback = find_own(config->empty_fallback),
                              .health_version = health_version_};
+    if (services_.choice_lost)
+        settings.choice_lost = [tell = services_.choice_lost, name] { tell(name); };
     if (!settings.empty_fallback || !settings.empty_fallback->outbound())
         settings.empty_fallback = find_own("COMPATIBLE");
     for (const std::string& member : config->proxies) {
