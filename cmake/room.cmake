@@ -38,7 +38,7 @@ function(room folder)
         use_precompiled(${name}_test precompiled_test)
         # Rooms with many tests run them as several processes side by side.
         list(LENGTH tests files)
-        math(EXPR shards "1 + ${files} / 8")
+        math(EXPR shards "1 + ${files} / 4")
         foreach(shard RANGE 1 ${shards})
             math(EXPR index "${shard} - 1")
             add_test(NAME ${name}.${shard} COMMAND ${name}_test)

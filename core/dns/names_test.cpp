@@ -10,6 +10,7 @@
 #include "dns/hosts.h"
 #include "dns/scripted_names.h"
 #include "dns/testing.h"
+#include "platform/testing.h"
 
 namespace torvale::dns {
 namespace {
@@ -121,7 +122,8 @@ TEST(FakeIpPool, GoesToAFileAndBack) {
 
 TEST(HostsFile, IsReadAgainWhenItChanges) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        const std::string path = ::testing::TempDir() + "hosts";
+        const torvale::testing::TemporaryFolder folder;
+        const std::string path = folder.path / "hosts";
         std::ofstream(path)
             << "fe80::1%eth0 Router # mine\r\nnot an address\n10.0.0.1\trouter gate\n";
         const auto file = std::make_shared<HostsFile>(path);

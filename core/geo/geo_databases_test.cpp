@@ -3,29 +3,24 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "geo/sample_files.h"
+#include "platform/testing.h"
 
 namespace torvale {
 namespace {
 
 using Kind = GeoSiteDomain;
 
-class GeoDatabasesTest : public testing::Test {
+class GeoDatabasesTest : public ::testing::Test {
   protected:
-    GeoDatabasesTest() {
-        std::string name = testing::TempDir() + "geo-XXXXXX";
-        folder = mkdtemp(name.data());
-    }
-    ~GeoDatabasesTest() override { std::filesystem::remove_all(folder); }
-
     void write(const std::string& name, const std::string& content) {
-        std::ofstream(folder + "/" + name, std::ios::binary) << content;
+        temporary.write(name, content);
     }
     static IpAddress address() { return IpAddress::parse("10.0.0.1").value(); }
 
-    std::string folder;
+    const testing::TemporaryFolder temporary;
+    const std::string folder = temporary.path;
 };
 
 TEST_F(GeoDatabasesTest, FindsFilesByAnyOfTheirNames) {
@@ -130,7 +125,7 @@ TEST_F(GeoDatabasesTest, SaysWhatIsWrongWithALists) {
     };
     for (const auto& [content, expected] : files) {
         write("GeoSite.dat", content);
-        EXPECT_EQ(error("a"), expected) << testing::PrintToString(content);
+        EXPECT_EQ(error("a"), expected) << ::testing::PrintToString(content);
     }
 }
 

@@ -12,6 +12,8 @@
 #include <random>
 #include <thread>
 
+#include "platform/testing.h"
+
 namespace torvale {
 namespace {
 
@@ -24,12 +26,9 @@ void put(const fs::path& path, std::string_view text) {
 class HomeTest : public ::testing::Test {
   protected:
     HomeTest() {
-        char name[] = "/tmp/home-test-XXXXXX";
-        root_ = mkdtemp(name);
         fs::create_directories(root_ / "home/rules");
         home_ = *Home::open(root_ / "home");
     }
-    ~HomeTest() override { fs::remove_all(root_); }
 
     // The place or the refusal.
     std::string profile_path(const std::string& path) {
@@ -37,7 +36,8 @@ class HomeTest : public ::testing::Test {
         return resolved ? resolved->text() : resolved.error().text();
     }
 
-    fs::path root_;
+    const testing::TemporaryFolder folder_;
+    const fs::path root_ = folder_.path;
     std::shared_ptr<Home> home_;
 };
 

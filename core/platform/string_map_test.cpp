@@ -5,13 +5,14 @@
 #include <filesystem>
 
 #include "async/runtime.h"
+#include "platform/testing.h"
 
 namespace torvale {
 namespace {
 
 TEST(StringMap, KeepsItsTextsAndLimit) {
-    char folder[] = "/tmp/map-test-XXXXXX";
-    const auto home = *Home::open(mkdtemp(folder));
+    const testing::TemporaryFolder folder;
+    const auto home = *Home::open(folder.path);
     Runtime().run([](std::shared_ptr<Home> home) -> Task<> {
         const auto load = [&] { return *StringMap::load(home, "map.json", 10); };
         auto map = load();
@@ -45,7 +46,6 @@ TEST(StringMap, KeepsItsTextsAndLimit) {
             EXPECT_EQ(load()->get("a"), nullptr) << damaged;
         }
     }(home));
-    std::filesystem::remove_all(folder);
 }
 
 }  // namespace

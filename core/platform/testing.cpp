@@ -3,6 +3,8 @@
 #include <sched.h>
 
 #include <cstdlib>
+#include <fstream>
+#include <iterator>
 #include <stdexcept>
 #include <thread>
 
@@ -27,6 +29,22 @@ bool in_own_network(const std::function<void()>& test) {
 
 void shell(const std::string& command) {
     if (std::system(command.c_str()) != 0) throw std::runtime_error(command);
+}
+
+TemporaryFolder::TemporaryFolder() {
+    std::string name = std::filesystem::temp_directory_path() / "quillmont-test-XXXXXX";
+    if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
+    path = name;
+}
+
+void TemporaryFolder::write(const std::string& name, std::string_view content) const {
+    std::filesystem::create_directories((path / name).parent_path());
+    std::ofstream(path / name, std::ios::binary) << content;
+}
+
+std::string TemporaryFolder::read(const std::string& name) const {
+    std::ifstream file(path / name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 }  // namespace torvale::testing

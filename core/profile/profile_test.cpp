@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <fstream>
 
+#include "platform/testing.h"
 #include "profile/capabilities.h"
 #include "profile/check.h"
 #include "profile/profile.h"
@@ -14,8 +15,8 @@
 namespace torvale {
 namespace {
 
-using testing::ElementsAre;
-using testing::IsEmpty;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
 
 std::string show(const std::vector<ProfileWarning>& warnings) {
     std::string out;
@@ -478,7 +479,8 @@ tunnels: ["tcp,127.0.0.1:5000,a:1,DIRECT", "tcp,127.0.0.1:80,a:1,DIRECT"]
 }
 
 TEST(CheckProfile, PrintsOneLine) {
-    const std::string path = testing::TempDir() + "check_profile_test.yaml";
+    const testing::TemporaryFolder folder;
+    const std::string path = folder.path / "profile.yaml";
     auto check = [&](std::string_view text) {
         std::ofstream(path) << text;
         return check_profile(path).json;
@@ -490,7 +492,7 @@ TEST(CheckProfile, PrintsOneLine) {
               R"("proxy_quarantined","path":"proxies.a","message":"a: proxy type 'sudoku' is not )"
               R"(supported by this core","subject":{"kind":"node","name":"a"}}]})");
     EXPECT_THAT(check("proxies: [{name: \"\\x9B\\x7Fé\", type: sudoku}]"),
-                testing::HasSubstr(R"("name":"\u009b\u007fé")"));
+                ::testing::HasSubstr(R"("name":"\u009b\u007fé")"));
     EXPECT_EQ(check("["), R"({"error":"yaml: line 2: did not find expected node content"})");
     std::remove(path.c_str());
     EXPECT_EQ(check_profile(path).json,

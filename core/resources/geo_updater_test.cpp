@@ -58,9 +58,9 @@ TEST(GeoUpdater, TakesOnlyWhatChecksOut) {
         EXPECT_EQ(f.changes, 1);
 
         const auto old = std::filesystem::file_time_type::clock::now() - 48h;
-        std::filesystem::last_write_time(f.folder / "Country.mmdb", old);
+        std::filesystem::last_write_time(f.path / "Country.mmdb", old);
         EXPECT_EQ(co_await f.update(GeoKind::Country), (Lines{"updating", "unchanged"}));
-        EXPECT_GT(std::filesystem::last_write_time(f.folder / "Country.mmdb"), old + 1h);
+        EXPECT_GT(std::filesystem::last_write_time(f.path / "Country.mmdb"), old + 1h);
 
         const std::string whole = std::exchange(f.fetcher->body, "");
         EXPECT_EQ((co_await f.update(GeoKind::Country))[1],
@@ -154,7 +154,7 @@ TEST(GeoRepair, GetsEachDatabaseOnce) {
         EXPECT_TRUE(must(co_await repair.build<Site>(build("cn")))->matches("new.test"));
         EXPECT_EQ(builds, 2);
         EXPECT_FALSE(co_await repair.build<Site>(build("unknown")));
-        std::filesystem::remove(f.folder / "GeoSite.dat");
+        std::filesystem::remove(f.path / "GeoSite.dat");
         EXPECT_FALSE(co_await repair.build<Site>(build("ads")));
         EXPECT_EQ(f.fetcher->urls, (Lines{"other"}));
         co_await f.close();

@@ -35,7 +35,7 @@ struct Fixture : testing::Upkeep {
     }
     Lines cached() const {
         Lines names;
-        for (const auto& file : std::filesystem::directory_iterator(folder / "rule-set-cache"))
+        for (const auto& file : std::filesystem::directory_iterator(path / "rule-set-cache"))
             names.push_back(file.path().filename());
         std::ranges::sort(names);
         return names;
@@ -110,8 +110,7 @@ TEST(RuleProviders, CachesWhatIsInUse) {
 
         // The next start takes the entry for the texts, unless it is damaged.
         const std::string other = digest_of("+.new.test\n") + "-domain-text-0.1.0-2.ors";
-        std::filesystem::copy(f.folder / "rule-set-cache" / entry,
-                              f.folder / "rule-set-cache" / other);
+        std::filesystem::copy(f.path / "rule-set-cache" / entry, f.path / "rule-set-cache" / other);
         f.write("set.txt", "+.new.test\n");
         f.load();
         EXPECT_TRUE(f.matches("old.test"));

@@ -13,8 +13,8 @@
 namespace torvale {
 namespace {
 
-using testing::ElementsAre;
-using testing::IsEmpty;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
 using Format = RuleSetFormat;
 constexpr auto kDomain = RuleSetBehavior::Domain;
 constexpr auto kIpCidr = RuleSetBehavior::IpCidr;
@@ -131,10 +131,10 @@ TEST_F(RuleSets, LeaveOutWhatDoesNotFit) {
             "MATCH",
             "parse classical rule [AND,((SCRIPT,a))] error: classical[1] [AND,((SCRIPT,a))] error: "
             "unsupported rule type on classical rule-set: SCRIPT",
-            testing::EndsWith("classical rule sets cannot reference classical rule sets"),
-            testing::EndsWith("a classical rule set can only reference a rule set that declares "
-                              "behavior domain or ipcidr"),
-            testing::HasSubstr("error parsing regexp: "),
+            ::testing::EndsWith("classical rule sets cannot reference classical rule sets"),
+            ::testing::EndsWith("a classical rule set can only reference a rule set that declares "
+                                "behavior domain or ipcidr"),
+            ::testing::HasSubstr("error parsing regexp: "),
             "parse classical rule [GEOIP,cn] error: classical[1] [GEOIP,cn] error: " + missing,
             "parse classical rule [GEOIP,de] error: classical[1] [GEOIP,de] error: " + missing));
     ASSERT_EQ(rules.geo_faults.size(), 1u);
@@ -180,7 +180,7 @@ TEST(RuleSetDump, GivesTheFewestLinesBack) {
     };
     for (const auto& [rules, text] : cases)
         EXPECT_EQ(dump_rule_set(convert_rule_set(rules, false)->compact), text);
-    EXPECT_THAT(dump_rule_set("a.b").error().text(), testing::HasSubstr("\n"));
+    EXPECT_THAT(dump_rule_set("a.b").error().text(), ::testing::HasSubstr("\n"));
 }
 
 TEST_F(RuleSets, ServeOtherSectionsAndFollowTheirContent) {
