@@ -37,6 +37,13 @@ TemporaryFolder::TemporaryFolder() {
     path = name;
 }
 
+TemporaryFolder::~TemporaryFolder() {
+    std::error_code error;
+    do
+        std::filesystem::remove_all(path, error);
+    while (error == std::errc::directory_not_empty);  // somebody was still saving a file
+}
+
 void TemporaryFolder::write(const std::string& name, std::string_view content) const {
     std::filesystem::create_directories((path / name).parent_path());
     std::ofstream(path / name, std::ios::binary) << content;

@@ -20,7 +20,7 @@ class TemporaryFolder {
   public:
     TemporaryFolder();
     TemporaryFolder(const TemporaryFolder&) = delete;
-    ~TemporaryFolder() { std::filesystem::remove_all(path); }
+    ~TemporaryFolder();
 
     void write(const std::string& name, std::string_view content) const;  // makes folders too
     std::string read(const std::string& name) const;
