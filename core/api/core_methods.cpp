@@ -23,11 +23,8 @@ std::vector<std::string> owned(const std::vector<std::string_view>& names) {
 
 Task<ApiResult<>> init(ApiContext* api, ipc::CoreInitParams params) {
     if (params.home.empty())
-        co_return std::unexpected(
-            ipc::ApiError(ipc::InvalidParams{"home"}, "home must not be empty"));
-    if (auto done = co_await api->engine->init(std::move(params.home)); !done)
-        co_return std::unexpected(api_error(done.error()));
-    co_return ApiResult<>{};
+        co_return fail(ipc::ApiError(ipc::InvalidParams{"home"}, "home must not be empty"));
+    co_return api_result(co_await api->engine->init(std::move(params.home)));
 }
 
 Task<ApiResult<>> release_memory(ApiContext* api, ipc::Nothing) {
@@ -90,17 +87,13 @@ Task<ApiResult<ipc::CoreStats>> stats(ApiContext* api, ipc::StatsParams params) 
 }
 
 Task<ApiResult<>> start(ApiContext* api, ipc::Nothing) {
-    if (auto ready = require_init(*api->engine); !ready) co_return ready;
-    if (auto done = co_await api->engine->start(); !done)
-        co_return std::unexpected(api_error(done.error()));
-    co_return ApiResult<>{};
+    CO_TRY(require_init(*api->engine));
+    co_return api_result(co_await api->engine->start());
 }
 
 Task<ApiResult<>> stop(ApiContext* api, ipc::Nothing) {
-    if (auto ready = require_init(*api->engine); !ready) co_return ready;
-    if (auto done = co_await api->engine->stop(); !done)
-        co_return std::unexpected(api_error(done.error()));
-    co_return ApiResult<>{};
+    CO_TRY(require_init(*api->engine));
+    co_return api_result(co_await api->engine->stop());
 }
 
 // The newest status, whenever it has changed.

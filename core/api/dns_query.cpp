@@ -37,19 +37,14 @@ ipc::DnsQueryResult view_of(const dns::Message& answer) {
 }  // namespace
 
 Task<ipc::ApiResult<ipc::DnsQueryResult>> query_dns(ApiContext* api, ipc::DnsQueryParams params) {
-    if (auto applied = require_profile(*api->engine); !applied)
-        co_return std::unexpected(std::move(applied).error());
+    CO_TRY(require_profile(*api->engine));
     const auto type = dns::parse_type(params.qtype.value_or("A"));
-    if (!type)
-        co_return std::unexpected(ipc::ApiError(ipc::InvalidParams{"qtype"}, "invalid query type"));
+    if (!type) co_return fail(ipc::ApiError(ipc::InvalidParams{"qtype"}, "invalid query type"));
     const auto query = dns::make_query(params.name, *type);
-    if (!query)
-        co_return std::unexpected(ipc::ApiError(ipc::InvalidParams{"name"}, "invalid name"));
+    if (!query) co_return fail(ipc::ApiError(ipc::InvalidParams{"name"}, "invalid name"));
     const auto snapshot = api->engine->tunnel().snapshot();
-    auto answer = co_await snapshot->dns->query(dns::encode(*query));
-    auto message = answer ? dns::decode(*answer) : fail(std::move(answer).error());
-    if (!message) co_return std::unexpected(api_error(message.error()));
-    co_return view_of(*message);
+    const auto answer = CO_TRY(api_result(co_await snapshot->dns->query(dns::encode(*query))));
+    co_return view_of(CO_TRY(api_result(dns::decode(answer))));
 }
 
 void add_dns_query_method(Methods& methods) {

@@ -22,14 +22,14 @@ ipc::ApiResult<std::string> read_callers_file(const Home* home, const std::strin
     auto bytes = read_named_file(home, path, limit);
     if (bytes) return *std::move(bytes);
     if (bytes.error().kind == ErrorKind::NotFound)
-        return std::unexpected(ipc::ApiError::not_found("file", path));
-    return std::unexpected(ipc::ApiError::rejected(while_opening(path, bytes.error()).text()));
+        return fail(ipc::ApiError::not_found("file", path));
+    return fail(ipc::ApiError::rejected(while_opening(path, bytes.error()).text()));
 }
 
 Task<ipc::ApiResult<ipc::TextResult>> deliver(ApiContext* api, ipc::Output output,
                                               std::string text) {
     if (!output.file) co_return ipc::TextResult{.text = std::move(text)};
-    if (auto ready = require_init(*api->engine); !ready) co_return std::unexpected(ready.error());
+    CO_TRY(require_init(*api->engine));
     const uint64_t size = text.size();
     const auto written =
         co_await run_blocking([home = api->engine->home(), path = *output.file,
@@ -38,7 +38,7 @@ Task<ipc::ApiResult<ipc::TextResult>> deliver(ApiContext* api, ipc::Output outpu
     const bool is_refused = written.error().kind == ErrorKind::PermissionDenied;
     ipc::ApiError::Data about = ipc::Internal{};
     if (is_refused) about = ipc::InvalidParams{"output.file"};
-    co_return std::unexpected(ipc::ApiError(std::move(about), written.error().text()));
+    co_return fail(ipc::ApiError(std::move(about), written.error().text()));
 }
 
 }  // namespace torvale

@@ -46,7 +46,7 @@ Task<ApiResult<>> close_connections(ApiContext* api, ipc::ConnectionCloseParams 
         for (const uint64_t id : *params.ids)
             table.close(id);
     else
-        co_return std::unexpected(ipc::ApiError(ipc::InvalidParams{}, "name ids or set all"));
+        co_return fail(ipc::ApiError(ipc::InvalidParams{}, "name ids or set all"));
     co_return ApiResult<>{};
 }
 

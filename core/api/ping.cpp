@@ -65,8 +65,7 @@ Task<Result<Millis>> ping_once(const Engine* engine, IpAddress target, Millis li
 Task<ipc::ApiResult<ipc::NodePingResult>> ping_node(ApiContext* api, ipc::NodePingParams params) {
     const std::string host(trim(params.host));
     if (host.empty() || host.size() > 253)
-        co_return std::unexpected(
-            ipc::ApiError(ipc::InvalidParams{"host"}, "a host name or an IP address"));
+        co_return fail(ipc::ApiError(ipc::InvalidParams{"host"}, "a host name or an IP address"));
     const int count = std::clamp<int>(params.count.value_or(3), 1, 5);
     const Millis limit(std::clamp<uint64_t>(params.timeout.value_or(1000), 200, 3000));
 

@@ -26,6 +26,11 @@ namespace {
 
 using ipc::ApiResult;
 
+template <class T>
+ApiResult<T> accepted(Result<T> input) {
+    return api_result(std::move(input), ipc::ApiError::rejected);
+}
+
 // Gives what `look` makes of a profile's file and of the profile in it.
 template <class Result>
 Task<ApiResult<Result>> look_into(ApiContext* api, ipc::ProfileRef file,
@@ -33,32 +38,23 @@ Task<ApiResult<Result>> look_into(ApiContext* api, ipc::ProfileRef file,
                                                  const RawProfile& profile)) {
     co_return co_await run_blocking(
         [home = api->engine->home(), path = std::move(file.path), look]() -> ApiResult<Result> {
-            const auto bytes = read_callers_file(home.get(), path);
-            if (!bytes) return std::unexpected(bytes.error());
-            const auto profile = load_raw_profile(*bytes);
-            if (!profile) return std::unexpected(ipc::ApiError::rejected(profile.error().text()));
-            return look(*bytes, *profile);
+            const std::string bytes = TRY(read_callers_file(home.get(), path));
+            return look(bytes, TRY(accepted(load_raw_profile(bytes))));
         });
 }
 
 ApiResult<std::string> decrypt(const Home* home, const std::string& path, const std::string& key) {
-    auto bytes = read_callers_file(home, path);
-    if (!bytes) return bytes;
-    if (is_age_file(*bytes)) {
-        auto plain = decrypt_age_file(*bytes, key);
-        if (!plain) return std::unexpected(ipc::ApiError::rejected(plain.error().text()));
-        bytes = *std::move(plain);
-    }
-    return repair_utf8(*std::move(bytes));
+    std::string bytes = TRY(read_callers_file(home, path));
+    if (is_age_file(bytes)) bytes = TRY(accepted(decrypt_age_file(bytes, key)));
+    return repair_utf8(std::move(bytes));
 }
 
 Task<ApiResult<ipc::TextResult>> decrypt_config(ApiContext* api, ipc::ConfigDecryptParams params) {
-    auto text = co_await run_blocking(
+    std::string text = CO_TRY(co_await run_blocking(
         [home = api->engine->home(), path = params.profile.path, key = std::move(params.key)] {
             return decrypt(home.get(), path, key);
-        });
-    if (!text) co_return std::unexpected(text.error());
-    co_return co_await deliver(api, std::move(params.output), *std::move(text));
+        }));
+    co_return co_await deliver(api, std::move(params.output), std::move(text));
 }
 
 std::string write_whole(std::string_view, const RawProfile& profile) {
@@ -66,12 +62,11 @@ std::string write_whole(std::string_view, const RawProfile& profile) {
 }
 
 Task<ApiResult<ipc::ConfigReadResult>> read_config(ApiContext* api, ipc::ReadFileParams params) {
-    auto config = co_await look_into(api, std::move(params.profile), write_whole);
-    if (!config) co_return std::unexpected(config.error());
-    auto delivered = co_await deliver(api, std::move(params.output), *std::move(config));
-    if (!delivered) co_return std::unexpected(delivered.error());
-    ipc::ConfigReadResult result{.file = std::move(delivered->file), .size = delivered->size};
-    if (delivered->text) result.config = json::Raw{*std::move(delivered->text)};
+    std::string config = CO_TRY(co_await look_into(api, std::move(params.profile), write_whole));
+    ipc::TextResult delivered =
+        CO_TRY(co_await deliver(api, std::move(params.output), std::move(config)));
+    ipc::ConfigReadResult result{.file = std::move(delivered.file), .size = delivered.size};
+    if (delivered.text) result.config = json::Raw{*std::move(delivered.text)};
     co_return result;
 }
 
@@ -119,23 +114,20 @@ Task<ApiResult<ipc::ProfileOutbounds>> list_outbounds(ApiContext* api, ipc::Prof
 
 ApiResult<std::string> build(const Home* home, const std::string& path,
                              const std::string& overlay) {
-    const auto bytes = read_callers_file(home, path);
-    if (!bytes) return bytes;
-    auto merged = merge_settings_overlay(*bytes, overlay);
-    if (!merged) return std::unexpected(ipc::ApiError::rejected(merged.error().text()));
-    YamlMapping root = std::move(merged->root);
-    if (merged->anchors) root = without_templates(root, *merged->anchors);
+    auto merged =
+        TRY(accepted(merge_settings_overlay(TRY(read_callers_file(home, path)), overlay)));
+    YamlMapping root = std::move(merged.root);
+    if (merged.anchors) root = without_templates(root, *merged.anchors);
     if (const YamlValue* rules = root.find("rules"); rules && rules->is_null()) root.take("rules");
     return write_yaml(root);
 }
 
 Task<ApiResult<ipc::TextResult>> build_profile(ApiContext* api, ipc::ProfileBuildParams params) {
-    auto text = co_await run_blocking(
+    std::string text = CO_TRY(co_await run_blocking(
         [home = api->engine->home(), path = params.profile.path, overlay = params.overlay.text] {
             return build(home.get(), path, overlay);
-        });
-    if (!text) co_return std::unexpected(text.error());
-    co_return co_await deliver(api, std::move(params.output), *std::move(text));
+        }));
+    co_return co_await deliver(api, std::move(params.output), std::move(text));
 }
 
 // What the providers of this profile have left, and the folder of all of them with the last.
@@ -149,15 +141,12 @@ Result<> clear_providers(const Home& home, int64_t profile) {
 
 Task<ApiResult<>> clear_effect(ApiContext* api, ipc::ClearEffectParams params) {
     if (params.profile_id <= 0)
-        co_return std::unexpected(
-            ipc::ApiError(ipc::InvalidParams{"profileId"}, "must be positive"));
-    if (auto ready = require_init(*api->engine); !ready) co_return ready;
-    const auto cleared =
+        co_return fail(ipc::ApiError(ipc::InvalidParams{"profileId"}, "must be positive"));
+    CO_TRY(require_init(*api->engine));
+    co_return api_result(
         co_await run_blocking([home = api->engine->home(), profile = params.profile_id] {
             return clear_providers(*home, profile);
-        });
-    if (!cleared) co_return std::unexpected(ipc::ApiError(ipc::Internal{}, cleared.error().text()));
-    co_return ApiResult<>{};
+        }));
 }
 
 // The first that is no mapping refuses the whole request.
@@ -166,7 +155,7 @@ ApiResult<std::vector<YamlMapping>> read_proxies(const std::vector<json::Raw>& v
     for (const json::Raw& value : values) {
         const auto proxy = from_json(value.text);
         if (!proxy || !proxy->mapping())
-            return std::unexpected(
+            return fail(
                 ipc::ApiError(ipc::InvalidParams{"proxies[" + std::to_string(proxies.size()) + "]"},
                               "a proxy must be a mapping"));
         proxies.push_back(*proxy->mapping());
@@ -197,9 +186,7 @@ void check_proxy(const YamlMapping& proxy) {
 Task<ApiResult<ipc::IssueList>> validate_proxies(ApiContext*, ipc::ProxyList params) {
     co_return co_await run_blocking(
         [values = std::move(params.proxies)]() -> ApiResult<ipc::IssueList> {
-            const auto proxies = read_proxies(values);
-            if (!proxies) return std::unexpected(proxies.error());
-            return gather_issues(*proxies, check_proxy);
+            return gather_issues(TRY(read_proxies(values)), check_proxy);
         });
 }
 
@@ -222,11 +209,8 @@ Task<ApiResult<ipc::ProxyList>> convert_subscription(ApiContext* api, ipc::Profi
     co_return co_await run_blocking(
         [home = api->engine->home(),
          path = std::move(params.profile.path)]() -> ApiResult<ipc::ProxyList> {
-            const auto bytes = read_callers_file(home.get(), path);
-            if (!bytes) return std::unexpected(bytes.error());
-            auto proxies = decode_links(*bytes);
-            if (!proxies) return std::unexpected(ipc::ApiError::rejected(proxies.error().text()));
-            return ipc::ProxyList{*std::move(proxies)};
+            return ipc::ProxyList{
+                TRY(accepted(decode_links(TRY(read_callers_file(home.get(), path)))))};
         });
 }
 
@@ -242,10 +226,8 @@ Task<ApiResult<ipc::DecodedLinks>> convert_links(ApiContext*, ipc::DecodeLinksPa
 Task<ApiResult<ipc::LinkList>> encode_links(ApiContext*, ipc::ProxyList params) {
     co_return co_await run_blocking(
         [values = std::move(params.proxies)]() -> ApiResult<ipc::LinkList> {
-            const auto proxies = read_proxies(values);
-            if (!proxies) return std::unexpected(proxies.error());
             ipc::LinkList list;
-            for (const YamlMapping& proxy : *proxies)
+            for (const YamlMapping& proxy : TRY(read_proxies(values)))
                 list.links.push_back(encode_share_link(proxy));
             return list;
         });

@@ -67,34 +67,33 @@ std::optional<ProviderView> find(const Engine& engine, std::string_view name) {
 Task<ApiResult<ipc::ProviderInfo>> get(ApiContext* api, ipc::ProviderNameParams params) {
     const auto found = find(*api->engine, params.name);
     if (!found || is_inline(*found))
-        co_return std::unexpected(ipc::ApiError::not_found("provider", params.name));
+        co_return fail(ipc::ApiError::not_found("provider", params.name));
     co_return view(*found);
 }
 
 // What isn't the state's fault nor the server's is the content's.
-ApiResult<> outcome(const Result<>& result) {
-    if (result) return {};
-    const Error& error = result.error();
-    if (error.find<EngineRefusal>() || error.find<DownloadFailed>())
-        return std::unexpected(api_error(error));
-    return std::unexpected(ipc::ApiError::rejected(error.text()));
+ipc::ApiError update_error(const Error& error) {
+    const bool is_known = error.find<EngineRefusal>() || error.find<DownloadFailed>();
+    return is_known ? api_error(error) : ipc::ApiError::rejected(error);
 }
 
 Task<ApiResult<>> update(ApiContext* api, ipc::ProviderNameParams params) {
     const auto found = find(*api->engine, params.name);
     const Kind kind = found ? found->kind : Kind::Proxy;
-    co_return outcome(co_await api->engine->update_provider(kind, std::move(params.name)));
+    co_return api_result(co_await api->engine->update_provider(kind, std::move(params.name)),
+                         update_error);
 }
 
 Task<ApiResult<>> side_load(ApiContext* api, ipc::ProviderSideLoadParams params) {
     const auto found = find(*api->engine, params.name);
     const Kind kind = found ? found->kind : Kind::Proxy;
-    co_return outcome(
-        co_await api->engine->load_provider(kind, std::move(params.name), std::move(params.data)));
+    co_return api_result(
+        co_await api->engine->load_provider(kind, std::move(params.name), std::move(params.data)),
+        update_error);
 }
 
 Task<ApiResult<>> check_health(ApiContext* api, ipc::ProviderNameParams params) {
-    co_return outcome(co_await api->engine->check_provider(std::move(params.name)));
+    co_return api_result(co_await api->engine->check_provider(std::move(params.name)));
 }
 
 Task<ApiResult<ipc::RuleList>> list_rules(ApiContext* api, ipc::Nothing) {

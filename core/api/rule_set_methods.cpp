@@ -19,19 +19,16 @@ using ipc::ApiResult;
 constexpr uint64_t kLongestFile = 64 << 20;
 
 ApiResult<std::string> dump(const Home* home, const std::string& path) {
-    const auto file = read_callers_file(home, path, kLongestFile);
-    if (!file) return file;
-    auto text = dump_rule_set(*file);
-    if (!text) return std::unexpected(ipc::ApiError::rejected(text.error().text()));
-    return *std::move(text);
+    return api_result(dump_rule_set(TRY(read_callers_file(home, path, kLongestFile))),
+                      ipc::ApiError::rejected);
 }
 
 Task<ApiResult<ipc::TextResult>> dump_file(ApiContext* api, ipc::ReadFileParams params) {
-    auto text = co_await run_blocking([home = api->engine->home(), path = params.profile.path] {
-        return dump(home.get(), path);
-    });
-    if (!text) co_return std::unexpected(text.error());
-    co_return co_await deliver(api, std::move(params.output), *std::move(text));
+    std::string text =
+        CO_TRY(co_await run_blocking([home = api->engine->home(), path = params.profile.path] {
+            return dump(home.get(), path);
+        }));
+    co_return co_await deliver(api, std::move(params.output), std::move(text));
 }
 
 // A rule set that the GUI keeps in the home directory, or brings there.
@@ -42,6 +39,11 @@ struct Job {
     bool compile;                                // or just look what it is
 };
 
+Result<std::string> read(const Job& job) {
+    if (job.download) return job.download->read();
+    return job.home->read(TRY(job.home->resolve(job.path)), kLongestFile);
+}
+
 ApiResult<InspectedRuleSet> examine(const Job& job, std::string_view file) {
     const bool may_be_empty = !job.download;
     auto found =
@@ -51,7 +53,7 @@ ApiResult<InspectedRuleSet> examine(const Job& job, std::string_view file) {
     ipc::Rejected about{.issues = {{.message = text}}};
     if (const auto* fault = found.error().find<RuleSetFault>())
         about.reason = "rule_set_" + std::string(word_of(fault->reason));
-    return std::unexpected(ipc::ApiError(std::move(about), text));
+    return fail(ipc::ApiError(std::move(about), text));
 }
 
 Result<> keep(const Job& job, std::string_view compact) {
@@ -62,20 +64,10 @@ Result<> keep(const Job& job, std::string_view compact) {
 }
 
 ApiResult<ipc::RuleSetInfo> run(const Job& job) {
-    const auto failed = [](const Error& error) {
-        return std::unexpected(ipc::ApiError(ipc::Internal{}, error.text()));
-    };
-    const auto read = [&]() -> Result<std::string> {
-        if (job.download) return job.download->read();
-        return job.home->read(TRY(job.home->resolve(job.path)), kLongestFile);
-    };
-    const auto file = read();
-    if (!file) return failed(file.error());
-    const auto found = examine(job, *file);
-    if (!found) return std::unexpected(found.error());
-    if (const auto kept = keep(job, found->compact); !kept) return failed(kept.error());
-    return ipc::RuleSetInfo{std::string(word_of(found->behavior)),
-                            std::string(word_of(found->format))};
+    const InspectedRuleSet found = TRY(examine(job, TRY(api_result(read(job)))));
+    TRY(api_result(keep(job, found.compact)));
+    return ipc::RuleSetInfo{std::string(word_of(found.behavior)),
+                            std::string(word_of(found.format))};
 }
 
 bool is_plain_name(std::string_view name) {
@@ -99,16 +91,11 @@ Task<Result<std::shared_ptr<const StagedFile>>> fetch(ApiContext* api, std::stri
 
 Task<ApiResult<ipc::RuleSetInfo>> process(ApiContext* api, ipc::RuleSetCompileParams params,
                                           bool compile) {
-    if (const auto ready = require_init(*api->engine); !ready)
-        co_return std::unexpected(ready.error());
+    CO_TRY(require_init(*api->engine));
     if (!is_plain_name(params.name))
-        co_return std::unexpected(ipc::ApiError(ipc::InvalidParams{}, "invalid rule set name"));
+        co_return fail(ipc::ApiError(ipc::InvalidParams{}, "invalid rule set name"));
     Job job{api->engine->home(), "providers/rules/" + params.name, nullptr, compile};
-    if (params.url) {
-        auto fetched = co_await fetch(api, *std::move(params.url));
-        if (!fetched) co_return std::unexpected(api_error(fetched.error()));
-        job.download = *std::move(fetched);
-    }
+    if (params.url) job.download = CO_TRY(api_result(co_await fetch(api, *std::move(params.url))));
     co_return co_await run_heavy([job = std::move(job)] { return run(job); });
 }
 

@@ -42,7 +42,7 @@ ipc::ApiResult<ipc::UsageBatch> Usage::take(size_t room) {
     if (pending_) return *pending_;
     ipc::UsageBatch batch{.id = std::max(last_id_ + 1, epoch_millis(Clock::wall()))};
     size_t size = json::size(batch);
-    if (size > room) return std::unexpected(ipc::ApiError::too_large(room));
+    if (size > room) return fail(ipc::ApiError::too_large(room));
 
     std::vector<UsageRecord> records = table_.take_usage();
     auto next = records.begin();
@@ -62,8 +62,7 @@ ipc::ApiResult<ipc::UsageBatch> Usage::take(size_t room) {
     records.erase(records.begin(), next);
     const bool some_are_left = !records.empty();
     table_.put_back_usage(std::move(records));
-    if (batch.entries.empty() && some_are_left)
-        return std::unexpected(ipc::ApiError::too_large(room));
+    if (batch.entries.empty() && some_are_left) return fail(ipc::ApiError::too_large(room));
     if (batch.entries.empty()) return ipc::UsageBatch{};
     last_id_ = batch.id;
     pending_ = batch;

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <expected>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -120,6 +122,7 @@ struct ApiError {
 
     static ApiError not_found(std::string_view entity, std::string_view name);
     static ApiError rejected(std::string message, bool fell_back = false);
+    static ApiError rejected(const Error& error) { return rejected(error.text()); }
     static ApiError too_large(uint64_t limit);
     static ApiError cancelled();
 
@@ -132,4 +135,16 @@ struct ApiError {
     }
 };
 
+template <class T = void>
+using ApiResult = std::expected<T, ApiError>;
+
 }  // namespace torvale::ipc
+
+namespace torvale {
+
+// With this, TRY and CO_TRY work with an ApiResult too.
+inline std::unexpected<ipc::ApiError> fail(ipc::ApiError error) {
+    return std::unexpected(std::move(error));
+}
+
+}  // namespace torvale

@@ -101,9 +101,6 @@ struct EventNotification {
     }
 };
 
-template <class T = void>
-using ApiResult = std::expected<T, ApiError>;
-
 // The error of params that can't be read. It names the member that the message names.
 ApiError invalid_params(std::string message);
 
@@ -112,9 +109,9 @@ template <class Params>
 ApiResult<Params> read_params(const std::optional<json::Raw>& params) {
     std::string_view text = "{}";
     if (params) text = params->text;
-    if (!text.starts_with('{')) return std::unexpected(invalid_params("params must be an object"));
+    if (!text.starts_with('{')) return fail(invalid_params("params must be an object"));
     auto read = json::read<Params>(text);
-    if (!read) return std::unexpected(invalid_params(read.error().text()));
+    if (!read) return fail(invalid_params(read.error().text()));
     return *std::move(read);
 }
 
