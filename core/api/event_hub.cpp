@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "api/times.h"
+#include "api/values.h"
 #include "ipc/dns.h"
 #include "ipc/proxies.h"
 
@@ -10,11 +10,6 @@ namespace torvale {
 namespace {
 
 constexpr size_t kQueue = 1024;
-
-std::optional<std::string> unless_empty(std::string text) {
-    if (text.empty()) return {};
-    return text;
-}
 
 int32_t delay_value(const DelayMeasured& event) {
     switch (event.outcome) {

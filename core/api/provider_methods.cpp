@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "api/method.h"
-#include "api/times.h"
+#include "api/values.h"
 #include "base/words.h"
 #include "engine/engine_error.h"
 #include "ipc/profiles.h"
@@ -16,11 +16,6 @@ namespace {
 
 using ipc::ApiResult;
 using Kind = ProviderView::Kind;
-
-std::optional<std::string> unless_empty(const std::string& text) {
-    if (text.empty()) return {};
-    return text;
-}
 
 ipc::ProviderInfo view(const ProviderView& provider) {
     ipc::ProviderInfo info{.name = provider.name,

@@ -1,9 +1,9 @@
 #include "api/traffic_watch.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 
+#include "api/values.h"
 #include "async/loop.h"
 #include "json/json.h"
 
@@ -11,10 +11,6 @@ namespace torvale {
 namespace {
 
 using namespace std::chrono_literals;
-
-int64_t bounded(uint64_t bytes) {
-    return int64_t(std::min<uint64_t>(bytes, std::numeric_limits<int64_t>::max()));
-}
 
 uint64_t rate(uint64_t before, uint64_t now, std::chrono::milliseconds elapsed) {
     if (now < before) return 0;  // the totals were reset

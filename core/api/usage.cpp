@@ -3,20 +3,15 @@
 #include <libpsl.h>
 
 #include <algorithm>
-#include <limits>
 #include <memory>
 #include <utility>
 
-#include "api/times.h"
+#include "api/values.h"
 #include "base/address.h"
 #include "base/clock.h"
 
 namespace torvale {
 namespace {
-
-uint64_t bounded(uint64_t bytes) {
-    return std::min<uint64_t>(bytes, std::numeric_limits<int64_t>::max());
-}
 
 // The name that somebody registered, which all names below it belong to.
 std::string registrable_domain(const std::string& host) {
@@ -32,8 +27,8 @@ ipc::UsageEntry view(const UsageRecord& record) {
             .host = record.host,
             .node = record.node,
             .direct = record.direct,
-            .up = bounded(record.traffic.upload),
-            .down = bounded(record.traffic.download)};
+            .up = uint64_t(bounded(record.traffic.upload)),
+            .down = uint64_t(bounded(record.traffic.download))};
 }
 
 }  // namespace

@@ -27,10 +27,9 @@ std::optional<DelayTest> read_test(const Call& call) {
         std::string_view(given).substr(is_negative || given.starts_with('+')));
     if (!timeout || *timeout > uint32_t(std::numeric_limits<Number>::max())) return {};
     test.timeout = is_negative ? Millis(0) : Millis(*timeout);
-    const auto expected = parse_number_ranges(call.param("expected").value_or("*"), 65535);
+    auto expected = parse_number_ranges(call.param("expected").value_or("*"), UINT16_MAX);
     if (!expected) return {};
-    for (const NumberRange& range : *expected)
-        test.expected.emplace_back(uint16_t(range.first), uint16_t(range.last));
+    test.expected = *std::move(expected);
     return test;
 }
 

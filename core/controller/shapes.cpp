@@ -1,20 +1,15 @@
 #include "controller/shapes.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 
 #include "api/connection_view.h"
-#include "api/times.h"
+#include "api/values.h"
 #include "controller/replies.h"
 #include "platform/machine.h"
 
 namespace torvale::controller {
 namespace {
-
-int64_t bounded(uint64_t bytes) {
-    return int64_t(std::min<uint64_t>(bytes, std::numeric_limits<int64_t>::max()));
-}
 
 void write_history(json::Writer& out, const std::vector<DelayRecord>& history) {
     out.begin_array();

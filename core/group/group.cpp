@@ -89,8 +89,7 @@ Result<EntryPtr> Group::choose(const FlowKey* flow) {
         return settled_->member;
     // Whoever chose a member that dies gets it back only by choosing it again.
     if (config_.kind == Kind::Fallback)
-        if (const auto chosen = pinned_member(); chosen &&
-                                                 !chosen->health.is_alive(settings_.url) &&
+        if (const auto chosen = pinned_member(); chosen && !chosen->health.is_alive(url()) &&
                                                  chosen->health.version() != known_health_) {
             pinned_.reset();
             if (settings_.choice_lost) settings_.choice_lost();
@@ -102,7 +101,7 @@ Result<EntryPtr> Group::choose(const FlowKey* flow) {
 
 ChoiceInput Group::input(const FlowKey* flow) const {
     return {.members = usable_,
-            .url = settings_.url,
+            .url = url(),
             .pinned = pinned_ ? &*pinned_ : nullptr,
             .flow = flow,
             .version = *settings_.health_version + *collected_};

@@ -10,6 +10,7 @@
 #include "group/choice.h"
 #include "group/config.h"
 #include "group/entry.h"
+#include "group/probe.h"
 
 namespace torvale {
 
@@ -22,7 +23,7 @@ class SmartChoice;
 class Group {
   public:
     struct Settings {
-        std::string url;  // whose tests decide, the group's own or the default
+        Probe probe;  // which decides about members, at the group's own address or the default
         EntryPtr empty_fallback;
         std::vector<EntryPtr> named;  // members that the profile names
         std::vector<std::shared_ptr<ProxyProvider>> providers;
@@ -34,7 +35,8 @@ class Group {
     Group(GroupConfig config, Settings settings);
 
     const GroupConfig& config() const { return config_; }
-    const std::string& url() const { return settings_.url; }
+    const Probe& probe() const { return settings_.probe; }
+    const std::string& url() const { return settings_.probe.url; }
     const EntryPtr& empty_fallback() const { return settings_.empty_fallback; }
     const std::vector<EntryPtr>& members() const;
 

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "async/race.h"
-#include "base/number_ranges.h"
 #include "http/client.h"
 #include "log/log.h"
 
@@ -40,23 +39,11 @@ Task<Result<Health::Measured>> run(std::shared_ptr<Outbound> outbound, DialConte
         }
     }
     const auto elapsed = std::chrono::duration_cast<Millis>(Clock::now() - start);
-    const bool accepted =
-        probe.expected.empty() || std::ranges::any_of(probe.expected, [&](const auto& range) {
-            return range.first <= status && status <= range.second;
-        });
+    const bool accepted = probe.expected.empty() || contains(probe.expected, status);
     co_return Health::Measured{std::clamp(elapsed, Millis(1), Millis(65535)), accepted};
 }
 
 }  // namespace
-
-StatusRanges read_expected(const std::string& text) {
-    StatusRanges ranges;
-    const auto read = parse_number_ranges(text, 65535);
-    if (!read) return ranges;  // any status will do
-    for (const NumberRange& range : *read)
-        ranges.emplace_back(uint16_t(range.first), uint16_t(range.last));
-    return ranges;
-}
 
 Task<Result<Health::Measured>> measure_delay(std::shared_ptr<Outbound> outbound,
                                              std::shared_ptr<const DialServices> services,

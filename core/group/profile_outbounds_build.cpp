@@ -12,13 +12,20 @@ namespace torvale {
 namespace {
 
 using namespace std::chrono_literals;
-using Millis = std::chrono::milliseconds;
 
 EntryPtr entry_of(std::shared_ptr<Outbound> outbound) {
     auto entry = std::make_shared<Entry>();
     entry->name = *outbound->node_info().name;
     entry->what = std::move(outbound);
     return entry;
+}
+
+// `expected` is a list of status codes as profiles write it.
+Probe make_probe(std::string url, std::string_view expected, uint32_t timeout) {
+    return {
+        .url = std::move(url),
+        .expected = parse_number_ranges(expected, UINT16_MAX).value_or(std::vector<NumberRange>()),
+        .timeout = std::chrono::milliseconds(timeout)};
 }
 
 }  // namespace
@@ -97,10 +104,8 @@ void ProfileOutbounds::add_provider(StoredProvider stored) {
         {.interval = std::chrono::seconds(config.enable && config.url ? config.interval : 0),
          .lazy = config.lazy});
     if (config.url)
-        provider->check->add_target({{.url = *config.url,
-                                      .expected = read_expected(config.expected_status),
-                                      .timeout = Millis(config.timeout)}},
-                                    0s);
+        provider->check->add_target(
+            {make_probe(*config.url, config.expected_status, config.timeout)}, 0s);
     providers_.push_back(std::move(provider));
 }
 
@@ -163,32 +168,25 @@ Result<EntryPtr> ProfileOutbounds::add_group(const GroupConfigs& configs, const 
 // A group's address is tested through its named members, and through its providers' nodes together
 // with whatever other groups want of those.
 void ProfileOutbounds::add_checks(const GroupConfig& config, Group::Settings& settings) {
-    settings.url = services_.test_url;
-    if (config.url) {
-        settings.url = *config.url;
-    } else {
-        for (const auto& provider : settings.providers)
-            if (const auto& url = provider->config().health_check.url) {
-                settings.url = *url;
-                break;
-            }
-    }
+    std::optional<std::string> url = config.url;
+    for (const auto& provider : settings.providers)
+        if (!url) url = provider->config().health_check.url;
+    settings.probe =
+        make_probe(url.value_or(services_.test_url), config.expected_status, config.timeout);
     const std::chrono::seconds interval(config.interval);
-    const Probe probe{.url = settings.url,
-                      .expected = read_expected(config.expected_status),
-                      .timeout = Millis(config.timeout)};
     if (!settings.named.empty()) {
         settings.check =
             make_check([members = settings.named] { return HealthCheck::Members{.list = members}; },
                        {.interval = interval, .lazy = config.lazy});
-        settings.check->add_target({probe}, 0s);
+        settings.check->add_target({settings.probe}, 0s);
     }
     if (!config.url) return;
     const bool is_usual = !config.proxies.empty() && config.kind != GroupConfig::Kind::Select &&
                           !config.has_own_interval;
     for (const auto& provider : settings.providers)
         if (provider->config().health_check.url != config.url)
-            provider->check->add_target({probe, config.filter_patterns}, is_usual ? 0s : interval);
+            provider->check->add_target({settings.probe, config.filter_patterns},
+                                        is_usual ? 0s : interval);
 }
 
 namespace {

@@ -150,11 +150,7 @@ Task<bool> ProfileOutbounds::revive_chosen(std::string group_name) {
     if (!group || group->config().kind != GroupConfig::Kind::Fallback) co_return false;
     const EntryPtr member = group->pinned_member();
     if (!member || member->health.is_alive(group->url())) co_return false;
-    const auto result = co_await test(member,
-                                      {.url = group->url(),
-                                       .expected = read_expected(group->config().expected_status),
-                                       .timeout = Millis(group->config().timeout)},
-                                      false);
+    const auto result = co_await test(member, group->probe(), false);
     tell_change();
     co_return result.has_value();
 }

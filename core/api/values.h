@@ -1,0 +1,31 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <utility>
+
+// Single values as records have them.
+namespace torvale {
+
+// Milliseconds since 1970.
+inline uint64_t epoch_millis(std::chrono::system_clock::time_point time) {
+    const auto since = std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch());
+    return uint64_t(std::max<int64_t>(since.count(), 0));
+}
+
+// Counts of bytes that clients can read as signed numbers.
+inline int64_t bounded(uint64_t bytes) {
+    return int64_t(std::min<uint64_t>(bytes, std::numeric_limits<int64_t>::max()));
+}
+
+// Empty texts and lists are left out.
+template <class Value>
+std::optional<Value> unless_empty(Value value) {
+    if (value.empty()) return {};
+    return value;
+}
+
+}  // namespace torvale
