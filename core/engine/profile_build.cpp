@@ -110,14 +110,11 @@ Task<Result<std::shared_ptr<ProfileOutbounds>>> build_outbounds(
     Profile* profile, std::vector<StoredProvider> providers, std::shared_ptr<TlsConnectors> tls,
     const BuildEnvironment* environment) {
     OutboundPlan plan{.nodes = std::move(profile->nodes.accepted),
+                      .set_aside = std::move(profile->nodes.set_aside),
                       .providers = std::move(providers),
                       .groups = std::move(profile->groups)};
     if (profile->mesh)
         plan.set_aside.push_back({kMeshOutbound, "Tailscale", "a mesh can't be joined yet"});
-    for (SetAsideNode& node : profile->nodes.set_aside)
-        if (node.provider.empty())
-            plan.set_aside.push_back(
-                {std::move(node.name), std::move(node.type), std::move(node.reason)});
     const auto dialing = [tunnel = environment->tunnel]() -> std::shared_ptr<const DialServices> {
         const auto at_work = tunnel.lock();
         const auto snapshot = at_work ? at_work->snapshot() : nullptr;

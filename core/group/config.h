@@ -13,7 +13,7 @@
 
 namespace torvale {
 
-// One entry of a profile's `proxy-groups`. The names in it exist.
+// One entry of a profile's `proxy-groups`. The names in it exist, and none leads back to it.
 struct GroupConfig {
     enum class Kind : uint8_t { Select, UrlTest, Fallback, LoadBalance, Smart };
     enum class Strategy : uint8_t { ConsistentHashing, RoundRobin, StickySessions };
@@ -24,14 +24,12 @@ struct GroupConfig {
     std::vector<std::string> use;      // providers whose proxies join
     std::vector<std::pair<std::string, int32_t>> use_position;
     std::string empty_fallback = "COMPATIBLE";
-    bool has_own_empty_fallback = false;
 
     std::string filter;  // patterns between backticks, as the next one
     std::string exclude_filter;
     std::string exclude_type;
     std::vector<Pattern> filter_patterns;
     std::vector<Pattern> exclude_patterns;
-    bool include_all = false;
     bool include_all_proxies = false;
     bool include_all_providers = false;
 

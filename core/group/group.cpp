@@ -14,12 +14,8 @@ namespace {
 
 using Kind = GroupConfig::Kind;
 
-bool matches_one(const std::vector<Pattern>& patterns, std::string_view name) {
-    return std::ranges::any_of(patterns, [&](const Pattern& one) { return one.matches(name); });
-}
-
 bool is_excluded(const GroupConfig& config, const Entry& member) {
-    if (matches_one(config.exclude_patterns, member.name)) return true;
+    if (matches_any(config.exclude_patterns, member.name)) return true;
     if (config.exclude_type.empty()) return false;
     for (const std::string_view type : Split(config.exclude_type, '|'))
         if (equal_ignoring_case(type, type_name_of(member))) return true;
@@ -48,7 +44,7 @@ void Group::collect_members() const {
         std::vector<EntryPtr> chosen;
         for (const EntryPtr& entry : provider->entries())
             if (config_.filter_patterns.empty() ||
-                matches_one(config_.filter_patterns, entry->name))
+                matches_any(config_.filter_patterns, entry->name))
                 chosen.push_back(entry);
         const auto place = std::ranges::find(config_.use_position, provider->config().name,
                                              [](const auto& one) { return one.first; });

@@ -67,9 +67,7 @@ Task<> HealthCheck::run_once() {
 Task<> HealthCheck::test_all(const Target* target, const std::vector<EntryPtr>* members) {
     std::vector<EntryPtr> chosen;
     std::ranges::copy_if(*members, std::back_inserter(chosen), [&](const EntryPtr& member) {
-        return target->filter.empty() ||
-               std::ranges::any_of(target->filter,
-                                   [&](const Pattern& one) { return one.matches(member->name); });
+        return target->filter.empty() || matches_any(target->filter, member->name);
     });
     TaskSet<Result<Health::Measured>> running;
     size_t started = 0;

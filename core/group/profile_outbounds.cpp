@@ -13,6 +13,13 @@ namespace {
 
 using Millis = std::chrono::milliseconds;
 
+// Whether a way through the group carries UDP, if the group has a say. The outermost one decides.
+std::optional<bool> carries_udp(const GroupConfig& group) {
+    if (group.disable_udp) return false;
+    if (group.kind == GroupConfig::Kind::LoadBalance) return true;
+    return {};
+}
+
 std::optional<Millis> patience_with(const Group& group, const std::string& member) {
     const auto patience = group.book()->patience(member);
     if (!patience) return {};
@@ -56,10 +63,7 @@ RouteResolution ProfileOutbounds::resolve(EntryPtr entry, const FlowKey& flow, U
             route.provider_chain.push_back(entry->provider);
         }
         if (Group* group = entry->group()) {
-            const bool balances = group->config().kind == GroupConfig::Kind::LoadBalance;
-            if (!udp && group->config().disable_udp) udp = false;
-            if (!udp && balances) udp = true;
-            if (balances && route.balancer.empty()) route.balancer = entry->name;
+            if (!udp) udp = carries_udp(group->config());
             if (use == Use::Connect) group->used();
             auto member = group->choose(use == Use::Connect ? &flow : nullptr);
             if (!member) return member.error();
@@ -121,17 +125,10 @@ Route ProfileOutbounds::join(Route member, const Route& failed, const SmartStep&
     member.may_retry = true;
     member.patience = patience_with(*step.group->group(), member.chain.back());
     std::optional<bool> udp;
-    std::string balancer;
-    for (size_t i = failed.chain.size(); i-- > step.place;) {
-        const auto entry = find(failed.chain[i]);
-        if (!entry || !entry->group()) continue;
-        const GroupConfig& config = entry->group()->config();
-        const bool balances = config.kind == GroupConfig::Kind::LoadBalance;
-        if (!udp && (config.disable_udp || balances)) udp = !config.disable_udp;
-        if (balances && balancer.empty()) balancer = entry->name;
-    }
+    for (size_t i = failed.chain.size(); i-- > step.place && !udp;)
+        if (const auto entry = find(failed.chain[i]); entry && entry->group())
+            udp = carries_udp(entry->group()->config());
     if (udp) member.udp = *udp;
-    if (!balancer.empty()) member.balancer = balancer;
     member.chain.insert(member.chain.end(), failed.chain.begin() + long(step.place),
                         failed.chain.end());
     member.provider_chain.resize(member.chain.size());

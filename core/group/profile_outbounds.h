@@ -45,12 +45,7 @@ struct OutboundServices {
 // The nodes and groups of a profile, checked but not built.
 struct OutboundPlan {
     std::vector<NodeConfig> nodes;
-    struct SetAside {
-        std::string name;
-        std::string type;
-        std::string reason;
-    };
-    std::vector<SetAside> set_aside;
+    std::vector<RefusedNode> set_aside;
     std::vector<StoredProvider> providers;
     std::vector<GroupConfig> groups;
 };
@@ -121,8 +116,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     Result<> add_nodes(OutboundPlan& plan);
     void add_provider(StoredProvider stored);
     using GroupConfigs = std::unordered_map<std::string_view, const GroupConfig*>;
-    Result<EntryPtr> add_group(const GroupConfigs& configs, const std::string& name,
-                               std::vector<std::string>& path);
+    Result<EntryPtr> add_group(const GroupConfigs& configs, const std::string& name);
     EntryPtr find(std::string_view name) const;
     EntryPtr find_own(std::string_view name) const;  // not among the nodes of providers
     void teach(const EntryPtr& entry, const std::string& url) const;

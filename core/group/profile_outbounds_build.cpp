@@ -54,9 +54,8 @@ Result<std::shared_ptr<ProfileOutbounds>> ProfileOutbounds::build(OutboundPlan p
     GroupConfigs configs;
     for (const GroupConfig& group : plan.groups)
         configs.emplace(group.name, &group);
-    std::vector<std::string> path;
     for (const GroupConfig& group : plan.groups)
-        all->groups_.push_back(TRY(all->add_group(configs, group.name, path)));
+        all->groups_.push_back(TRY(all->add_group(configs, group.name)));
     for (const EntryPtr& group : all->groups_)
         (void)group->group()->members();  // collected here, so that nobody waits for it later
     return all;
@@ -121,23 +120,9 @@ std::shared_ptr<HealthCheck> ProfileOutbounds::make_check(
 }
 
 // Groups may name groups that stand below them in the profile.
-Result<EntryPtr> ProfileOutbounds::add_group(const GroupConfigs& configs, const std::string& name,
-                                             std::vector<std::string>& path) {
+Result<EntryPtr> ProfileOutbounds::add_group(const GroupConfigs& configs, const std::string& name) {
     if (const auto known = find_own(name); known && known->group()) return known;
-    if (std::ranges::count(path, name)) {
-        std::string names;
-        for (const std::string& step : path)
-            names += (names.empty() ? "" : ", ") + step;
-        return fail(
-            ErrorKind::InvalidInput,
-            "loop is detected in ProxyGroup, please check following ProxyGroups: [" + names + "]");
-    }
-    const auto found = configs.find(name);
-    if (found == configs.end())
-        return fail(ErrorKind::NotFound, "proxy group " + name + " not found");
-    const GroupConfig* config = found->second;
-
-    path.push_back(name);
+    const GroupConfig* config = configs.at(name);
     Group::Settings settings{.empty_fallback = find_own(config->empty_fallback),
                              .health_version = health_version_};
     if (services_.choice_lost)
@@ -146,17 +131,12 @@ Result<EntryPtr> ProfileOutbounds::add_group(const GroupConfigs& configs, const 
         settings.empty_fallback = find_own("COMPATIBLE");
     for (const std::string& member : config->proxies) {
         EntryPtr entry = find_own(member);
-        if (!entry) entry = TRY(add_group(configs, member, path));
+        if (!entry) entry = TRY(add_group(configs, member));
         settings.named.push_back(std::move(entry));
     }
-    path.pop_back();
-    for (const std::string& used : config->use) {
-        const auto provider =
-            std::ranges::find(providers_, used, [](const auto& one) { return one->config().name; });
-        if (provider == providers_.end())
-            return fail(ErrorKind::NotFound, name + ": '" + used + "' not found");
-        settings.providers.push_back(*provider);
-    }
+    for (const std::string& used : config->use)
+        std::ranges::copy_if(providers_, std::back_inserter(settings.providers),
+                             [&](const auto& one) { return one->config().name == used; });
     add_checks(*config, settings);
     auto entry = std::make_shared<Entry>();
     entry->name = name;

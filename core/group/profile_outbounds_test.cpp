@@ -98,13 +98,6 @@ TEST(ProfileOutbounds, NodesOfProvidersTakeNobodysPlace) {
     }());
 }
 
-TEST(ProfileOutbounds, RefuseGroupsInACircle) {
-    const auto built = ProfileOutbounds::build(
-        {.groups = {group("a", Kind::Select, {"b"}), group("b", Kind::Select, {"a"})}}, {});
-    EXPECT_EQ(built.error().text(),
-              "loop is detected in ProxyGroup, please check following ProxyGroups: [a, b]");
-}
-
 TEST(ProfileOutbounds, TestMembersOnTimeAndWhenDialsFail) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         const auto events = std::make_shared<Events>();

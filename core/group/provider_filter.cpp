@@ -7,6 +7,7 @@
 
 #include "base/byte_budget.h"
 #include "base/text.h"
+#include "upkeep/provider.h"
 
 namespace torvale {
 namespace {
@@ -15,10 +16,6 @@ namespace {
 const std::string* find_text(const YamlMapping& entry, std::string_view key) {
     const YamlValue* value = entry.find(key);
     return value ? value->text() : nullptr;
-}
-
-bool matches_one(const std::vector<Pattern>& patterns, std::string_view name) {
-    return std::ranges::any_of(patterns, [&](const Pattern& p) { return p.matches(name); });
 }
 
 bool is_excluded_type(std::string_view exclude_type, const YamlMapping& entry) {
@@ -57,7 +54,7 @@ class Renamer {
         : rules_(provider.override.proxy_names),
           prefix_(provider.override.additional_prefix.value_or("")),
           suffix_(provider.override.additional_suffix.value_or("")),
-          limit_(size_limit(provider)),
+          limit_(size_limit_of(std::get_if<ProviderFetch>(&provider.source))),
           budget_(limit_) {}
 
     Result<std::string> rename(std::string name) {
@@ -75,12 +72,6 @@ class Renamer {
     }
 
   private:
-    static uint64_t size_limit(const ProxyProviderConfig& provider) {
-        constexpr uint64_t kUsual = 64 << 20;
-        auto* fetch = std::get_if<ProviderFetch>(&provider.source);
-        return fetch && fetch->size_limit > 0 ? static_cast<uint64_t>(fetch->size_limit) : kUsual;
-    }
-
     const std::vector<ProxyNameRule>& rules_;
     std::string prefix_;
     std::string suffix_;
@@ -100,7 +91,7 @@ Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider
             const YamlMapping& entry = *value.mapping();
             const std::string* name = find_text(entry, "name");
             if (!name || is_excluded_type(provider.exclude_type, entry) ||
-                matches_one(provider.exclude_patterns, *name) || !filter.matches(*name) ||
+                matches_any(provider.exclude_patterns, *name) || !filter.matches(*name) ||
                 !taken.insert(*name).second)
                 continue;
             YamlMapping changed = entry;

@@ -156,7 +156,7 @@ void read_own_keys(SectionReader& reader, GroupConfig& group) {
 
 // The keys that every type has, in the order in which their faults are reported.
 void read_common_keys(SectionReader& reader, GroupConfig& group) {
-    group.include_all = reader.flag("include-all");
+    const bool include_all = reader.flag("include-all");
     group.use_position = read_positions(reader);
     if (const YamlValue* url = reader.find("url")) {
         if (url->sequence() || url->mapping()) reader.refuse_type("url", "string", *url);
@@ -169,16 +169,14 @@ void read_common_keys(SectionReader& reader, GroupConfig& group) {
     group.timeout = reader.number<uint32_t>("timeout");
     group.max_failed_times = reader.number<uint32_t>("max-failed-times");
     group.empty_fallback = reader.text("empty-fallback");
-    const YamlValue* fallback = reader.find("empty-fallback");
-    group.has_own_empty_fallback = fallback && fallback->text() && !fallback->text()->empty();
     group.lazy = reader.flag("lazy");
     group.disable_udp = reader.flag("disable-udp");
     group.filter = reader.text("filter");
     group.exclude_filter = reader.text("exclude-filter");
     group.exclude_type = reader.text("exclude-type");
     group.expected_status = trim(reader.text("expected-status"));
-    group.include_all_proxies = group.include_all || reader.flag("include-all-proxies");
-    group.include_all_providers = group.include_all || reader.flag("include-all-providers");
+    group.include_all_proxies = include_all || reader.flag("include-all-proxies");
+    group.include_all_providers = include_all || reader.flag("include-all-providers");
     group.hidden = reader.flag("hidden");
     group.icon = reader.text("icon");
 }

@@ -113,9 +113,7 @@ class MemberSettler {
         Names dropped;
         if (group.include_all_proxies) {
             auto passes = [&](const std::string& name) {
-                return group.filter_patterns.empty() ||
-                       std::ranges::any_of(group.filter_patterns,
-                                           [&](const Pattern& p) { return p.matches(name); });
+                return group.filter_patterns.empty() || matches_any(group.filter_patterns, name);
             };
             std::ranges::copy_if(nodes_, std::back_inserter(group.proxies), passes);
             std::ranges::copy_if(set_aside_, std::back_inserter(dropped), passes);

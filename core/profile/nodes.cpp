@@ -9,7 +9,6 @@
 #include "group/provider_filter.h"
 #include "options/notes.h"
 #include "profile/option_result.h"
-#include "proxy/catalogue/read_node.h"
 
 namespace torvale {
 namespace {
@@ -37,10 +36,8 @@ void set_aside_dependents(ProfileNodes& nodes, ProfileNames& names,
         const NodeConfig& node = nodes.accepted[index];
         is_lost[index] = true;
         nodes.set_aside.push_back(
-            {.name = node.name,
-             .type = node.type,
-             .reason = fmt::format("dialer-proxy '{}' is not supported by this core",
-                                   node.dialer_proxy)});
+            {node.name, node.type,
+             fmt::format("dialer-proxy '{}' is not supported by this core", node.dialer_proxy)});
         warnings.push_back(
             warn_set_aside(node.name, "proxies." + node.name, nodes.set_aside.back().reason));
         if (!is_builtin_outbound(node.name)) names.outbounds.erase(node.name);
@@ -67,12 +64,9 @@ ProfileNodes read_nodes(const YamlSequence& entries, const std::vector<uint32_t>
             if (auto* refused = std::get_if<RefusedNode>(&entry.node)) {
                 refuse_taken_name(refused->name, names);
                 names.set_aside.insert(refused->name);
-                nodes.set_aside.push_back({.index = i,
-                                           .name = std::move(refused->name),
-                                           .type = std::move(refused->type),
-                                           .reason = std::move(refused->reason)});
-                const SetAsideNode& node = nodes.set_aside.back();
-                warnings.push_back(warn_set_aside(node.name, "proxies." + node.name, node.reason));
+                warnings.push_back(
+                    warn_set_aside(refused->name, "proxies." + refused->name, refused->reason));
+                nodes.set_aside.push_back(std::move(*refused));
                 return;
             }
             NodeConfig& node = std::get<NodeConfig>(entry.node);
@@ -86,7 +80,7 @@ ProfileNodes read_nodes(const YamlSequence& entries, const std::vector<uint32_t>
     return nodes;
 }
 
-void check_provider_nodes(const std::vector<ProxyProviderConfig>& providers, ProfileNodes& nodes,
+void check_provider_nodes(const std::vector<ProxyProviderConfig>& providers,
                           std::vector<ProfileWarning>& warnings) {
     for (const ProxyProviderConfig& provider : providers) {
         auto* source = std::get_if<ProxyProviderConfig::Inline>(&provider.source);
@@ -99,13 +93,8 @@ void check_provider_nodes(const std::vector<ProxyProviderConfig>& providers, Pro
                                               [&] { return read_node(*(*entries)[i].mapping()); });
                 std::string path = fmt::format("proxy-providers.{}[{}]", provider.name, i);
                 if (auto* refused = std::get_if<RefusedNode>(&entry.node)) {
-                    nodes.set_aside.push_back({.index = i,
-                                               .name = std::move(refused->name),
-                                               .type = std::move(refused->type),
-                                               .reason = std::move(refused->reason),
-                                               .provider = provider.name});
-                    const SetAsideNode& node = nodes.set_aside.back();
-                    warnings.push_back(warn_set_aside(node.name, std::move(path), node.reason));
+                    warnings.push_back(
+                        warn_set_aside(refused->name, std::move(path), refused->reason));
                 } else {
                     add_entry_notes(
                         warnings, path,

@@ -122,7 +122,7 @@ class Converter {
         names_ = ProfileNames(profile_.mesh.has_value());
         profile_.nodes = read_nodes(raw_.proxies, raw_.lines.proxies, names_, warnings_);
         profile_.proxy_providers = read_proxy_providers(raw_.proxy_providers, warnings_);
-        check_provider_nodes(profile_.proxy_providers, profile_.nodes, warnings_);
+        check_provider_nodes(profile_.proxy_providers, warnings_);
         profile_.rule_providers = read_rule_providers(raw_.rule_providers, warnings_);
 
         std::vector<std::string> nodes;

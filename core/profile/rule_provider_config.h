@@ -29,9 +29,8 @@ struct RuleProviderConfig {
     std::optional<Behavior> behavior;
     std::optional<Format> format;
     std::vector<std::string> payload;  // rules beside those of a file or download
-    std::string path_in_bundle;
-    bool reads_module_file = false;  // a module's own, where the profile itself may not look
-    YamlMapping raw;                 // as written
+    bool reads_module_file = false;    // a module's own, where the profile itself may not look
+    YamlMapping raw;                   // as written
 };
 
 }  // namespace torvale

@@ -41,7 +41,7 @@ RuleProviderConfig read_provider(const std::string& name, const YamlMapping& map
     const std::string behavior = reader.text("behavior");
     const std::string format = reader.text("format");
     provider.interval = reader.number<uint32_t>("interval");
-    provider.path_in_bundle = reader.text("path-in-bundle");
+    const bool is_in_bundle = !reader.text("path-in-bundle").empty();
     provider.behavior = read_behavior(reader, behavior);
     provider.format = read_format(format, provider.behavior);
 
@@ -61,7 +61,7 @@ RuleProviderConfig read_provider(const std::string& name, const YamlMapping& map
     }
     note_unknown_provider_keys(reader);
     add_section_notes(warnings, fmt::format("rule-providers.{}.", name), notes);
-    if (!provider.path_in_bundle.empty() && !is_inline)
+    if (is_in_bundle && !is_inline)
         warnings.push_back({.level = ProfileWarning::Level::Info,
                             .code = std::string(kNotApplied),
                             .path = fmt::format("rule-providers.{}.path-in-bundle", name),

@@ -158,6 +158,10 @@ Result<std::string> Pattern::replace(std::string_view text, std::string_view rep
     return replacer.take();
 }
 
+bool matches_any(std::span<const Pattern> patterns, std::string_view text) {
+    return std::ranges::any_of(patterns, [&](const Pattern& one) { return one.matches(text); });
+}
+
 Result<Pattern> compile_profile_pattern(std::string_view pattern, Letters letters) {
     auto compiled = Pattern::compile(pattern, letters);
     if (!compiled) return fail(compiled.error().while_doing("error parsing regexp"));

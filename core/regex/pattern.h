@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -39,6 +40,8 @@ class Pattern {
     std::shared_ptr<const RegexEngine> engine_;
     std::shared_ptr<const RegexEngine> beyond_ascii_;  // null: `engine_` does for every text
 };
+
+bool matches_any(std::span<const Pattern> patterns, std::string_view text);
 
 // The same for the patterns of a profile, whose error says "error parsing regexp: " first.
 Result<Pattern> compile_profile_pattern(std::string_view pattern, Letters letters = Letters::Exact);
