@@ -21,9 +21,10 @@ const Address kSomewhere = DomainAddress{"a.example", 443};
 
 Task<> echo(std::unique_ptr<Stream> connection) {
     for (;;) {
-        const Buffer data = must(co_await connection->read());
-        if (data.empty()) break;
-        must(co_await connection->write(data.data()));
+        const auto data = co_await connection->read();
+        if (!data) co_return;  // the connection was closed
+        if (data->empty()) break;
+        must(co_await connection->write(data->data()));
     }
     must(co_await connection->shutdown());
 }
