@@ -15,7 +15,6 @@ namespace {
 using namespace std::chrono_literals;
 using Form = http::BodyFraming::Form;
 
-constexpr size_t kLongestHead = 10 * 1024 * 1024;
 constexpr auto kTlsLimit = 10s;
 
 Task<Result<std::unique_ptr<HttpUpstream>>> connect(HttpExchange* exchange,

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <iterator>
+#include <set>
 #include <utility>
-#include <vector>
 
 #include "base/base64.h"
 #include "base/number.h"
@@ -57,19 +57,18 @@ std::string_view persistence_lines(Persistence persistence) {
 // The header lines without those that concern only the connection they came through, and without
 // the framing, which is written anew.
 void pass_headers_on(const http::Headers& headers, bool upgrade, std::string& head) {
-    std::vector<std::string> dropped = {
+    std::set<std::string> dropped = {
         "content-length",      "host",    "proxy-authenticate", "proxy-connection",
         "proxy-authorization", "trailer", "transfer-encoding"};
     if (!upgrade) {
-        dropped.insert(dropped.end(), {"connection", "keep-alive", "te", "trailers", "upgrade"});
+        dropped.insert({"connection", "keep-alive", "te", "trailers", "upgrade"});
         for (const auto [name, value] : headers)
             if (equal_ignoring_case(name, "Connection"))
                 for (const std::string_view item : Split(value, ','))
-                    dropped.push_back(to_lower(trim(item)));
+                    dropped.insert(to_lower(trim(item)));
     }
-    std::ranges::sort(dropped);
     for (const auto [name, value] : headers)
-        if (!std::ranges::binary_search(dropped, to_lower(name)))
+        if (!dropped.contains(to_lower(name)))
             head.append(name).append(": ").append(value).append("\r\n");
 }
 

@@ -13,6 +13,9 @@
 // How the heads of requests and answers change on their way through the proxy.
 namespace torvale {
 
+// Of requests and answers. A longer one would hold the main loop for too long.
+inline constexpr size_t kLongestHead = 1024 * 1024;
+
 // The host and port of a URL, a Host line or a CONNECT request, without the login before them.
 struct Authority {
     std::string_view host;  // IPv6 without its brackets

@@ -19,7 +19,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t kLongestHead = 1024 * 1024;
 constexpr auto kIdleLimit = 4s;
 constexpr auto kLingerLimit = 500ms;
 constexpr size_t kMostLingering = 256 * 1024;
