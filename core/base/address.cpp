@@ -58,6 +58,15 @@ bool IpAddress::is_local_network() const {
     return a >> 1 == 0x7e || (a == 0xfe && b >> 6 == 2) || a == 0xff;
 }
 
+bool IpAddress::is_of_one_host() const {
+    const int a = bytes[0], b = bytes[1];
+    if (is_loopback() || is_unspecified()) return false;
+    if (is_v4())
+        return !(a == 169 && b == 254) && a >> 4 != 14 &&
+               *this != IpAddress{Family::V4, {255, 255, 255, 255}};
+    return !(a == 0xfe && b >> 6 == 2) && a != 0xff;
+}
+
 bool IpAddress::is_loopback() const {
     return is_v4() ? bytes[0] == 127 : std::ranges::count(bytes, 0) == 15 && bytes[15] == 1;
 }

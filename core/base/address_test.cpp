@@ -79,6 +79,13 @@ TEST(IpAddress, TellsLocalNetworksFromTheInternet) {
           "192.167.0.1", "223.255.255.255", "240.0.0.1", "255.255.255.255", "::2", "100::1",
           "fbff::", "fec0::", "2001:db8::1"})
         EXPECT_FALSE(IpAddress::parse(outside)->is_local_network()) << outside;
+
+    for (const char* shared : {"0.0.0.0", "127.1.2.3", "169.254.0.9", "224.0.0.1",
+                               "255.255.255.255", "::", "::1", "fe80::1", "febf::", "ff02::fb"})
+        EXPECT_FALSE(IpAddress::parse(shared)->is_of_one_host()) << shared;
+    for (const char* own : {"0.0.0.1", "10.0.0.1", "192.168.9.9", "169.253.0.1", "240.0.0.1", "::2",
+                            "fc00::1", "fec0::", "2001:db8::1"})
+        EXPECT_TRUE(IpAddress::parse(own)->is_of_one_host()) << own;
 }
 
 TEST(Address, KnowsLiteralsFromNames) {

@@ -40,15 +40,11 @@ Message answer_with(const Message& query, const std::vector<IpAddress>& addresse
     return answer;
 }
 
-void remember_names(DnsParts& parts, const Message& answer, const std::string& name,
-                    std::optional<uint64_t> report, bool (*is_wanted)(const IpAddress&)) {
+void remember_name(DnsParts& parts, const std::vector<IpAddress>& addresses,
+                   const std::string& name, std::optional<uint64_t> report) {
     if (!parts.given_names) return;
-    for (const IpAddress& ip : addresses_in(answer.answers))
-        if (is_wanted(ip)) parts.given_names->insert(ip, {name, report});
-}
-
-bool is_any(const IpAddress&) {
-    return true;
+    for (const IpAddress& ip : addresses)
+        parts.given_names->insert(ip, {name, report});
 }
 
 MaybeMessage answer_with_fake_ip(FakeIps& fake_ips, const Message& query, std::string_view name) {
@@ -69,8 +65,11 @@ Task<Result<Message>> ask_servers(PartsPtr parts, Message query, std::string nam
     address_to(query, answer);
     answer.authoritative = true;
     if (is_service(question.type) && !ipv6) strip_hints(answer, {{ServiceKey::Ipv6Hint}});
-    if (asks_for_address(question))
-        remember_names(*parts, answer, name, found.report, is_of_one_host);
+    if (asks_for_address(question)) {
+        std::vector<IpAddress> addresses = addresses_in(answer.answers);
+        std::erase_if(addresses, [](const IpAddress& ip) { return !ip.is_of_one_host(); });
+        remember_name(*parts, addresses, name, found.report);
+    }
     co_return answer;
 }
 
@@ -100,7 +99,7 @@ Task<Result<MaybeMessage>> answer_by_script(PartsPtr parts, std::string script, 
         const int64_t ttl = found->ttl ? found->ttl->count() : kHostsTtl;
         Message answer =
             answer_with(query, found->addresses, uint32_t(std::clamp<int64_t>(ttl, 0, UINT32_MAX)));
-        remember_names(*parts, answer, name, {}, is_any);
+        remember_name(*parts, addresses_in(answer.answers), name, {});
         co_return std::move(answer);
     }
     if (auto* named = std::get_if<ScriptServers>(&said))

@@ -23,20 +23,11 @@ constexpr auto kCheckEvery = 5s;
 std::vector<IpAddress> own_addresses() {
     std::vector<IpAddress> addresses;
     for (const InterfaceAddress& own : interface_addresses())
-        if (is_of_one_host(own.ip)) addresses.push_back(own.ip);
+        if (own.ip.is_of_one_host()) addresses.push_back(own.ip);
     return addresses;
 }
 
 }  // namespace
-
-bool is_of_one_host(const IpAddress& ip) {
-    const auto [a, b] = std::pair(ip.bytes[0], ip.bytes[1]);
-    if (ip.is_v4())
-        return !ip.is_unspecified() && a != 127 && !(a == 169 && b == 254) && a >> 4 != 14 &&
-               ip != IpAddress{IpAddress::Family::V4, {255, 255, 255, 255}};
-    static const IpAddress kLoopback = *IpAddress::parse("::1");
-    return !ip.is_unspecified() && ip != kLoopback && a != 0xFF && !(a == 0xFE && b >> 6 == 2);
-}
 
 struct HostsFile::Content {
     std::pair<time_t, long> changed;  // 0: there was no file

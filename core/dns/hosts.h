@@ -39,10 +39,6 @@ class HostsFile {
 using AddressesByName = std::unordered_map<std::string, std::vector<IpAddress>>;
 AddressesByName parse_hosts_file(std::string_view text);
 
-// Whether the address tells one host from all others: not one that every machine has or every
-// network.
-bool is_of_one_host(const IpAddress& ip);
-
 // Names that nobody is asked for. What the profile says goes before the system's list. Names are
 // given in lower case and without a dot at the end.
 class Hosts {

@@ -37,11 +37,9 @@ Task<Result<ResolvedAddresses>> resolve(std::shared_ptr<const DialEnvironment> e
 }  // namespace
 
 bool leads_to(const SocketAddress& server, const SocketAddress& listener) {
-    static const IpNetwork kLoopback = *IpNetwork::parse("127.0.0.0/8");
-    static const IpAddress kLoopback6 = *IpAddress::parse("::1");
     if (server.port != listener.port) return false;
     if (!listener.ip.is_unspecified()) return server.ip == listener.ip;
-    return kLoopback.contains(server.ip) || (server.ip == kLoopback6 && !listener.ip.is_v4());
+    return server.ip.is_loopback() && (server.ip.is_v4() || !listener.ip.is_v4());
 }
 
 // For outbounds that look up the server's name themselves, which may be after this dial.

@@ -7,7 +7,6 @@
 #include <sys/socket.h>
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <mutex>
 
@@ -22,17 +21,6 @@ namespace torvale {
 namespace {
 
 constexpr int kLargeUdpBuffer = 7 * 1024 * 1024;
-
-// Addresses whose packets never leave the machine or the link.
-bool is_never_routed(const IpAddress& ip) {
-    static const std::array networks = {
-        *IpNetwork::parse("0.0.0.0/32"),     *IpNetwork::parse("127.0.0.0/8"),
-        *IpNetwork::parse("169.254.0.0/16"), *IpNetwork::parse("224.0.0.0/4"),
-        *IpNetwork::parse("::/127"),         *IpNetwork::parse("255.255.255.255/32"),
-        *IpNetwork::parse("ff00::/8"),       *IpNetwork::parse("fe80::/10"),
-    };
-    return std::ranges::any_of(networks, [&](const IpNetwork& n) { return n.contains(ip); });
-}
 
 Result<> set_option(int fd, int level, int name, int value, const char* what) {
     if (setsockopt(fd, level, name, &value, sizeof value) == 0) return {};
@@ -128,7 +116,8 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
 Result<> SystemSockets::hold(int fd, std::optional<IpAddress> toward,
                              const SocketOptions& options) {
     if (options.routing_mark) TRY(set_mark(fd, *options.routing_mark));
-    if (toward && is_never_routed(*toward)) return {};
+    // Packets to the others never leave the machine or the link.
+    if (toward && !toward->is_of_one_host()) return {};
     if (!options.interface_name.empty()) return bind_to_interface(fd, options.interface_name);
     if (!routes_) return {};
     const auto interface =

@@ -21,12 +21,6 @@ std::vector<SocketAddress> read_servers(const char* path) {
     return parse_resolv_conf(read_all(file, 64 * 1024).value_or(""));
 }
 
-bool is_on_this_machine(const SocketAddress& server) {
-    static const IpNetwork loopback = *IpNetwork::parse("127.0.0.0/8");
-    static const IpAddress loopback6 = *IpAddress::parse("::1");
-    return loopback.contains(server.ip) || server.ip == loopback6;
-}
-
 }  // namespace
 
 std::vector<SocketAddress> parse_resolv_conf(std::string_view text) {
@@ -48,7 +42,7 @@ std::vector<SocketAddress> parse_resolv_conf(std::string_view text) {
 
 std::vector<SocketAddress> system_dns_servers() {
     const auto servers = read_servers("/etc/resolv.conf");
-    if (std::ranges::all_of(servers, is_on_this_machine))
+    if (std::ranges::all_of(servers, [](const auto& server) { return server.ip.is_loopback(); }))
         for (const char* path : kBehindStubs)
             if (auto behind = read_servers(path); !behind.empty()) return behind;
     return servers;
