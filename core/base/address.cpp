@@ -137,6 +137,10 @@ Address Address::from_host_port(std::string_view host, uint16_t port) {
     return DomainAddress{std::string(host), port};
 }
 
+std::string Address::text() const {
+    return socket() ? socket()->text() : fmt::format("{}:{}", domain()->name, domain()->port);
+}
+
 std::string Address::host_text() const {
     return socket() ? socket()->ip.text() : domain()->name;
 }

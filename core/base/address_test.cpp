@@ -91,8 +91,9 @@ TEST(IpAddress, TellsLocalNetworksFromTheInternet) {
 TEST(Address, KnowsLiteralsFromNames) {
     EXPECT_EQ(Address::from_host_port("[::1]", 80),
               Address(SocketAddress{*IpAddress::parse("::1"), 80}));
-    EXPECT_EQ(Address::from_host_port("::ffff:1.2.3.4", 80).socket()->text(), "1.2.3.4:80");
-    EXPECT_EQ(Address::from_host_port("::1", 80).socket()->text(), "[::1]:80");
+    EXPECT_EQ(Address::from_host_port("::ffff:1.2.3.4", 80).text(), "1.2.3.4:80");
+    EXPECT_EQ(Address::from_host_port("::1", 80).text(), "[::1]:80");
+    EXPECT_EQ(Address::from_host_port("a.b", 80).text(), "a.b:80");
     EXPECT_EQ(Address::from_host_port("::1", 80).host_text(), "::1");
     for (const char* name : {"[Name.]", "fe80::1%eth0", "", "[", "[]"})
         EXPECT_EQ(Address::from_host_port(name, 80), Address(DomainAddress{name, 80}));

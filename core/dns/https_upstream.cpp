@@ -51,7 +51,7 @@ HttpsUpstream::HttpsUpstream(http::Url server, std::shared_ptr<TlsConnector> tls
       scope_(std::move(scope)) {}
 
 std::string HttpsUpstream::name() const {
-    return name_of(server_.tls ? "https" : "http", server_.address());
+    return (server_.tls ? "https://" : "http://") + server_.address().text();
 }
 
 void HttpsUpstream::drop_connections() {

@@ -61,7 +61,7 @@ Task<Result<Message>> PlainUpstream::exchange_tcp(Message query, Asker asker) {
 }
 
 std::string PlainUpstream::name() const {
-    return name_of(transport_ == Network::Udp ? "udp" : "tcp", server_);
+    return (transport_ == Network::Udp ? "udp://" : "tcp://") + server_.text();
 }
 
 }  // namespace torvale::dns

@@ -48,7 +48,7 @@ Task<Result<Message>> TlsUpstream::exchange(Message query, Asker asker) {
 }
 
 std::string TlsUpstream::name() const {
-    return name_of("tls", server_);
+    return "tls://" + server_.text();
 }
 
 void TlsUpstream::drop_connections() {

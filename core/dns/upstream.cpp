@@ -1,18 +1,10 @@
 #include "dns/upstream.h"
 
-#include <fmt/format.h>
-
 #include <utility>
 
 #include "net/stream_reader.h"
 
 namespace torvale::dns {
-
-std::string name_of(std::string_view scheme, const Address& server) {
-    const SocketAddress* address = server.socket();
-    return address ? fmt::format("{}://{}", scheme, address->text())
-                   : fmt::format("{}://{}:{}", scheme, server.domain()->name, server.port());
-}
 
 bool is_answer_to(const Message& query, const Message& answer) {
     if (!answer.is_response) return false;

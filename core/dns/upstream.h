@@ -33,9 +33,6 @@ class Upstream {
 
 using UpstreamGroup = std::vector<std::shared_ptr<Upstream>>;
 
-// How upstreams are called: "udp://1.1.1.1:53".
-std::string name_of(std::string_view scheme, const Address& server);
-
 // Whether a message answers this question. Their ids are for the caller to compare.
 bool is_answer_to(const Message& query, const Message& answer);
 

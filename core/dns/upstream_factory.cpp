@@ -74,8 +74,8 @@ Result<std::shared_ptr<TlsConnector>> UpstreamFactory::connector_for(
                                 .alpn = std::move(alpn)});
     const std::string_view scheme = server.kind == Kind::Tls ? "tls" : "https";
     if (!connector)
-        return fail(connector.error().while_doing(
-            name_of(scheme, Address::from_host_port(server.host, server.port))));
+        return fail(connector.error().while_doing(fmt::format(
+            "{}://{}", scheme, Address::from_host_port(server.host, server.port).text())));
     return connector;
 }
 

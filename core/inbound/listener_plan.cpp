@@ -116,12 +116,9 @@ class Planner {
 
     void plan_tunnel(const TunnelConfig& tunnel) {
         const char* networks[] = {"none", "tcp", "udp", "tcp/udp"};
-        const SocketAddress* target = tunnel.target.socket();
         const std::string text = fmt::format(
             "Tunnel {},{},{}{}{}", networks[tunnel.tcp + 2 * tunnel.udp], tunnel.listen.text(),
-            target ? target->text()
-                   : fmt::format("{}:{}", tunnel.target.host_text(), tunnel.target.port()),
-            tunnel.proxy.empty() ? "" : ",", tunnel.proxy);
+            tunnel.target.text(), tunnel.proxy.empty() ? "" : ",", tunnel.proxy);
         plan.listeners.push_back(
             {.id = {.name = text},
              .text = text,

@@ -14,11 +14,6 @@
 namespace torvale {
 namespace {
 
-std::string target_text(const Address& to) {
-    if (const SocketAddress* address = to.socket()) return address->text();
-    return to.host_text() + ":" + std::to_string(to.port());
-}
-
 template <class T>
 Task<Result<T>> within(std::optional<Clock::time_point> deadline, Task<Result<T>> task) {
     if (!deadline) co_return co_await std::move(task);
@@ -84,7 +79,7 @@ Task<Result<std::unique_ptr<Stream>>> connect_in_time(DialContext context, Socke
     auto stream =
         co_await within(deadline, connect(std::move(context), std::move(options), strategy, to));
     if (!stream && deadline && Clock::now() >= *deadline)
-        co_return fail(ErrorKind::TimedOut, "dial " + target_text(to) + " timed out");
+        co_return fail(ErrorKind::TimedOut, "dial " + to.text() + " timed out");
     co_return stream;
 }
 

@@ -20,11 +20,6 @@ namespace {
 
 constexpr size_t kLongestHead = 10 << 20;
 
-std::string authority_of(const Address& to) {
-    if (const SocketAddress* address = to.socket()) return address->text();
-    return to.host_text() + ":" + std::to_string(to.port());
-}
-
 // Names compare with their case, as servers get them.
 void set_header(TextMap& headers, std::string name, std::string value) {
     const auto found = std::ranges::find(headers, name, &TextMap::value_type::first);
@@ -35,7 +30,7 @@ void set_header(TextMap& headers, std::string name, std::string value) {
 }
 
 Result<std::string> connect_request(const Address& to, const TextMap& own_headers) {
-    const std::string authority = authority_of(to);
+    const std::string authority = to.text();
     // Clients choose the name, and may not write lines of the request with it.
     if (!http::is_field_value(authority) || authority.contains(' '))
         return fail(ErrorKind::InvalidInput, "invalid host name");
