@@ -49,7 +49,6 @@ class Runtime {
     explicit Runtime(size_t workers = 0, Loop::Time time = Loop::Time::Real);
     ~Runtime();
 
-    Loop& main_loop() { return main_; }
     Loop& next_worker();  // each in turn; the main loop when there are none
     BlockingPool& blocking_pool() { return blocking_; }
     BlockingPool& heavy_pool() { return heavy_; }

@@ -167,7 +167,6 @@ class Channel {
         room_.wake_all();
     }
 
-    bool is_closed() const { return closed_; }
     size_t size() const { return items_.size(); }
 
   private:

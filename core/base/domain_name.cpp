@@ -3,16 +3,9 @@
 #include "base/text.h"
 
 namespace torvale {
-namespace {
-
-std::string_view without_dots(std::string_view name) {
-    return name.substr(0, name.find_last_not_of('.') + 1);
-}
-
-}  // namespace
 
 std::string normalize_domain_name(std::string_view name) {
-    return to_lower(without_dots(name));
+    return to_lower(name.substr(0, name.find_last_not_of('.') + 1));
 }
 
 bool is_host_name(std::string_view name) {
@@ -30,10 +23,6 @@ bool is_host_name(std::string_view name) {
         }
     }
     return !is_number;
-}
-
-bool is_same_domain_name(std::string_view a, std::string_view b) {
-    return equal_ignoring_case(without_dots(a), without_dots(b));
 }
 
 }  // namespace torvale

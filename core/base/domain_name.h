@@ -12,6 +12,4 @@ std::string normalize_domain_name(std::string_view name);
 // all of them numbers. It may end in a dot.
 bool is_host_name(std::string_view name);
 
-bool is_same_domain_name(std::string_view a, std::string_view b);
-
 }  // namespace torvale

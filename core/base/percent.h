@@ -7,8 +7,6 @@
 namespace torvale {
 
 // What the parts of a URL keep besides letters, digits and "-._~".
-inline constexpr std::string_view kKeptInPath = "$&+,/:;=@";
-inline constexpr std::string_view kKeptInSegment = "$&+:=@";
 inline constexpr std::string_view kKeptInUserInfo = "$&+,;=";
 inline constexpr std::string_view kKeptInFragment = "!$&()*+,/:;=?@";
 

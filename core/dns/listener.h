@@ -28,8 +28,6 @@ class DnsListener {
                       std::shared_ptr<DnsWireHandler> answers);
 
   private:
-    struct Service;
-
     std::unique_ptr<dns::QuerySocket> udp_;
     std::unique_ptr<TcpListener> tcp_;
 };

@@ -41,7 +41,7 @@ struct Patch {
         record.unless_empty("port", port);
         record("interval", interval);
         record.unless_empty("urls", urls);
-        record.or_null("off", off);
+        record("off", off);
         record("overlay", overlay);
     }
 };
@@ -61,9 +61,9 @@ TEST(Json, ReadsAndWritesARecordByItsDescription) {
     EXPECT_EQ(text,
               "{\"tun\":{\"enable\":true,\"routes\":[\"10.0.0.0/8\",\"é😀\"]},\"mode\":\"global\","
               "\"port\":65535,\"interval\":-9223372036854775808,\"urls\":{\"a\":\"2\",\"b\":\"3\"},"
-              "\"off\":null,\"overlay\":{ \"a\" : 1.50 }}");
+              "\"overlay\":{ \"a\" : 1.50 }}");
     EXPECT_EQ(size(*patch), text.size());
-    EXPECT_EQ(write(Patch{}), R"({"off":null})");
+    EXPECT_EQ(write(Patch{}), "{}");
 }
 
 TEST(Json, ReadsTheShortFormsOfRecordsAndWords) {

@@ -54,9 +54,7 @@ void Record::write(Writer& writer, const void* object) const {
             continue;
         }
         const void* value = static_cast<const char*>(object) + member.offset;
-        if (member.presence != Presence::Required && member.presence != Presence::OrNull &&
-            member.type->is_empty(value))
-            continue;
+        if (member.presence != Presence::Required && member.type->is_empty(value)) continue;
         writer.ready_key(member.key);
         member.type->write(writer, value);
     }
@@ -110,8 +108,7 @@ void Record::read_items(Reader& reader, void* object) const {
 
 void Record::read_member(const Member& member, Reader& reader, void* object) const {
     if (member.presence == Presence::Constant) return reader.skip();
-    bool may_be_null = member.presence == Presence::Optional || member.presence == Presence::OrNull;
-    if (may_be_null && reader.take_null()) return;
+    if (member.presence == Presence::Optional && reader.take_null()) return;
     member.type->read(reader, static_cast<char*>(object) + member.offset);
 }
 

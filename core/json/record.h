@@ -46,11 +46,6 @@ class Record {
     void unless_empty(std::string_view name, T& member) {
         add(name, &member, kType<T>, Presence::UnlessEmpty);
     }
-    // A member that is written as null while it has no value.
-    template <class T>
-    void or_null(std::string_view name, std::optional<T>& member) {
-        add(name, &member, kType<std::optional<T>>, Presence::OrNull);
-    }
     // A member that always holds the same text. The alternatives of a variant begin with one, and
     // are told apart by it.
     void constant(std::string_view name, std::string_view text);
@@ -72,7 +67,7 @@ class Record {
     static size_t choose(Reader& reader, std::span<const Record* const> records);
 
   private:
-    enum class Presence : uint8_t { Required, Optional, UnlessEmpty, OrNull, Constant };
+    enum class Presence : uint8_t { Required, Optional, UnlessEmpty, Constant };
 
     // All that is left of a member's type.
     struct Type {

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <utility>
 #include <vector>
 
 namespace torvale {
@@ -43,11 +42,6 @@ SplicePipe SplicePipe::take() {
     fcntl(ends[1], F_SETPIPE_SZ, kPipeSize);  // the usual size does as well
     return {ends[0], ends[1]};
 }
-
-SplicePipe::SplicePipe(SplicePipe&& other) noexcept
-    : read_end_(std::exchange(other.read_end_, -1)),
-      write_end_(std::exchange(other.write_end_, -1)),
-      held_(std::exchange(other.held_, 0)) {}
 
 SplicePipe::~SplicePipe() {
     if (read_end_ < 0) return;

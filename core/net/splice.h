@@ -13,8 +13,7 @@ namespace torvale {
 class SplicePipe {
   public:
     static SplicePipe take();  // unusable when the process is out of descriptors
-    SplicePipe(SplicePipe&& other) noexcept;
-    SplicePipe& operator=(SplicePipe&&) = delete;
+    SplicePipe(const SplicePipe&) = delete;
     ~SplicePipe();
 
     explicit operator bool() const { return read_end_ >= 0; }

@@ -429,7 +429,7 @@ TEST(Capabilities, NameTypesThatRulesReallyHave) {
     const Capabilities core = core_capabilities();
     for (std::string_view type : core.rule_types)
         EXPECT_TRUE(rule_type_from_name(type)) << type;
-    EXPECT_EQ(core.rule_types.size() + 1, rule_type_names().size());
+    EXPECT_EQ(core.rule_types.size(), static_cast<size_t>(RuleType::Match));  // all but UID
 }
 
 TEST(Profile, BoundsNestedGroups) {

@@ -5,7 +5,13 @@
 namespace torvale {
 namespace {
 
-constexpr RuleTypeNames kNames[] = {
+struct Names {
+    std::string_view profile;
+    std::string_view listing;
+};
+
+constexpr Names kNames[] = {
+    // by type
     {"DOMAIN", "Domain"},
     {"DOMAIN-SUFFIX", "DomainSuffix"},
     {"DOMAIN-KEYWORD", "DomainKeyword"},
@@ -67,10 +73,6 @@ RuleType source_form(RuleType type) {
 
 }  // namespace
 
-std::span<const RuleTypeNames> rule_type_names() {
-    return kNames;
-}
-
 std::string_view profile_name(RuleType type) {
     return kNames[static_cast<size_t>(type)].profile;
 }
@@ -80,7 +82,7 @@ std::string_view listing_name(RuleType type, bool src) {
 }
 
 std::optional<RuleType> rule_type_from_name(std::string_view name) {
-    auto found = std::ranges::find(kNames, name, &RuleTypeNames::profile);
+    auto found = std::ranges::find(kNames, name, &Names::profile);
     if (found == std::end(kNames)) return {};
     return static_cast<RuleType>(found - kNames);
 }

@@ -2,12 +2,11 @@
 
 #include <cstdint>
 #include <optional>
-#include <span>
 #include <string_view>
 
 namespace torvale {
 
-// The rule types that profiles know, in the order in which lists of them are shown.
+// The rule types that profiles know.
 enum class RuleType : uint8_t {
     Domain,
     DomainSuffix,
@@ -51,15 +50,10 @@ enum class RuleType : uint8_t {
     Match,
 };
 
-struct RuleTypeNames {
-    std::string_view profile;  // DOMAIN-SUFFIX
-    std::string_view listing;  // DomainSuffix, as listings and logs have it
-};
+std::string_view profile_name(RuleType type);  // DOMAIN-SUFFIX
 
-std::span<const RuleTypeNames> rule_type_names();  // by type
-std::string_view profile_name(RuleType type);
-
-// GEOIP with the option src is listed as SrcGeoIP, and so on.
+// DomainSuffix, as listings and logs have it. GEOIP with the option src is listed as SrcGeoIP, and
+// so on.
 std::string_view listing_name(RuleType type, bool src);
 
 std::optional<RuleType> rule_type_from_name(std::string_view profile_name);
