@@ -61,6 +61,10 @@ bool equal_ignoring_case(std::string_view a, std::string_view b) {
         a, b, {}, [](char c) { return to_lower(c); }, [](char c) { return to_lower(c); });
 }
 
+bool is_ascii(std::string_view text) {
+    return std::ranges::none_of(text, [](char c) { return c & 0x80; });
+}
+
 std::string_view trim(std::string_view text) {
     while (size_t length = length_of_space([&](auto space) { return text.starts_with(space); }))
         text.remove_prefix(length);

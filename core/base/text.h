@@ -15,6 +15,7 @@ constexpr char to_lower(char c) {
 std::string to_lower(std::string_view text);
 std::string to_upper(std::string_view text);
 bool equal_ignoring_case(std::string_view a, std::string_view b);
+bool is_ascii(std::string_view text);
 
 // Without white space, in the sense of Unicode, at both ends.
 std::string_view trim(std::string_view text);

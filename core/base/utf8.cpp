@@ -4,7 +4,6 @@
 #include <unicode/unistr.h>
 #include <unicode/utf8.h>
 
-#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <utility>
@@ -79,7 +78,7 @@ void append_utf8(std::string& text, char32_t character) {
 }
 
 std::string to_lower_utf8(std::string_view text) {
-    if (std::ranges::none_of(text, [](char c) { return c & 0x80; })) return to_lower(text);
+    if (is_ascii(text)) return to_lower(text);
     icu::StringPiece bytes(text.data(), static_cast<int32_t>(text.size()));
     std::string lower;
     icu::UnicodeString::fromUTF8(bytes).toLower(icu::Locale::getRoot()).toUTF8String(lower);

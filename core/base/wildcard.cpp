@@ -1,5 +1,7 @@
 #include "base/wildcard.h"
 
+#include "base/text.h"
+
 namespace torvale {
 
 bool wildcard_match(std::string_view pattern, std::string_view text, TextCase text_case) {
@@ -8,8 +10,7 @@ bool wildcard_match(std::string_view pattern, std::string_view text, TextCase te
     size_t star = kNone;  // the last * met, and where the text that it stands for ends
     size_t star_end = 0;
     while (t < text.size()) {
-        char c = text[t];
-        if (text_case == TextCase::FoldText && c >= 'A' && c <= 'Z') c += 'a' - 'A';
+        const char c = text_case == TextCase::FoldText ? to_lower(text[t]) : text[t];
         if (p < pattern.size() && pattern[p] == '*') {
             star = p++;
             star_end = t;

@@ -52,12 +52,11 @@ LogWatch::Lines take_lines(LogQueue& queue) {
 }
 
 void print_lines(LogQueue& queue) {
-    constexpr std::string_view kNames[] = {"DEBUG", "INFO", "WARNING", "ERROR"};
     static std::mutex in_order;
     const std::lock_guard lock(in_order);
     std::string text;
     for (const LogLine& line : take_lines(queue).lines)
-        text += fmt::format("[{}] {}\n", kNames[size_t(line.level)], line.text);
+        text += fmt::format("[{}] {}\n", to_upper(word_of(line.level)), line.text);
     std::fwrite(text.data(), 1, text.size(), stderr);
 }
 

@@ -5,15 +5,12 @@
 
 #include "base/byte_budget.h"
 #include "base/number.h"
+#include "base/text.h"
 #include "regex/class_difference.h"
 #include "regex/engine.h"
 
 namespace torvale {
 namespace {
-
-bool is_ascii(std::string_view text) {
-    return std::ranges::all_of(text, [](char c) { return static_cast<uint8_t>(c) < 0x80; });
-}
 
 // Whether the pattern has \w or another escape that means more in Unicode than in ASCII.
 bool asks_for_kinds_of_letters(std::string_view pattern) {

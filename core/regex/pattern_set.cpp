@@ -6,6 +6,7 @@
 #include <bit>
 #include <span>
 
+#include "base/text.h"
 #include "regex/class_difference.h"
 
 namespace torvale {
@@ -25,8 +26,7 @@ class PatternSet::Filter {
 
     uint64_t candidates(std::string_view text) const {
         // Beyond ASCII, \w and its like mean more to a pattern than to the set.
-        if (unknown_ == all_ || std::ranges::any_of(text, [](char c) { return c & 0x80; }))
-            return all_;
+        if (unknown_ == all_ || !is_ascii(text)) return all_;
         RE2::Set::ErrorInfo error{RE2::Set::kNoError};
         const bool any = set_.Match({text.data(), text.size()}, nullptr, &error);
         return any || error.kind != RE2::Set::kNoError ? all_ : unknown_;

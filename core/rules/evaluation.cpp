@@ -11,10 +11,6 @@ namespace {
 
 using Side = AddressLookups::Side;
 
-bool is_ascii(std::string_view text) {
-    return std::ranges::none_of(text, [](char c) { return c & 0x80; });
-}
-
 bool host_fits(const test::Host& test, std::string_view host) {
     switch (test.match) {
         case test::Host::Match::Exact:

@@ -5,16 +5,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text.h"
 #include "base/utf8.h"
 #include "rules/evaluation.h"
 #include "rules/rule_statistics.h"
 
 namespace torvale {
 namespace {
-
-bool is_ascii(std::string_view text) {
-    return std::ranges::none_of(text, [](char c) { return c & 0x80; });
-}
 
 // The rules of a profile, as program 0, and its sub-rules.
 struct Programs {

@@ -3,16 +3,15 @@
 #include <algorithm>
 #include <cassert>
 
+#include "base/text.h"
+
 namespace torvale {
 namespace {
 
 constexpr size_t kLongMapping = 24;  // from here on, an index beats looking at every key
 
 bool is_spelling_of(std::string_view name, std::string_view key) {
-    auto plain = [](char c) {
-        if (c == '_') return '-';
-        return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
-    };
+    auto plain = [](char c) { return c == '_' ? '-' : to_lower(c); };
     return std::ranges::equal(name, key, {}, plain, plain);
 }
 
