@@ -1,6 +1,5 @@
 #include "platform/dns_servers.h"
 
-#include <fcntl.h>
 #include <net/if.h>
 
 #include <algorithm>
@@ -16,9 +15,7 @@ constexpr const char* kBehindStubs[] = {"/run/systemd/resolve/resolv.conf",
                                         "/run/NetworkManager/no-stub-resolv.conf"};
 
 std::vector<SocketAddress> read_servers(const char* path) {
-    const OwnedFd file(open(path, O_RDONLY | O_CLOEXEC));
-    if (!file) return {};
-    return parse_resolv_conf(read_all(file, 64 * 1024).value_or(""));
+    return parse_resolv_conf(read_file(path, 64 * 1024).value_or(""));
 }
 
 }  // namespace

@@ -59,6 +59,12 @@ Result<std::string> read_all(const OwnedFd& file, uint64_t limit) {
     return content;
 }
 
+Result<std::string> read_file(const std::string& path, uint64_t limit) {
+    const OwnedFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file) return fail_errno(errno);
+    return read_all(file, limit);
+}
+
 Result<> write_all(const OwnedFd& file, Bytes content) {
     while (!content.empty()) {
         const ssize_t count = write(file.get(), content.data(), content.size());

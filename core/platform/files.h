@@ -27,6 +27,7 @@ Result<OwnedFd> open_beneath(const OwnedFd& folder, const std::string& path, int
 // From the current position to the end. Fails with `BudgetExceeded` beyond the limit, before
 // reading anything when the file's size tells it.
 Result<std::string> read_all(const OwnedFd& file, uint64_t limit);
+Result<std::string> read_file(const std::string& path, uint64_t limit);  // wherever it lies
 
 Result<> write_all(const OwnedFd& file, Bytes content);
 Result<> copy_all(const OwnedFd& to, const OwnedFd& from);  // from its start on

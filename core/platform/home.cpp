@@ -342,9 +342,7 @@ Result<std::string> read_named_file(const Home* home, const std::string& path, u
     const auto owner = home_owner_from_environment();
     if (!home && (!owner || *owner))
         return refuse("elevated process requires an initialized home directory");
-    const OwnedFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file) return fail_errno(errno);
-    return read_all(file, limit);
+    return read_file(path, limit);
 }
 
 }  // namespace torvale

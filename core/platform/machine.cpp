@@ -25,8 +25,7 @@ namespace {
 constexpr rlim_t kRoomForDescriptors = 65'536;
 
 std::string read_table(const char* path) {
-    const OwnedFd file(open(path, O_RDONLY | O_CLOEXEC));
-    return file ? read_all(file, UINT64_MAX).value_or("") : "";
+    return read_file(path, UINT64_MAX).value_or("");
 }
 
 // Of a line like "MemAvailable:   16161616 kB".

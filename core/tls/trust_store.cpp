@@ -1,10 +1,8 @@
 #include "tls/trust_store.h"
 
-#include <fcntl.h>
 #include <openssl/x509.h>
 #include <openssl/x509v3.h>
 
-#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -54,11 +52,7 @@ Result<> add_certificates(std::string_view pem, Certificates* list) {
 }
 
 void add_file(const std::string& path, Certificates* list) {
-    const auto text = [&]() -> Result<std::string> {
-        OwnedFd file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-        if (!file) return fail_errno(errno);
-        return read_all(file, kLongestBundle);
-    }();
+    const auto text = read_file(path, kLongestBundle);
     const Result<> outcome = text ? add_certificates(*text, list) : fail(text.error());
     if (!outcome) log_fault(while_opening(path, outcome.error()).text());
 }
