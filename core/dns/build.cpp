@@ -21,11 +21,9 @@ namespace {
 
 using Mode = DnsConfig::Mode;
 
-constexpr size_t kCacheSize = 4096;
 constexpr size_t kGivenNames = 4096;
 constexpr size_t kStoredFakeIps = 65536;
 constexpr size_t kFakeIps = 1000;
-constexpr std::chrono::milliseconds kIpv6Wait{100};
 
 // Answers from abroad, where the fallback knows better.
 class ForeignAddresses final : public IpMatcher {
@@ -154,10 +152,10 @@ class Builder {
 
     std::shared_ptr<Resolver> make_resolver(ServerChoice servers) const {
         ResolverSettings settings{.servers = std::move(servers)};
-        settings.ipv6_wait =
-            config_.ipv6_timeout ? std::chrono::milliseconds(config_.ipv6_timeout) : kIpv6Wait;
-        settings.cache_size = config_.cache_size > 0 ? size_t(config_.cache_size) : kCacheSize;
-        settings.cache_policy = config_.arc_cache ? CachePolicy::Adaptive : CachePolicy::Recent;
+        if (config_.ipv6_timeout)
+            settings.ipv6_wait = std::chrono::milliseconds(config_.ipv6_timeout);
+        if (config_.cache_size > 0) settings.cache_size = size_t(config_.cache_size);
+        if (config_.arc_cache) settings.cache_policy = CachePolicy::Adaptive;
         return std::make_shared<Resolver>(std::move(settings), environment_.scope,
                                           environment_.events);
     }

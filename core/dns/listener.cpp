@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "async/race.h"
-#include "base/host_port.h"
+#include "dns/stream_message.h"
 #include "net/accept.h"
-#include "net/stream_reader.h"
+#include "options/bind_address.h"
 
 namespace torvale {
 
@@ -65,47 +65,29 @@ Task<> serve_udp(std::shared_ptr<UdpService> service, TaskScope scope) {
     }
 }
 
-Task<Result<std::vector<uint8_t>>> read_query(StreamReader* reader) {
-    const Bytes length = CO_TRY(co_await reader->need(2));
-    const size_t size = size_t{2} + (length[0] << 8 | length[1]);
-    const Bytes query = CO_TRY(co_await reader->need(size)).first(size).subspan(2);
-    std::vector<uint8_t> copy(query.begin(), query.end());
-    reader->consume(size);
-    co_return copy;
-}
-
 Task<> serve_tcp(std::unique_ptr<TcpStream> stream, std::shared_ptr<DnsWireHandler> answers) {
     StreamReader reader(*stream);
     for (int i = 0; i < kMostOnOneConnection; ++i) {
-        auto query = co_await timeout(i ? kNextQueryLimit : kFirstQueryLimit, read_query(&reader));
+        auto query =
+            co_await timeout(i ? kNextQueryLimit : kFirstQueryLimit, dns::read_message(&reader));
         if (!query) co_return;
         if (query->empty()) continue;
         auto answer =
             co_await answers->answer(std::move(*query), Network::Tcp, {ResolvePurpose::App});
         if (!answer && answer.error().kind == ErrorKind::InvalidInput) continue;  // no query at all
-        if (!answer || answer->size() > UINT16_MAX) co_return;
-        const uint8_t length[] = {uint8_t(answer->size() >> 8), uint8_t(answer->size())};
-        answer->insert(answer->begin(), std::begin(length), std::end(length));
-        if (!co_await timeout(kWriteLimit, stream->write(*answer))) co_return;
+        if (!answer) co_return;
+        auto written = dns::write_message(stream.get(), std::move(*answer));
+        if (!co_await timeout(kWriteLimit, std::move(written))) co_return;
     }
 }
 
 }  // namespace
 
-std::optional<SocketAddress> parse_dns_listen(std::string_view where) {
-    const auto parts = parse_host_port(where);
-    if (!parts) return {};
-    const auto ip = IpAddress::parse(parts->host.empty()          ? "::"
-                                     : parts->host == "localhost" ? "127.0.0.1"
-                                                                  : parts->host);
-    if (!ip) return {};
-    return SocketAddress{*ip, parts->port};
-}
-
 Result<std::shared_ptr<DnsListener>> DnsListener::open(std::string_view where) {
-    auto address = parse_dns_listen(where);
+    constexpr IpAddress kAll{IpAddress::Family::V6};
+    auto address = parse_bind_address(where, kAll);
     if (!address) return fail(ErrorKind::InvalidInput, "invalid input parameter");
-    const bool is_for_all = address->ip == IpAddress{IpAddress::Family::V6};
+    const bool is_for_all = address->ip == kAll;
     auto udp = QuerySocket::open(*address);
     if (!udp && is_for_all && udp.error().kind != ErrorKind::AddressInUse &&
         udp.error().kind != ErrorKind::PermissionDenied) {

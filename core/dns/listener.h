@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -31,7 +30,5 @@ class DnsListener {
     std::unique_ptr<dns::QuerySocket> udp_;
     std::unique_ptr<TcpListener> tcp_;
 };
-
-std::optional<SocketAddress> parse_dns_listen(std::string_view where);
 
 }  // namespace torvale

@@ -84,21 +84,5 @@ TEST(DnsListener, ServesAConnectionForAWhile) {
     }());
 }
 
-TEST(DnsListener, ReadsWhereToListen) {
-    const std::pair<const char*, const char*> cases[] = {{":53", "[::]:53"},
-                                                         {"localhost:+8080", "127.0.0.1:8080"},
-                                                         {"[::1]:53", "[::1]:53"},
-                                                         {"10.0.0.1:0", "10.0.0.1:0"},
-                                                         {":", ""},
-                                                         {"::1:53", ""},
-                                                         {"a.test:53", ""},
-                                                         {"localhost:70000", ""},
-                                                         {"", ""}};
-    for (const auto& [text, address] : cases) {
-        const auto parsed = parse_dns_listen(text);
-        EXPECT_EQ(parsed ? parsed->text() : "", address) << text;
-    }
-}
-
 }  // namespace
 }  // namespace torvale

@@ -1,8 +1,6 @@
 #include "dns/upstream.h"
 
-#include <utility>
-
-#include "net/stream_reader.h"
+#include "dns/stream_message.h"
 
 namespace torvale::dns {
 
@@ -17,19 +15,10 @@ bool is_answer_to(const Message& query, const Message& answer) {
 }
 
 Task<Result<Message>> exchange_over(Stream* stream, Message query) {
-    const std::vector<uint8_t> encoded = encode(query);
-    if (encoded.size() > UINT16_MAX) co_return fail(ErrorKind::InvalidInput, "dns query too large");
-    std::vector<uint8_t> frame{uint8_t(encoded.size() >> 8), uint8_t(encoded.size())};
-    frame.insert(frame.end(), encoded.begin(), encoded.end());
-    CO_TRY(co_await stream->write(frame));
-
+    CO_TRY(co_await write_message(stream, encode(query)));
     StreamReader reader(*stream);
     for (;;) {
-        const Bytes length = CO_TRY(co_await reader.need(2));
-        const size_t size = size_t{2} + (length[0] << 8 | length[1]);
-        const Bytes whole = CO_TRY(co_await reader.need(size));
-        Message answer = CO_TRY(decode(whole.first(size).subspan(2)));
-        reader.consume(size);
+        Message answer = CO_TRY(decode(CO_TRY(co_await read_message(&reader))));
         if (answer.id == query.id && is_answer_to(query, answer)) co_return answer;
     }
 }

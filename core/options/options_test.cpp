@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "options/bind_address.h"
 #include "options/section_reader.h"
 #include "yaml/document.h"
 
@@ -152,6 +153,23 @@ TEST(SectionReader, NotesWhatItDoesNotUse) {
     add_entry_notes(warnings, "proxies[3]", {WarningSubject::Kind::Node, "tokyo"}, section.notes);
     EXPECT_EQ(show(warnings.at(0)),
               "info proxy_option proxies[3] port: tokyo: port is ignored: 70000 is out of range");
+}
+
+TEST(BindAddress, SaysWhereToListen) {
+    const std::pair<const char*, const char*> cases[] = {{":53", "[::]:53"},
+                                                         {"localhost:+8080", "127.0.0.1:8080"},
+                                                         {"[::1]:53", "[::1]:53"},
+                                                         {"10.0.0.1:0", "10.0.0.1:0"},
+                                                         {":", ""},
+                                                         {"::1:53", ""},
+                                                         {"[10.0.0.1]:53", ""},
+                                                         {"a.test:53", ""},
+                                                         {"localhost:70000", ""},
+                                                         {"", ""}};
+    for (const auto& [text, address] : cases) {
+        const auto parsed = parse_bind_address(text, IpAddress{IpAddress::Family::V6});
+        EXPECT_EQ(parsed ? parsed->text() : "", address) << text;
+    }
 }
 
 }  // namespace

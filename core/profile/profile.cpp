@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "dns/listener.h"
+#include "options/bind_address.h"
 #include "options/privileged_ports.h"
 #include "options/section_reader.h"
 #include "platform/home.h"
@@ -208,7 +208,7 @@ class Converter {
             port->reset();
             warnings_.push_back(warn_of_privileged_port(key, key));
         }
-        const auto dns = parse_dns_listen(profile_.dns.listen);
+        const auto dns = parse_bind_address(profile_.dns.listen, IpAddress());
         if (profile_.dns.enable && dns && is_privileged(dns->port)) {
             profile_.dns.listen.clear();
             warnings_.push_back(warn_of_privileged_port("dns.listen", "dns.listen"));
