@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <ctime>
+#include <optional>
 
 #include "regex/engine.h"
 
@@ -36,10 +38,36 @@ constexpr std::string_view kCallOut = "(?C1)";
 constexpr uint32_t kMostSteps = 1'000'000;
 constexpr uint32_t kFewestSteps = 1'000;
 
-using Time = std::chrono::steady_clock;  // of the machine, also where a test has its own
+// How long a search may take. Time in which other threads had the processor doesn't count; asking
+// for that takes longer, so it is only done once a search seems to be late.
+class TimeLimit {
+  public:
+    explicit TimeLimit(std::chrono::nanoseconds length)
+        : length_(length), seems_over_(Time::now() + length) {}
 
-int stop_if_late(pcre2_callout_block*, void* deadline) {
-    return Time::now() > *static_cast<Time::time_point*>(deadline) ? PCRE2_ERROR_MATCHLIMIT : 0;
+    bool is_over() {
+        if (Time::now() <= seems_over_) return false;
+        const auto used = used_by_thread();
+        if (!over_) over_ = used + length_;
+        return used > *over_;
+    }
+
+  private:
+    using Time = std::chrono::steady_clock;  // of the machine, also where a test has its own
+
+    static std::chrono::nanoseconds used_by_thread() {
+        timespec used{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+        return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
+    }
+
+    const std::chrono::nanoseconds length_;
+    const Time::time_point seems_over_;
+    std::optional<std::chrono::nanoseconds> over_;
+};
+
+int stop_if_late(pcre2_callout_block*, void* limit) {
+    return static_cast<TimeLimit*>(limit)->is_over() ? PCRE2_ERROR_MATCHLIMIT : 0;
 }
 
 class BacktrackingEngine final : public RegexEngine {
@@ -48,11 +76,10 @@ class BacktrackingEngine final : public RegexEngine {
 
     Result<bool> search(std::string_view text, size_t start,
                         std::span<std::string_view> groups) const override {
-        Time::time_point deadline =
-            Time::now() + std::chrono::milliseconds(20) + std::chrono::microseconds(text.size());
+        TimeLimit limit(std::chrono::milliseconds(20) + std::chrono::microseconds(text.size()));
         const MatchContext context(pcre2_match_context_create(nullptr));
         const MatchData found(pcre2_match_data_create_from_pattern(code_.get(), nullptr));
-        pcre2_set_callout(context.get(), stop_if_late, &deadline);
+        pcre2_set_callout(context.get(), stop_if_late, &limit);
         const uint32_t steps = steps_;
         pcre2_set_match_limit(context.get(), steps);
         pcre2_set_heap_limit(context.get(), 16 << 10);  // KiB
