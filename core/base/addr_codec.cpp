@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/big_endian.h"
 #include "base/utf8.h"
 
 namespace torvale {
@@ -66,7 +67,7 @@ Result<std::optional<AddrCodec::Decoded>> AddrCodec::decode(Bytes bytes) const {
     bytes = bytes.first(length);
     const Bytes port_bytes = port_first ? bytes.first(kPort) : bytes.last(kPort);
     const Bytes content = port_first ? bytes.subspan(kPort) : bytes.first(length - kPort);
-    const auto port = static_cast<uint16_t>(port_bytes[0] << 8 | port_bytes[1]);
+    const auto port = big_endian<uint16_t>(port_bytes);
 
     if (content[0] == ipv4_type || content[0] == ipv6_type)
         return Decoded{SocketAddress{IpAddress::from_bytes(content.subspan(kType)), port}, length};

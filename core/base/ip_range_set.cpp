@@ -1,5 +1,7 @@
 #include "base/ip_range_set.h"
 
+#include "base/big_endian.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -8,10 +10,7 @@ namespace {
 
 template <class Number>
 Number to_number(const IpAddress& address) {
-    Number number = 0;
-    for (size_t i = 0; i < sizeof(Number); ++i)
-        number = number << 8 | address.bytes[i];
-    return number;
+    return big_endian<Number>(address.octets());
 }
 
 template <class Number>

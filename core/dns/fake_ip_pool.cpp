@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/big_endian.h"
 #include "base/ip_range_set.h"
 #include "base/text.h"
 #include "base/utf8.h"
@@ -51,16 +52,12 @@ FakeIpPool::FakeIpPool(IpAddress::Family family, Number network, Number last, si
       cursor_(first_ - 1) {}
 
 FakeIpPool::Number FakeIpPool::to_number(const IpAddress& address) {
-    Number number = 0;
-    for (const uint8_t byte : address.octets())
-        number = number << 8 | byte;
-    return number;
+    return big_endian<Number>(address.octets());
 }
 
 IpAddress FakeIpPool::to_address(Number number) const {
     IpAddress address{family_};
-    for (size_t i = address.octets().size(); i-- > 0; number >>= 8)
-        address.bytes[i] = uint8_t(number);
+    write_big_endian(number, std::span(address.bytes).first(address.octets().size()));
     return address;
 }
 

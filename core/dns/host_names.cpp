@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "base/big_endian.h"
 #include "base/domain_name.h"
 #include "base/text.h"
 #include "dns/record_data.h"
@@ -98,7 +99,7 @@ Task<Result<ResolvedAddresses>> look_up(PartsPtr parts, std::string host, IpStra
 
 // Its length, and then that many bytes.
 bool is_ech_config_list(Bytes value) {
-    return value.size() > 2 && size_t(value[0] << 8 | value[1]) == value.size() - 2;
+    return value.size() > 2 && big_endian<uint16_t>(value.first(2)) == value.size() - 2;
 }
 
 Error engine_is_gone() {

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "base/big_endian.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "dns/record_data.h"
@@ -35,12 +36,7 @@ class Reader {
 
     bool has_failed() const { return failed_; }
 
-    uint32_t number(size_t size) {
-        uint32_t value = 0;
-        for (const uint8_t byte : bytes(size))
-            value = value << 8 | byte;
-        return value;
-    }
+    uint32_t number(size_t size) { return big_endian<uint32_t>(bytes(size)); }
 
     Bytes bytes(size_t size) {
         if (size > message_.size() - at_) {

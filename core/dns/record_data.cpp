@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/base64.h"
+#include "base/big_endian.h"
 #include "base/hex.h"
 #include "base/number.h"
 #include "base/text.h"
@@ -82,10 +83,7 @@ constexpr std::pair<uint16_t, std::string_view> kCodes[] = {
 };
 
 uint32_t to_number(Bytes bytes) {
-    uint32_t value = 0;
-    for (const uint8_t byte : bytes)
-        value = value << 8 | byte;
-    return value;
+    return big_endian<uint32_t>(bytes);
 }
 
 // A name with its dot at the end, which tells it from a text.

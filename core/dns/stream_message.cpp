@@ -1,10 +1,12 @@
 #include "dns/stream_message.h"
 
+#include "base/big_endian.h"
+
 namespace torvale::dns {
 
 Task<Result<std::vector<uint8_t>>> read_message(StreamReader* reader) {
     const Bytes length = CO_TRY(co_await reader->need(2));
-    const size_t size = size_t{2} + (length[0] << 8 | length[1]);
+    const size_t size = size_t{2} + big_endian<uint16_t>(length.first(2));
     const Bytes message = CO_TRY(co_await reader->need(size)).first(size).subspan(2);
     std::vector<uint8_t> copy(message.begin(), message.end());
     reader->consume(size);
@@ -14,7 +16,8 @@ Task<Result<std::vector<uint8_t>>> read_message(StreamReader* reader) {
 Task<Result<>> write_message(Stream* stream, std::vector<uint8_t> message) {
     if (message.size() > UINT16_MAX)
         co_return fail(ErrorKind::InvalidInput, "dns message too large");
-    const uint8_t length[] = {uint8_t(message.size() >> 8), uint8_t(message.size())};
+    uint8_t length[2];
+    write_big_endian(message.size(), length);
     message.insert(message.begin(), std::begin(length), std::end(length));
     co_return co_await stream->write(message);
 }

@@ -5,6 +5,7 @@
 #include <set>
 #include <utility>
 
+#include "base/big_endian.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "dns/record_data.h"
@@ -42,9 +43,9 @@ class TypeFilter final : public Upstream {
 // Takes an option off the front: its number and the whole of it.
 std::optional<std::pair<uint16_t, Bytes>> take_option(Bytes& options) {
     if (options.size() < 4) return {};
-    const size_t size = size_t{4} + (options[2] << 8 | options[3]);
+    const size_t size = size_t{4} + big_endian<uint16_t>(options.subspan(2, 2));
     if (options.size() < size) return {};
-    const std::pair option(uint16_t(options[0] << 8 | options[1]), options.first(size));
+    const std::pair option(big_endian<uint16_t>(options.first(2)), options.first(size));
     options = options.subspan(size);
     return option;
 }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "base/big_endian.h"
 #include "base/clock_offset.h"
 #include "base/random.h"
 #include "log/log.h"
@@ -21,9 +22,7 @@ constexpr int64_t k1970 = 2'208'988'800;  // in seconds since 1900, from which t
 
 // Seconds and a binary fraction of one.
 nanoseconds read_time(Bytes at) {
-    uint64_t value = 0;
-    for (const uint8_t byte : at.first(8))
-        value = value << 8 | byte;
+    const auto value = big_endian<uint64_t>(at.first(8));
     const auto fraction = ((value & UINT32_MAX) * 1'000'000'000 + (1u << 31)) >> 32;
     return std::chrono::seconds(int64_t(value >> 32) - k1970) + nanoseconds(fraction);
 }

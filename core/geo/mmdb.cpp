@@ -1,18 +1,16 @@
 #include "geo/mmdb.h"
 
+#include "base/big_endian.h"
+
 namespace torvale {
 namespace {
 
 constexpr std::string_view kMetadataMark = "\xAB\xCD\xEFMaxMind.com";
 constexpr size_t kGap = 16;  // between the search tree and the data
 
-uint64_t big_endian(std::string_view bytes) {
-    uint64_t number = 0;
-    for (char byte : bytes)
-        number = number << 8 | static_cast<uint8_t>(byte);
-    return number;
+uint64_t to_number(std::string_view bytes) {
+    return big_endian<uint64_t>(as_bytes(bytes));
 }
-
 }  // namespace
 
 // Reads a value's type and size, without following pointers.
@@ -20,7 +18,7 @@ std::optional<MmdbValue> MmdbValue::header(std::string_view section, size_t posi
     auto take = [&](size_t bytes) -> std::optional<uint32_t> {
         if (position > section.size() || section.size() - position < bytes) return {};
         position += bytes;
-        return static_cast<uint32_t>(big_endian(section.substr(position - bytes, bytes)));
+        return static_cast<uint32_t>(to_number(section.substr(position - bytes, bytes)));
     };
     auto control = take(1);
     if (!control) return {};
@@ -95,7 +93,7 @@ std::optional<std::string_view> MmdbValue::text() const {
 std::optional<uint64_t> MmdbValue::number() const {
     bool is_number = type_ == Type::Uint16 || type_ == Type::Uint32 || type_ == Type::Uint64;
     if (!is_number || size_ > 8) return {};
-    return big_endian(section_.substr(start_, size_));
+    return to_number(section_.substr(start_, size_));
 }
 
 std::optional<MmdbValue> MmdbValue::member(std::string_view key) const {
@@ -154,11 +152,11 @@ uint32_t Mmdb::next_node(uint32_t node, bool bit) const {
     size_t record_bytes = record_bits_ / 4;  // of both records
     std::string_view pair = std::string_view(content_).substr(node * record_bytes, record_bytes);
     if (record_bits_ != 28)
-        return big_endian(pair.substr(bit ? record_bytes / 2 : 0, record_bytes / 2));
+        return to_number(pair.substr(bit ? record_bytes / 2 : 0, record_bytes / 2));
     // The middle byte has the highest bits of both.
     uint32_t middle = static_cast<uint8_t>(pair[3]);
-    return bit ? (middle & 15) << 24 | big_endian(pair.substr(4))
-               : middle >> 4 << 24 | big_endian(pair.substr(0, 3));
+    return bit ? (middle & 15) << 24 | to_number(pair.substr(4))
+               : middle >> 4 << 24 | to_number(pair.substr(0, 3));
 }
 
 std::optional<MmdbValue> Mmdb::find(const IpAddress& address) const {

@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <mutex>
 
+#include "base/big_endian.h"
 #include "base/sockaddr.h"
 #include "log/log.h"
 #include "net/dial_refusal.h"
@@ -133,7 +134,7 @@ SocketAddress SystemSockets::map_address(SocketAddress address) const {
                             b[2] == 0 && b[3] == 0;
     if (!is_wrapped) return address;
     const SocketAddress inside{IpAddress::from_bytes(Bytes(b).last(4)),
-                               uint16_t(b[10] << 8 | b[11])};
+                               big_endian<uint16_t>(Bytes(b).subspan(10, 2))};
     log_debug("Convert IP4P address {} to {}", address.text(), inside.text());
     return inside;
 }

@@ -8,6 +8,7 @@
 #include <cassert>
 #include <memory>
 
+#include "base/big_endian.h"
 #include "base/byte_budget.h"
 
 namespace torvale {
@@ -38,8 +39,9 @@ class Writer {
 
     template <class Number>
     void number(Number value) {
-        for (size_t byte = sizeof(Number); byte > 0; byte--)
-            out_ += static_cast<char>(value >> 8 * (byte - 1));
+        uint8_t bytes[sizeof value];
+        write_big_endian(value, bytes);
+        out_ += as_text(bytes);
     }
     void words(const std::vector<uint64_t>& words) {
         number<uint64_t>(words.size());
@@ -108,10 +110,7 @@ class Reader {
     }
     template <class Number>
     Result<Number> number() {
-        Number value = 0;
-        for (char byte : TRY(take(sizeof(Number))))
-            value = value << 8 | static_cast<uint8_t>(byte);
-        return value;
+        return big_endian<Number>(as_bytes(TRY(take(sizeof(Number)))));
     }
     Result<> version() {
         if (is_at_end() || TRY(number<uint8_t>()) != kContentVersion)

@@ -4,6 +4,7 @@
 #include <bit>
 #include <variant>
 
+#include "base/big_endian.h"
 #include "base/byte_budget.h"
 #include "rules/ors_file.h"
 
@@ -25,8 +26,7 @@ template <class Number>
 IpAddress to_address(Number number) {
     using Family = IpAddress::Family;
     IpAddress address{sizeof number == 4 ? Family::V4 : Family::V6};
-    for (size_t i = sizeof number; i > 0; number >>= 8)
-        address.bytes[--i] = uint8_t(number);
+    write_big_endian(number, std::span(address.bytes).first(sizeof number));
     return address;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/big_endian.h"
 #include "base/random.h"
 
 namespace torvale::websocket {
@@ -24,9 +25,8 @@ Result<std::optional<FrameHeader>> read_frame_header(Bytes bytes) {
     header.size = 2 + length_size + (is_masked ? 4 : 0);
     if (bytes.size() < header.size) return std::nullopt;
 
-    header.length = length_size ? 0 : short_length;
-    for (const uint8_t byte : bytes.subspan(2, length_size))
-        header.length = header.length << 8 | byte;
+    header.length =
+        length_size ? big_endian<uint64_t>(bytes.subspan(2, length_size)) : short_length;
     if (length_size == 8 && bytes[2] & 0x80)
         return fail(ErrorKind::InvalidData, "frame length has the high bit set");
     if (header.is_control() && header.length > kLongestControl)
@@ -55,8 +55,8 @@ Buffer make_frame(Opcode opcode, Buffer payload, Role role) {
     } else {
         const size_t length_size = length <= 0xffff ? 2 : 8;
         header[1] = length_size == 2 ? kLength16 : kLength64;
-        for (size_t i = length_size; i > 0; --i)
-            header[size++] = uint8_t(length >> 8 * (i - 1));
+        write_big_endian(length, std::span(header).subspan(size, length_size));
+        size += length_size;
     }
     if (role == Role::Client) {
         MaskKey key;

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/big_endian.h"
 #include "base/utf8.h"
 
 namespace torvale {
@@ -16,17 +17,10 @@ constexpr uint8_t kClientHello = 1;
 constexpr size_t kVersionAndRandom = 34;
 constexpr size_t kLongestSessionId = 32;
 
-size_t read_number(Bytes bytes) {
-    size_t number = 0;
-    for (const uint8_t byte : bytes)
-        number = number << 8 | byte;
-    return number;
-}
-
 // Takes a field that begins with its length off the front. Nothing when the data ends before it.
 std::optional<Bytes> take_field(Bytes& data, size_t length_size) {
     if (data.size() < length_size) return {};
-    const size_t length = read_number(data.first(length_size));
+    const size_t length = big_endian<size_t>(data.first(length_size));
     if (data.size() - length_size < length) return {};
     const Bytes field = data.subspan(length_size, length);
     data = data.subspan(length_size + length);
@@ -35,7 +29,7 @@ std::optional<Bytes> take_field(Bytes& data, size_t length_size) {
 
 std::optional<Bytes> find_extension(Bytes extensions, size_t wanted) {
     while (extensions.size() >= 2) {
-        const size_t type = read_number(extensions.first(2));
+        const size_t type = big_endian<size_t>(extensions.first(2));
         extensions = extensions.subspan(2);
         const auto extension = take_field(extensions, 2);
         if (!extension || type == wanted) return extension;
@@ -48,7 +42,7 @@ std::optional<Bytes> find_extension(Bytes extensions, size_t wanted) {
 SniffedName server_name_of_hello(Bytes handshake) {
     if (!handshake.empty() && handshake[0] != kClientHello) return NoName{};
     if (handshake.size() < 4) return NeedMore{4};
-    const size_t size = 4 + read_number(handshake.subspan(1, 3));
+    const size_t size = 4 + big_endian<size_t>(handshake.subspan(1, 3));
     if (size < 4 + kVersionAndRandom) return NoName{};
     if (handshake.size() < size) return NeedMore{size};
 
@@ -82,7 +76,7 @@ SniffedName sniff_tls(Bytes data) {
         const Bytes record = data.subspan(start);
         if (!record.empty() && record[0] != kHandshakeRecord) return NoName{};
         if (record.size() < kRecordHeader) return NeedMore{start + kRecordHeader};
-        const size_t length = read_number(record.subspan(3, 2));
+        const size_t length = big_endian<size_t>(record.subspan(3, 2));
         if (record[1] != 3 || length == 0 || length > kLongestRecord) return NoName{};
 
         const Bytes rest = record.subspan(kRecordHeader);
