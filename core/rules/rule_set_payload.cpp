@@ -1,6 +1,5 @@
 #include "rules/rule_set_payload.h"
 
-#include <algorithm>
 #include <string>
 
 #include "base/text.h"

@@ -1,7 +1,6 @@
 #include "transport/websocket_frame.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/big_endian.h"
 #include "base/random.h"
