@@ -8,6 +8,12 @@ std::string normalize_domain_name(std::string_view name) {
     return to_lower(name.substr(0, name.find_last_not_of('.') + 1));
 }
 
+bool is_in_domain(std::string_view name, std::string_view domain) {
+    if (!name.ends_with(domain)) return false;
+    name.remove_suffix(domain.size());
+    return name.empty() || name.ends_with('.');
+}
+
 bool is_host_name(std::string_view name) {
     if (name.ends_with('.')) name.remove_suffix(1);
     if (name.size() > 253) return false;

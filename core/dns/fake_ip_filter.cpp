@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/domain_name.h"
 #include "base/text.h"
 #include "base/wildcard.h"
 #include "geo/domain_set.h"
@@ -33,11 +34,8 @@ Result<MatcherPtr> build_matcher(const RuleTerm& term, RuleResources& resources)
         case RuleType::Domain:
             return matcher([payload](std::string_view name) { return name == payload; });
         case RuleType::DomainSuffix:
-            return matcher([payload](std::string_view name) {
-                if (!name.ends_with(payload)) return false;
-                name.remove_suffix(payload.size());
-                return name.empty() || name.ends_with('.');
-            });
+            return matcher(
+                [payload](std::string_view name) { return is_in_domain(name, payload); });
         case RuleType::DomainKeyword:
             return matcher([payload](std::string_view name) { return name.contains(payload); });
         case RuleType::DomainWildcard:

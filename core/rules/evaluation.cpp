@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/domain_name.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "base/wildcard.h"
@@ -16,8 +17,7 @@ bool host_fits(const test::Host& test, std::string_view host) {
         case test::Host::Match::Exact:
             return host == test.text;
         case test::Host::Match::Suffix:
-            return host.ends_with(test.text) && (host.size() == test.text.size() ||
-                                                 host[host.size() - test.text.size() - 1] == '.');
+            return is_in_domain(host, test.text);
         case test::Host::Match::Keyword:
             return host.contains(test.text);
         case test::Host::Match::Wildcard:
