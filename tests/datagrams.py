@@ -8,11 +8,12 @@ ROOM = 4 << 20
 
 
 @contextlib.contextmanager
-def udp_echo(host="127.0.0.1"):
+def udp_echo(host="127.0.0.1", port=0):
     """Sends each datagram back to where it came from; gives its port."""
     server = socket.socket(socket.AF_INET6 if ":" in host else socket.AF_INET, socket.SOCK_DGRAM)
     server.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, ROOM)
-    server.bind((host, 0))
+    server.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, port != 0)
+    server.bind((host, port))
 
     def echo():
         while True:

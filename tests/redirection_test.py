@@ -99,6 +99,14 @@ class Redirection(unittest.TestCase):
                         self.in_client(f"python3 {datagrams.__file__} {server} {port}")
                         core.wait_for_log(f":{port} ")
 
+    def test_datagrams_from_a_port_that_the_core_serves_too(self):
+        profile = "allow-lan: true\ntproxy-port: 1004\ndns: {enable: true, listen: '0.0.0.0:53'}\n"
+        self.steer("""
+            type filter hook prerouting priority mangle
+            iifname "near" udp dport 53 meta mark set 1 tproxy to :1004""")
+        with Core(profile), datagrams.udp_echo("10.0.2.1", 53):
+            self.in_client(f"python3 {datagrams.__file__} 10.0.2.1 53")
+
     def test_datagrams_to_each_own_address(self):
         """Clients take no answer from another one."""
         port = free_port()

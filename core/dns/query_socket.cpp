@@ -74,6 +74,7 @@ Result<std::unique_ptr<QuerySocket>> QuerySocket::open(SocketAddress own) {
         if (own.ip.is_unspecified()) setsockopt(fd, SOL_IPV6, IPV6_V6ONLY, &off, sizeof off);
     }
     if (bind(fd, reinterpret_cast<sockaddr*>(&address), size) != 0) return fail_errno(errno);
+    share_port_with_answers(fd, own.port);
     return socket;
 }
 

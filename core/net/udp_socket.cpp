@@ -108,6 +108,11 @@ void set_socket_buffers(int socket, int bytes) {
             setsockopt(socket, SOL_SOCKET, plain, &bytes, sizeof bytes);
 }
 
+void share_port_with_answers(int socket, uint16_t port) {
+    const int on = port < IPPORT_RESERVED;
+    setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+}
+
 Result<std::unique_ptr<UdpSocket>> UdpSocket::open(SocketAddress own, ListenOptions options) {
     const int family = own.ip.is_v4() ? AF_INET : AF_INET6;
     const int fd = socket(family, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
@@ -124,6 +129,7 @@ Result<std::unique_ptr<UdpSocket>> UdpSocket::open(SocketAddress own, ListenOpti
         if (family == AF_INET6) setsockopt(fd, SOL_IPV6, IPV6_RECVPKTINFO, &on, sizeof on);
     }
     TRY(udp->bind(own));
+    share_port_with_answers(fd, own.port);
     udp->destination_ = udp->local_address();
     return udp;
 }

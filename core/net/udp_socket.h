@@ -52,6 +52,11 @@ class UdpSocket final : public PacketSession {
     SocketAddress next_destination_;
 };
 
+// For a bound socket whose port the answers of a server elsewhere may have to come from too, see
+// `open_for_answers`. Ports that any program may use stay closed to others, who could take away
+// what comes there.
+void share_port_with_answers(int socket, uint16_t port);
+
 // As much as the system allows, for what comes while nobody reads and goes while nobody sends.
 void set_socket_buffers(int socket, int bytes);
 
