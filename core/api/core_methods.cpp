@@ -124,7 +124,7 @@ Task<ApiResult<rpc::Subscription>> watch_state(ApiContext* api, ipc::StreamCredi
 
 Task<ApiResult<rpc::Subscription>> watch_events(ApiContext* api, ipc::EventsWatchParams params) {
     co_return rpc::Subscription{
-        api->events.watch_events(params.delays, params.state), {}, params.credit};
+        api->events->watch_events(params.delays, params.state), {}, params.credit};
 }
 
 class LogStream final : public rpc::ItemStream {

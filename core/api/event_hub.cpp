@@ -50,45 +50,29 @@ ipc::DnsEntry view(DnsQueryRecord query) {
 
 class EventHub::Stream final : public EventQueue {
   public:
-    Stream(EventHub& hub, Streams& streams, ipc::StreamClass overflow, size_t capacity,
-           Filter wanted)
-        : EventQueue(overflow, capacity), filter(wanted), hub_(hub), streams_(streams) {}
-    ~Stream() override { hub_.remove(streams_, this); }
+    Stream(Streams& streams, ipc::StreamClass overflow, size_t capacity, Filter wanted)
+        : EventQueue(overflow, capacity), filter(wanted), streams_(streams) {
+        streams_.push_back(this);
+    }
+    ~Stream() override { std::erase(streams_, this); }
 
     const Filter filter;
 
   private:
-    EventHub& hub_;
     Streams& streams_;
 };
 
-EventHub::EventHub(std::function<ipc::GeneralState()> general,
-                   std::function<void(bool)> watch_routes)
-    : general_(std::move(general)), watch_routes_(std::move(watch_routes)) {}
-
-std::unique_ptr<rpc::ItemStream> EventHub::add(Streams& streams, ipc::StreamClass overflow,
-                                               size_t capacity, Filter filter) {
-    auto stream = std::make_unique<Stream>(*this, streams, overflow, capacity, filter);
-    streams.push_back(stream.get());
-    if (&streams == &routes_ && streams.size() == 1) watch_routes_(true);
-    return stream;
-}
-
-void EventHub::remove(Streams& streams, Stream* stream) {
-    std::erase(streams, stream);
-    if (&streams == &routes_ && streams.empty()) watch_routes_(false);
-}
-
 std::unique_ptr<rpc::ItemStream> EventHub::watch_routes() {
-    return add(routes_, ipc::StreamClass::Latest, 1, {});
+    return std::make_unique<Stream>(routes_, ipc::StreamClass::Latest, 1, Filter());
 }
 
 std::unique_ptr<rpc::ItemStream> EventHub::watch_dns() {
-    return add(dns_, ipc::StreamClass::DropOldest, kQueue, {});
+    return std::make_unique<Stream>(dns_, ipc::StreamClass::DropOldest, kQueue, Filter());
 }
 
 std::unique_ptr<rpc::ItemStream> EventHub::watch_events(bool delays, bool state) {
-    return add(events_, ipc::StreamClass::Resync, kQueue, {delays, state});
+    return std::make_unique<Stream>(events_, ipc::StreamClass::Resync, kQueue,
+                                    Filter{delays, state});
 }
 
 template <class Record>

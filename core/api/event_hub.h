@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "api/event_queue.h"
@@ -16,9 +17,8 @@ namespace torvale {
 // the streams that it gives.
 class EventHub final : public EventSink {
   public:
-    // `general` gives the settings as an event of their change shows them; `watch_routes` is told
-    // whether anybody wants route stamps.
-    EventHub(std::function<ipc::GeneralState()> general, std::function<void(bool)> watch_routes);
+    // `general` gives the settings as an event of their change shows them.
+    explicit EventHub(std::function<ipc::GeneralState()> general) : general_(std::move(general)) {}
 
     std::unique_ptr<rpc::ItemStream> watch_routes();
     std::unique_ptr<rpc::ItemStream> watch_dns();
@@ -37,14 +37,10 @@ class EventHub final : public EventSink {
     };
     using Streams = std::vector<Stream*>;
 
-    std::unique_ptr<rpc::ItemStream> add(Streams& streams, ipc::StreamClass overflow,
-                                         size_t capacity, Filter filter);
-    void remove(Streams& streams, Stream* stream);
     template <class Record>
     void send(const Streams& streams, const Record& record, bool Filter::* only = nullptr);
 
-    std::function<ipc::GeneralState()> general_;
-    std::function<void(bool)> watch_routes_;
+    const std::function<ipc::GeneralState()> general_;
     Streams routes_;
     Streams dns_;
     Streams events_;

@@ -77,12 +77,12 @@ Task<ApiResult<>> update_network(ApiContext* api, ipc::NetworkUpdateParams param
 }
 
 Task<ApiResult<rpc::Subscription>> watch_dns(ApiContext* api, ipc::StreamCredit credit) {
-    co_return rpc::Subscription{api->events.watch_dns(), {}, credit};
+    co_return rpc::Subscription{api->events->watch_dns(), {}, credit};
 }
 
 Task<ApiResult<rpc::Subscription>> watch_routes(ApiContext* api, ipc::StreamCredit credit) {
     const RouteStamp now = api->engine->route_stamp();
-    co_return rpc::Subscription{api->events.watch_routes(),
+    co_return rpc::Subscription{api->events->watch_routes(),
                                 json::write(ipc::RouteStamp{now.epoch, now.version, now.running}),
                                 credit};
 }

@@ -89,7 +89,7 @@ void add_removed(const std::vector<Item>& now, const std::vector<Item>& before,
 class ProxyStream final : public rpc::ItemStream {
   public:
     ProxyStream(ApiContext& api, ProxyListing listed)
-        : api_(api), routes_(api.events.watch_routes()), listed_(std::move(listed)) {}
+        : api_(api), routes_(api.events->watch_routes()), listed_(std::move(listed)) {}
 
     std::optional<Next> take() override {
         if (!std::exchange(is_due_, false)) return {};

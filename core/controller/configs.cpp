@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 #include <set>
@@ -11,8 +13,6 @@
 
 namespace torvale::controller {
 namespace {
-
-constexpr uint8_t kOrigin = uint8_t(ipc::ChangeOrigin::Controller);
 
 http::Reply error_of(const Error& error, uint16_t status = 400) {
     return error_reply(status, api_error(error).message);
@@ -111,16 +111,8 @@ std::vector<std::string> refused_members(const json::Value& body, bool owns_prof
     return names;
 }
 
-std::string join(const std::vector<std::string>& names) {
-    std::string text;
-    for (const std::string& name : names)
-        text += (text.empty() ? "" : ", ") + name;
-    return text;
-}
-
 Task<http::Reply> patch_settings(Call call) {
-    const auto text = co_await read_body(call.request);
-    const auto body = text ? json::read<json::Value>(*text) : fail(ErrorKind::InvalidData);
+    const auto body = co_await read_json(call.request);
     if (!body || !body->as<json::Value::Object>()) co_return invalid_body();
     SettingsPatch patch;
     try {
@@ -130,7 +122,8 @@ Task<http::Reply> patch_settings(Call call) {
     }
     const bool owns_profile = call.api->own_profile.has_value();
     if (const auto refused = refused_members(*body, owns_profile); !refused.empty())
-        co_return error_reply(400, "cannot be changed by Torvale: " + join(refused));
+        co_return error_reply(
+            400, fmt::format("cannot be changed by Torvale: {}", fmt::join(refused, ", ")));
     if (auto ready = require_profile(*call.api->engine); !ready)
         co_return error_reply(400, ready.error().message);
     const auto changed = co_await call.api->engine->patch(std::move(patch), kOrigin);
@@ -140,8 +133,7 @@ Task<http::Reply> patch_settings(Call call) {
 Task<http::Reply> replace_profile(Call call) {
     if (!call.api->own_profile)
         co_return error_reply(405, "the host owns the profile; reload it there");
-    const auto text = co_await read_body(call.request);
-    const auto body = text ? json::read<json::Value>(*text) : fail(ErrorKind::InvalidData);
+    const auto body = co_await read_json(call.request);
     if (!body || !(body->as<json::Value::Object>() || body->as<std::monostate>()))
         co_return invalid_body();
     ApplyRequest request{.profile = *call.api->own_profile, .origin = kOrigin};

@@ -26,6 +26,8 @@ struct Call {
     }
 };
 
+inline constexpr uint8_t kOrigin = uint8_t(ipc::ChangeOrigin::Controller);  // of changes
+
 using Endpoint = Task<http::Reply> (*)(Call);
 
 Task<http::Reply> answer_configs(Call call);      // /configs and below

@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include <array>
 #include <string>
 #include <utility>
@@ -13,10 +15,7 @@ namespace torvale::controller {
 namespace {
 
 std::string join(const std::vector<std::string>& names) {
-    std::string text;
-    for (const std::string& name : names)
-        text += (text.empty() ? "" : ", ") + name;
-    return text;
+    return fmt::format("{}", fmt::join(names, ", "));
 }
 
 // The outcome of one geo update, or nothing for any other event.
@@ -32,7 +31,7 @@ std::optional<ipc::ResourceUpdateEvent> geo_outcome(const std::string& json) {
 
 Task<http::Reply> update_geo_databases(Call call) {
     constexpr std::array kDatabases = {GeoKind::Country, GeoKind::Asn, GeoKind::GeoSite};
-    const auto events = call.api->events.watch_events(false, false);
+    const auto events = call.api->events->watch_events(false, false);
     std::vector<std::string> pending;
     for (size_t i = 0; i < kDatabases.size(); ++i) {
         const auto started = call.api->engine->start_geo_update(kDatabases[i]);

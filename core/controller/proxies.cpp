@@ -14,8 +14,6 @@ namespace {
 
 using Millis = std::chrono::milliseconds;
 
-constexpr uint8_t kOrigin = uint8_t(ipc::ChangeOrigin::Controller);
-
 // What GET .../delay asks for. Nothing: the request makes no sense.
 template <class Number>
 std::optional<DelayTest> read_test(const Call& call) {
@@ -64,9 +62,8 @@ Task<http::Reply> test_group(Call call, const GroupView group,
 }
 
 Task<http::Reply> select(Call call, const GroupView* group) {
-    const auto body = co_await read_body(call.request);
-    const auto value = body ? json::read<json::Value>(*body) : fail(ErrorKind::InvalidData);
-    const json::Value* name = value ? value->find("name") : nullptr;
+    const auto body = co_await read_json(call.request);
+    const json::Value* name = body ? body->find("name") : nullptr;
     if (!name || !name->as<std::string>()) co_return invalid_body();
     if (!group || !group->is_selectable()) co_return error_reply(400, "Must be a Selector");
     const std::string& member = *name->as<std::string>();

@@ -89,10 +89,11 @@ std::optional<std::string> query_param(std::string_view target, std::string_view
     return {};
 }
 
-Task<std::optional<std::string>> read_body(http::Request* request) {
-    auto body = co_await timeout(std::chrono::seconds(30), read_all(request));
-    if (!body) co_return std::nullopt;
-    co_return std::move(*body);
+Task<std::optional<json::Value>> read_json(http::Request* request) {
+    const auto body = co_await timeout(std::chrono::seconds(30), read_all(request));
+    auto value = body ? json::read<json::Value>(*body) : fail(body.error());
+    if (!value) co_return std::nullopt;
+    co_return *std::move(value);
 }
 
 std::string time_text(int64_t millis) {

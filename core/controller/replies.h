@@ -23,8 +23,8 @@ http::Reply invalid_body();  // or query
 // The first parameter of this name in the target's query.
 std::optional<std::string> query_param(std::string_view target, std::string_view name);
 
-// Nothing when it is too long, too slow or broken.
-Task<std::optional<std::string>> read_body(http::Request* request);
+// Nothing when the body is too long, too slow, broken or no JSON.
+Task<std::optional<json::Value>> read_json(http::Request* request);
 
 // Times as dashboards read them: RFC 3339 in UTC.
 std::string time_text(int64_t millis_since_1970);

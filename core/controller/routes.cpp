@@ -139,8 +139,7 @@ Task<http::Reply> list_rules(Call call) {
 }
 
 Task<http::Reply> disable_rules(Call call) {
-    const auto text = co_await read_body(call.request);
-    const auto body = text ? json::read<json::Value>(*text) : fail(ErrorKind::InvalidData);
+    const auto body = co_await read_json(call.request);
     const auto switches = body ? read_switches(*body) : std::nullopt;
     if (!switches) co_return invalid_body();
     call.api->engine->disable_rules(*switches);
