@@ -3,24 +3,20 @@
 
     bench/run dns
 """
-import os
 import pathlib
 import re
 import subprocess
 import sys
 import tempfile
 
+from program_use import cpu_seconds
+
 sys.path.append(str(pathlib.Path(__file__).parent.parent / "tests"))
 from core_program import Core, free_port  # noqa: E402
-from dns_test import dig, dnsmasq  # noqa: E402
+from dns_test import dnsmasq  # noqa: E402
 
 NAMES = [f"host{number}.test" for number in range(1000)]
 SECONDS = 5
-
-
-def cpu_seconds(process):
-    fields = pathlib.Path(f"/proc/{process}/stat").read_text().rsplit(") ", 1)[1].split()
-    return (int(fields[11]) + int(fields[12])) / os.sysconf("SC_CLK_TCK")
 
 
 def measure(title, process, port, questions):

@@ -14,16 +14,15 @@ import tempfile
 import threading
 import time
 
+from program_use import cpu_seconds, processes
+
+sys.path.append(str(pathlib.Path(__file__).parent.parent / "tests"))
+from core_program import free_port  # noqa: E402
+
 GB = float(sys.argv[1]) if len(sys.argv) > 1 else 4
 FILES = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
 IDLE = min(10_000, FILES // 2 - 2500)  # haproxy wants some to spare
 STREAMS = 4
-
-
-def free_port():
-    with socket.socket() as s:
-        s.bind(("127.0.0.1", 0))
-        return s.getsockname()[1]
 
 
 def serve(listener):
@@ -39,19 +38,6 @@ def serve(listener):
     while True:
         connection, _ = listener.accept()
         threading.Thread(target=send, args=(connection,), daemon=True).start()
-
-
-def processes(root):
-    children = subprocess.run(["pgrep", "-P", str(root)], capture_output=True, text=True).stdout
-    return [root, *map(int, children.split())]
-
-
-def cpu_seconds(root):
-    ticks = 0
-    for pid in processes(root):
-        fields = pathlib.Path(f"/proc/{pid}/stat").read_text().rsplit(")", 1)[1].split()
-        ticks += int(fields[11]) + int(fields[12])
-    return ticks / os.sysconf("SC_CLK_TCK")
 
 
 def memory(root):

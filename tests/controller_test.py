@@ -1,12 +1,11 @@
 """Dashboards and plain HTTP clients at the core's controller."""
 import base64
-import http.client
 import json
 import os
 import socket
 import unittest
 
-from core_program import Core, curl, free_port, tcp_server
+from core_program import Core, ask_controller, curl, free_port, tcp_server
 
 ORIGIN = "https://board.example"
 
@@ -28,15 +27,9 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
         cls.core.wait_for_log("RESTful API listening at")
 
     def ask(self, method, path, body=None, secret="s3cret", **headers):
-        connection = http.client.HTTPConnection("127.0.0.1", self.port, timeout=60)
         if secret:
             headers["Authorization"] = f"Bearer {secret}"
-        headers = {name.replace("_", "-"): value for name, value in headers.items()}
-        connection.request(method, path, json.dumps(body) if body is not None else None, headers)
-        reply = connection.getresponse()
-        text = reply.read()
-        connection.close()
-        return reply, text
+        return ask_controller(self.port, method, path, body, headers)
 
     def test_each_path_has_its_answer(self):
         for method, path, status, body in (
@@ -96,11 +89,9 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
                 ("POST", {}, 204),
             ):
                 with self.subTest(f"{method} {headers}"):
-                    connection = http.client.HTTPConnection("127.0.0.1", port, timeout=20)
                     path = "/configs" if method == "GET" else "/cache/dns/flush"
-                    connection.request(method, path, headers=headers)
-                    self.assertEqual(connection.getresponse().status, status)
-                    connection.close()
+                    reply, _ = ask_controller(port, method, path, headers=headers)
+                    self.assertEqual(reply.status, status)
 
             # Nor can a client fill the core's memory while it is being answered.
             with socket.create_connection(("127.0.0.1", port), timeout=20) as client:

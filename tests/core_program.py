@@ -1,5 +1,7 @@
 """What end-to-end tests share: the built core as a child process, and small servers beside it."""
 import contextlib
+import http.client
+import json
 import os
 import pathlib
 import random
@@ -25,6 +27,16 @@ def curl(*arguments, seconds=60):
     """The body of the answer; fails when curl does."""
     command = ["curl", "--silent", "--show-error", "--max-time", str(seconds), *arguments]
     return subprocess.run(command, check=True, capture_output=True).stdout
+
+
+def ask_controller(port, method, path, body=None, headers=None):
+    """Asks the controller at this port; gives the reply and its text."""
+    connection = http.client.HTTPConnection("127.0.0.1", port, timeout=60)
+    connection.request(method, path, None if body is None else json.dumps(body), headers or {})
+    reply = connection.getresponse()
+    text = reply.read()
+    connection.close()
+    return reply, text
 
 
 class Core:
@@ -97,3 +109,17 @@ def tcp_server(serve):
     finally:
         listener.shutdown(socket.SHUT_RDWR)
         listener.close()
+
+
+def answer_with(body):
+    """For `tcp_server`: answers one HTTP request on each connection."""
+    def serve(connection):
+        request = b""
+        while b"\r\n\r\n" not in request:
+            data = connection.recv(65536)
+            if not data:
+                return
+            request += data
+        connection.sendall(b"HTTP/1.0 200 OK\r\n\r\n" + body)
+
+    return serve

@@ -95,11 +95,7 @@ class Dns(unittest.TestCase):
     def test_the_gui_sees_what_dig_shows(self):
         with dnsmasq("--local=/test/", *filter(None, ASKED.values())) as (_, upstream), \
                 HostedCore() as core:
-            core.greet()
-            core.call("core.init", home=str(core.home))
-            path = core.home / "profile.yaml"
-            path.write_text(profile(free_port(), upstream))
-            core.call("config.apply", profile={"path": str(path)})
+            core.run(profile(free_port(), upstream))
             watch = core.call("dns.watch")["sub"]
             for question in ASKED:
                 with self.subTest(question):

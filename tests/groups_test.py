@@ -1,17 +1,11 @@
 """Groups and providers of a running core, seen through the controller and through a proxy port."""
 import gzip
-import http.client
 import json
 import time
 import unittest
 import urllib.parse
 
-from core_program import Core, curl, free_port, tcp_server
-
-
-def answer(connection):
-    connection.recv(65536)
-    connection.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello")
+from core_program import Core, answer_with, ask_controller, curl, free_port, tcp_server
 
 
 def until(check, seconds=60):
@@ -25,16 +19,12 @@ def until(check, seconds=60):
 
 class Groups(unittest.TestCase):
     def ask(self, method, path, body=None):
-        connection = http.client.HTTPConnection("127.0.0.1", self.controller, timeout=60)
-        connection.request(method, urllib.parse.quote(path), json.dumps(body) if body else None)
-        reply = connection.getresponse()
-        text = reply.read()
-        connection.close()
+        reply, text = ask_controller(self.controller, method, urllib.parse.quote(path), body)
         return json.loads(text) if text else reply.status
 
     def test_members_are_tested_chosen_and_replaced(self):
         port, self.controller = free_port(), free_port()
-        with tcp_server(answer) as server, Core(f"""
+        with tcp_server(answer_with(b"hello")) as server, Core(f"""
 mixed-port: {port}
 external-controller: 127.0.0.1:{self.controller}
 profile: {{store-selected: true}}

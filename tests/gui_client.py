@@ -94,6 +94,13 @@ class HostedCore:
         return self.call("core.hello", protocol={"min": 1, "max": 1},
                          client={"name": "test", "version": "1"})
 
+    def run(self, profile):
+        """The first calls of a session, up to the applied profile."""
+        self.greet()
+        self.call("core.init", home=str(self.home))
+        (self.home / "config.yaml").write_text(profile)
+        self.call("config.apply")
+
     def next_event(self, subscription):
         """The next batch of a subscription, for which it gets new credit."""
         while True:

@@ -4,23 +4,16 @@ import subprocess
 import time
 import unittest
 
-from core_program import PROGRAM, curl, free_port, tcp_server
+from core_program import PROGRAM, answer_with, curl, free_port, tcp_server
 from gui_client import HostedCore, RpcError
 
 BODY = b"x" * 3_000_000
 
 
-def answer(connection):
-    request = b""
-    while b"\r\n\r\n" not in request:
-        request += connection.recv(65536)
-    connection.sendall(b"HTTP/1.0 200 OK\r\n\r\n" + BODY)
-
-
 class Hosted(unittest.TestCase):
     def test_the_calls_of_a_whole_session(self):
         for over in ("socket", "port"):
-            with self.subTest(over), tcp_server(answer) as server, HostedCore(over) as core:
+            with self.subTest(over), tcp_server(answer_with(BODY)) as server, HostedCore(over) as core:
                 hello = core.greet()
                 self.assertEqual(hello["engine"]["state"], "created")
                 with self.assertRaises(RpcError) as refused:
@@ -67,17 +60,13 @@ class Hosted(unittest.TestCase):
 
     def test_definitions_of_nodes_come_from_their_documents(self):
         with HostedCore("socket") as core:
-            core.greet()
-            core.call("core.init", home=str(core.home))
             nodes = core.home / "nodes.yaml"
             nodes.write_text("proxies: [{name: far, type: direct}]")
-            profile = core.home / "config.yaml"
-            profile.write_text("""
+            core.run("""
 proxies: [{name: near, type: socks5, server: a.test, port: 1080, password: hidden}]
 proxy-providers: {nodes: {type: file, path: nodes.yaml, override: {additional-prefix: "the "}}}
 proxy-groups: [{name: group, type: select, proxies: [near], use: [nodes]}]
 """)
-            core.call("config.apply", profile={"path": str(profile)})
             for name, expected in (
                 ("near", {"name": "near", "type": "socks5", "server": "a.test", "port": 1080,
                           "password": "hidden"}),
@@ -95,13 +84,9 @@ proxy-groups: [{name: group, type: select, proxies: [near], use: [nodes]}]
             connection.recv(1)
 
         with tcp_server(stay_silent) as server, HostedCore() as core:
-            core.greet()
-            core.call("core.init", home=str(core.home))
             url = f"http://127.0.0.1:{server}/"
-            (core.home / "config.yaml").write_text(
-                "proxy-groups: [{name: auto, type: url-test, proxies: [DIRECT], lazy: true,"
-                f" url: '{url}', timeout: 300}}]")
-            core.call("config.apply")
+            core.run("proxy-groups: [{name: auto, type: url-test, proxies: [DIRECT], lazy: true,"
+                     f" url: '{url}', timeout: 300}}]")
             start = time.monotonic()
             self.assertEqual(core.call("delay.test", proxy="DIRECT", url=f" {url} ", timeout=9000),
                              {"name": "DIRECT", "url": url, "value": -1})

@@ -3,14 +3,9 @@ import socket
 import subprocess
 import unittest
 
-from core_program import Core, curl, free_port, tcp_server
+from core_program import Core, answer_with, curl, free_port, tcp_server
 from datagrams import check_bursts, socks_association, udp_echo
 from dns_test import dnsmasq
-
-
-def answer(connection):
-    connection.recv(65536)
-    connection.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello")
 
 
 def entry(port, servers, password="b:c"):
@@ -42,7 +37,7 @@ hosts: {{"*.test": 127.0.0.1}}
 
     def test_connections_reach_their_destination(self):
         port = free_port()
-        with tcp_server(answer) as server, Core(entry(port, self.servers)) as core:
+        with tcp_server(answer_with(b"hello")) as server, Core(entry(port, self.servers)) as core:
             def get(host):
                 return curl("--proxy", f"socks5h://127.0.0.1:{port}", f"http://{host}:{server}/")
 
@@ -55,7 +50,7 @@ hosts: {{"*.test": 127.0.0.1}}
 
     def test_nobody_here_is_asked_for_names_that_the_node_resolves(self):
         port = free_port()
-        with tcp_server(answer) as server, socket.socket(type=socket.SOCK_DGRAM) as asked, \
+        with tcp_server(answer_with(b"hello")) as server, socket.socket(type=socket.SOCK_DGRAM) as asked, \
                 dnsmasq("--host-record=direct.test,127.0.0.1") as (_, direct):
             asked.bind(("127.0.0.1", 0))
             with Core(entry(port, self.servers) + f"""

@@ -3,22 +3,15 @@ import hashlib
 import os
 import unittest
 
-from core_program import Core, curl, free_port, tcp_server
+from core_program import Core, answer_with, curl, free_port, tcp_server
 
 BODY = os.urandom(20_000_000)
-
-
-def answer_with_body(connection):
-    request = b""
-    while b"\r\n\r\n" not in request:
-        request += connection.recv(65536)
-    connection.sendall(b"HTTP/1.0 200 OK\r\n\r\n" + BODY)
 
 
 class Relay(unittest.TestCase):
     def test_curl_through_each_kind_of_proxy(self):
         port = free_port()
-        with tcp_server(answer_with_body) as server, Core(f"mixed-port: {port}\n") as core:
+        with tcp_server(answer_with(BODY)) as server, Core(f"mixed-port: {port}\n") as core:
             for scheme in ("socks5", "socks5h", "http"):
                 with self.subTest(scheme):
                     body = curl("--proxytunnel", "--proxy", f"{scheme}://127.0.0.1:{port}",

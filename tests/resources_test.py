@@ -1,17 +1,11 @@
 """What a running core downloads, and how that changes where connections go."""
-import http.client
 import http.server
 import json
 import subprocess
 import threading
 import unittest
 
-from core_program import Core, curl, free_port, tcp_server
-
-
-def answer(connection):
-    connection.recv(65536)
-    connection.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello")
+from core_program import Core, answer_with, ask_controller, curl, free_port, tcp_server
 
 
 def geosite(**lists):
@@ -38,11 +32,7 @@ class Files(http.server.BaseHTTPRequestHandler):
 
 class Resources(unittest.TestCase):
     def ask(self, method, path):
-        connection = http.client.HTTPConnection("127.0.0.1", self.controller, timeout=60)
-        connection.request(method, path)
-        reply = connection.getresponse()
-        text = reply.read()
-        connection.close()
+        reply, text = ask_controller(self.controller, method, path)
         return json.loads(text)["message"] if text else reply.status
 
     def is_open(self, host):
@@ -63,7 +53,7 @@ class Resources(unittest.TestCase):
         files["/geosite"] = (geosite(cn="cn.test", ads="ads.test"), None)
 
         self.controller, self.mixed = free_port(), free_port()
-        with tcp_server(answer) as self.server, Core(f"""
+        with tcp_server(answer_with(b"hello")) as self.server, Core(f"""
 mixed-port: {self.mixed}
 external-controller: 127.0.0.1:{self.controller}
 hosts: {{"*.test": 127.0.0.1}}

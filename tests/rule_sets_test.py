@@ -14,10 +14,7 @@ class RuleSets(unittest.TestCase):
                                b"HTTP/1.0 404 Not Found\r\n\r\nno")
 
         with tcp_server(serve) as port, HostedCore() as core:
-            core.greet()
-            core.call("core.init", home=str(core.home))
-            (core.home / "config.yaml").write_text("mode: direct")
-            core.call("config.apply")
+            core.run("mode: direct")
             folder = core.home / "providers" / "rules"
             folder.mkdir(parents=True)
             (folder / "nets.yaml").write_text("payload: [10.0.0.0/9, 10.128.0.0/9]")
