@@ -1,15 +1,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
 #include <set>
 #include <utility>
 
 #include "base/setting_words.h"
-#include "base/text.h"
 #include "controller/endpoints.h"
 #include "controller/shapes.h"
-#include "engine/engine_error.h"
 
 namespace torvale::controller {
 namespace {

@@ -2,10 +2,8 @@
 
 #include <array>
 #include <string>
-#include <utility>
 #include <vector>
 
-#include "api/event_queue.h"
 #include "controller/endpoints.h"
 #include "engine/engine_error.h"
 #include "geo/geo_databases.h"

@@ -4,7 +4,6 @@
 
 #include "async/runtime.h"
 #include "base/clock_offset.h"
-#include "log/log_watch.h"
 
 namespace torvale {
 namespace {

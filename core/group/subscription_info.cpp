@@ -1,6 +1,5 @@
 #include "group/subscription_info.h"
 
-#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <optional>

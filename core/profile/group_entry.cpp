@@ -8,7 +8,6 @@
 #include "base/text.h"
 #include "options/section_reader.h"
 #include "profile/groups.h"
-#include "profile/option_result.h"
 #include "profile/providers.h"
 
 namespace torvale {

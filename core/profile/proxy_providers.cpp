@@ -3,7 +3,6 @@
 #include "base/number_ranges.h"
 #include "base/text.h"
 #include "crypto/age.h"
-#include "profile/option_result.h"
 #include "profile/providers.h"
 
 namespace torvale {

@@ -1,8 +1,5 @@
 #include <fmt/format.h>
 
-#include <algorithm>
-
-#include "profile/option_result.h"
 #include "profile/providers.h"
 
 namespace torvale {

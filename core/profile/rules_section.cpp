@@ -1,9 +1,7 @@
 #include "profile/rules_section.h"
 
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 
-#include <algorithm>
 #include <unordered_map>
 
 #include "options/section_reader.h"

@@ -1,12 +1,10 @@
 #include "resources/rule_providers.h"
 
-#include <algorithm>
 #include <map>
 #include <utility>
 
 #include "async/runtime.h"
 #include "log/log.h"
-#include "upkeep/update_report.h"
 
 namespace torvale {
 
