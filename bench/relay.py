@@ -26,7 +26,7 @@ STREAMS = 4
 
 
 def serve(listener):
-    """Sends zeros to whoever sends an 's', and keeps the others."""
+    """Sends zeros to whoever sends an 's', and keeps the others, whom it greets."""
     block = bytes(1 << 20)
 
     def send(connection):
@@ -34,6 +34,9 @@ def serve(listener):
             if connection.recv(1) == b"s":
                 for _ in range(int(GB / STREAMS * 1000)):
                     connection.sendall(block)
+            else:
+                connection.sendall(b"k")
+                connection.recv(1)
 
     while True:
         connection, _ = listener.accept()
@@ -57,6 +60,13 @@ def download(connect):
             pass
 
 
+def stay_idle(connect):
+    connection = connect()
+    connection.sendall(b"i")
+    connection.recv(1)  # else it would still be on its way to the target
+    return connection
+
+
 def measure(name, process, connect):
     before, start = cpu_seconds(process.pid), time.monotonic()
     threads = [threading.Thread(target=download, args=(connect,)) for _ in range(STREAMS)]
@@ -66,7 +76,7 @@ def measure(name, process, connect):
         thread.join()
     seconds, cpu = time.monotonic() - start, cpu_seconds(process.pid) - before
     empty = memory(process.pid)
-    idle = [connect() for _ in range(IDLE)]
+    idle = [stay_idle(connect) for _ in range(IDLE)]
     time.sleep(1)
     per_connection = (memory(process.pid) - empty) / IDLE
     for connection in idle:
