@@ -2,40 +2,23 @@
 
 #include <fmt/ranges.h>
 
-#include <algorithm>
-
-#include "base/text.h"
 #include "options/values.h"
 #include "yaml/scalar.h"
 
 namespace torvale {
-namespace {
-
-bool is_spelling_of(std::string_view written, std::string_view key) {
-    return std::ranges::equal(written, key,
-                              [](char a, char b) { return (a == '_' ? '-' : to_lower(a)) == b; });
-}
-
-}  // namespace
-
-const YamlValue* NodeView::find(std::string_view key) const {
-    for (const auto& [written, value] : *mapping_)
-        if (is_spelling_of(written, key)) return &value;
-    return nullptr;
-}
 
 std::string NodeView::text(std::string_view key) const {
-    const YamlValue* value = find(key);
+    const YamlValue* value = mapping_->find_option(key);
     return value ? scalar_text(*value).value_or("") : "";
 }
 
 bool NodeView::flag(std::string_view key) const {
-    const YamlValue* value = find(key);
+    const YamlValue* value = mapping_->find_option(key);
     return value && to_flag(*value).value_or(false);
 }
 
 std::vector<std::string> NodeView::texts(std::string_view key) const {
-    const YamlValue* value = find(key);
+    const YamlValue* value = mapping_->find_option(key);
     if (!value || !is_set(*value)) return {};
     return to_texts(*value);
 }
@@ -51,7 +34,7 @@ std::string NodeView::joined_texts(std::string_view key) const {
 
 NodeView NodeView::block(std::string_view key) const {
     static const YamlMapping kNone;
-    const YamlValue* value = find(key);
+    const YamlValue* value = mapping_->find_option(key);
     return NodeView(value && value->mapping() ? *value->mapping() : kNone);
 }
 

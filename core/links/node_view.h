@@ -25,8 +25,6 @@ class NodeView {
     const YamlMapping& mapping() const { return *mapping_; }
 
   private:
-    const YamlValue* find(std::string_view key) const;
-
     const YamlMapping* mapping_;
 };
 

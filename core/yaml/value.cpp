@@ -82,6 +82,12 @@ std::optional<YamlValue> YamlMapping::take(std::string_view key) {
     return value;
 }
 
+const YamlValue* YamlMapping::find_option(std::string_view name) const {
+    for (const auto& [key, value] : entries_)
+        if (is_spelling_of(name, key)) return &value;
+    return nullptr;
+}
+
 void YamlMapping::set_option(std::string name, YamlValue value) {
     if (std::erase_if(entries_, [&](const Entry& e) { return is_spelling_of(name, e.first); }))
         rebuild_index();

@@ -73,7 +73,9 @@ class YamlMapping {
     void set(std::string key, YamlValue value);  // an old value is replaced in its place
     std::optional<YamlValue> take(std::string_view key);
 
-    // Puts an option at the end, in place of every spelling of it that a profile may use.
+    // Options may be written in any case, and with "_" for "-". The second puts one at the end, in
+    // place of every spelling of it.
+    const YamlValue* find_option(std::string_view name) const;
     void set_option(std::string name, YamlValue value);
 
     auto begin() const { return entries_.begin(); }
