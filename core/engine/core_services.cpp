@@ -19,17 +19,23 @@ using Reason = EngineRefusal::Reason;
 
 namespace {
 
-ProviderView view_of(const RuleProvider& provider) {
-    const RuleProviderConfig& config = provider.config();
-    const auto& set = provider.loaded().set;
-    ProviderView view{.name = config.name, .kind = ProviderView::Kind::Rule};
-    if (std::holds_alternative<ProviderFetch>(config.source))
+// What both kinds have.
+ProviderView common_view(const auto& provider, ProviderView::Kind kind) {
+    ProviderView view{.name = provider.config().name, .kind = kind};
+    if (std::holds_alternative<ProviderFetch>(provider.config().source))
         view.vehicle = ProviderView::Vehicle::Http;
     else if (!provider.file())
         view.vehicle = ProviderView::Vehicle::Inline;
-    if (set) view.count = set->rule_count;
     if (provider.file()) view.path = provider.file()->text();
     view.updated_at = provider.updated_at();
+    return view;
+}
+
+ProviderView view_of(const RuleProvider& provider) {
+    const RuleProviderConfig& config = provider.config();
+    const auto& set = provider.loaded().set;
+    ProviderView view = common_view(provider, ProviderView::Kind::Rule);
+    if (set) view.count = set->rule_count;
     const auto behavior = config.behavior || !set ? config.behavior : set->behavior();
     if (behavior) view.behavior = word_of(*behavior);
     const auto format = config.format ? config.format : provider.loaded().format;
@@ -38,18 +44,12 @@ ProviderView view_of(const RuleProvider& provider) {
 }
 
 ProviderView view_of(const ProxyProvider& provider) {
-    const ProxyProviderConfig& config = provider.config();
-    ProviderView view{.name = config.name, .kind = ProviderView::Kind::Proxy};
-    if (std::holds_alternative<ProviderFetch>(config.source))
-        view.vehicle = ProviderView::Vehicle::Http;
-    else if (!provider.file())
-        view.vehicle = ProviderView::Vehicle::Inline;
+    const ProviderHealthCheck& check = provider.config().health_check;
+    ProviderView view = common_view(provider, ProviderView::Kind::Proxy);
     view.count = provider.entries().size();
-    if (provider.file()) view.path = provider.file()->text();
-    view.updated_at = provider.updated_at();
     view.subscription = provider.subscription();
-    view.test_url = config.health_check.url.value_or("");
-    view.expected_status = config.health_check.expected_status;
+    view.test_url = check.url.value_or("");
+    view.expected_status = check.expected_status;
     return view;
 }
 

@@ -121,14 +121,11 @@ Task<Result<std::shared_ptr<ProfileOutbounds>>> build_outbounds(
     };
     OutboundServices services{.dialing = dialing,
                               .tls = std::move(tls),
-                              .events = environment->events,
-                              .changed = environment->changed,
+                              .upkeep = environment->upkeep,
                               .choice_lost = environment->choice_lost,
                               .test_url = environment->test_url,
                               .test_timeout = environment->test_timeout,
-                              .unified_delay = environment->unified_delay,
-                              .home = environment->home,
-                              .fetcher = environment->fetcher};
+                              .unified_delay = environment->unified_delay};
     auto built = CO_TRY(
         co_await run_blocking([plan = std::move(plan), services = std::move(services)]() mutable {
             return ProfileOutbounds::build(std::move(plan), std::move(services));
@@ -150,7 +147,7 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
     ContentsSource source{std::move(profile->rule_providers),
                           std::move(profile->proxy_providers),
                           std::move(profile->custom_certificates),
-                          environment.home,
+                          environment.upkeep.home,
                           environment.geo,
                           {}};
     if (environment.rule_providers) source.previous = environment.rule_providers->stored();
@@ -170,18 +167,18 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
     snapshot->sniffer = std::move(matching.sniffer);
 
     const auto sockets = std::make_shared<SystemSockets>(nullptr, profile->dialer_ip4p_convert);
-    auto tls = make_tls_connectors(std::move(contents.trust), environment.home);
+    auto tls = make_tls_connectors(std::move(contents.trust), environment.upkeep.home);
     DnsEnvironment dns{.scope = environment.scope,
                        .sockets = sockets,
                        .socket_options = socket_options(profile->general),
                        .tunnel = environment.tunnel,
                        .scripts = environment.scripts,
-                       .events = environment.events,
+                       .events = environment.upkeep.events,
                        .tls = tls,
                        .ipv6 = profile->general.ipv6,
                        .system_servers = system_dns_servers,
                        .listener = environment.dns_listener};
-    if (profile->store_fake_ip) dns.fake_ip_home = environment.home;
+    if (profile->store_fake_ip) dns.fake_ip_home = environment.upkeep.home;
     BuiltDns built_dns = CO_TRY(co_await geo_repair.build<BuiltDns>([&] {
         return build_dns(profile->dns, profile->hosts, lists_of(environment.geo, rule_sets), dns,
                          environment.previous ? environment.previous->dns : nullptr);
@@ -200,16 +197,15 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
     if (const auto tunnel = environment.tunnel.lock())
         services.dns_messages = tunnel->dns_messages();
     services.own_sockets = environment.own_sockets;
-    services.outbounds = std::make_shared<NamedDialer>(outbounds, environment.events);
+    services.outbounds = std::make_shared<NamedDialer>(outbounds, environment.upkeep.events);
     snapshot->dial_services = with_settings(std::move(services), profile->general);
 
     snapshot->scripts = environment.scripts;
     snapshot->processes = std::make_shared<ProcessCache>(environment.processes);
     snapshot->policy =
         std::make_shared<RoutingPolicy>(profile->general.mode, profile->general.find_process);
-    auto rule_providers = RuleProviders::make(
-        std::move(contents.rule_providers), environment.geo_updater,
-        {environment.home, environment.fetcher, environment.events, environment.changed});
+    auto rule_providers = RuleProviders::make(std::move(contents.rule_providers),
+                                              environment.geo_updater, environment.upkeep);
     co_return BuiltProfile{std::move(snapshot), outbounds, std::move(rule_providers),
                            std::move(tls), matching.rules.misses_asn_database};
 }

@@ -31,15 +31,12 @@ struct OutboundServices {
     // The dial services that count now; they change with the settings. Null: the core shuts down.
     std::function<std::shared_ptr<const DialServices>()> dialing;
     std::shared_ptr<TlsConnectors> tls;  // null: no https
-    std::shared_ptr<EventSink> events;
-    std::function<void()> changed;  // what somebody may see in a listing
+    UpkeepServices upkeep;
     std::function<void(const std::string& group)> choice_lost;  // it uses another member by itself
     std::string test_url;
     std::function<std::optional<std::chrono::milliseconds>()>
         test_timeout;  // unless a check has its own
     std::function<bool()> unified_delay;
-    std::shared_ptr<const Home> home;
-    std::shared_ptr<ResourceFetcher> fetcher;
 };
 
 // The nodes and groups of a profile, checked but not built.

@@ -91,11 +91,8 @@ Result<> ProfileOutbounds::add_nodes(OutboundPlan& plan) {
 
 void ProfileOutbounds::add_provider(StoredProvider stored) {
     const ProviderHealthCheck config = stored.config.health_check;
-    auto provider = std::make_shared<ProxyProvider>(
-        std::move(stored),
-        ProxyProvider::Services{services_.home, services_.fetcher, services_.events,
-                                services_.changed},
-        services_.tls);
+    auto provider =
+        std::make_shared<ProxyProvider>(std::move(stored), services_.upkeep, services_.tls);
     provider->check = make_check(
         [source = provider.get()] {
             return HealthCheck::Members{source->version(), source->entries()};

@@ -156,7 +156,7 @@ Task<bool> ProfileOutbounds::revive_chosen(std::string group_name) {
 }
 
 void ProfileOutbounds::tell_change() const {
-    if (services_.changed) services_.changed();
+    if (services_.upkeep.changed) services_.upkeep.changed();
 }
 
 Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe probe, bool remember) {
@@ -180,7 +180,7 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
     entry->health.record(url, result ? std::optional(*result) : std::nullopt, remember);
     ++*health_version_;
     teach(entry, url);
-    if (services_.events) {
+    if (services_.upkeep.events) {
         DelayMeasured event{.name = entry->name, .url = url};
         if (result) {
             event.outcome = DelayMeasured::Outcome::Ok;
@@ -188,7 +188,7 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
         } else if (result.error().kind == ErrorKind::TimedOut) {
             event.outcome = DelayMeasured::Outcome::Timeout;
         }
-        services_.events->deliver(std::move(event));
+        services_.upkeep.events->deliver(std::move(event));
     }
     co_return result;
 }

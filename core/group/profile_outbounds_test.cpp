@@ -33,7 +33,7 @@ GroupConfig group(std::string name, Kind kind, std::vector<std::string> members)
 std::shared_ptr<ProfileOutbounds> build(OutboundPlan plan, std::shared_ptr<Events> events = {}) {
     return must(ProfileOutbounds::build(
         std::move(plan), {.dialing = [] { return std::make_shared<const DialServices>(); },
-                          .events = std::move(events),
+                          .upkeep = {.events = std::move(events)},
                           .test_url = "http://127.0.0.1:1/"}));
 }
 

@@ -7,6 +7,7 @@
 
 #include "base/setting_words.h"
 #include "ipc/config.h"
+#include "ipc/params.h"
 #include "json/json.h"
 
 // The records of core.* and engine.*, and of log.watch.
