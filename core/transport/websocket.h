@@ -24,6 +24,7 @@ class WebSocketStream final : public Stream {
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> write_buffer(Buffer buffer) override;
     Task<Result<>> shutdown() override;  // says goodbye, without waiting for the answer
+    Task<> break_off(Clock::duration patience) override { return below_->break_off(patience); }
 
     FrameHint frame_hint() const override { return {.head_room = kLongestHeader}; }
     std::optional<SocketAddress> peer_address() const override { return below_->peer_address(); }
