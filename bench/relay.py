@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""CPU time per GB and memory per idle connection: the core's relay beside nginx and haproxy.
+"""CPU time per GB and per short connection, and memory per idle one: the core's relay beside nginx
+and haproxy.
 
     bench/run relay [GB]
 """
@@ -23,6 +24,7 @@ GB = float(sys.argv[1]) if len(sys.argv) > 1 else 4
 FILES = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
 IDLE = min(10_000, FILES // 2 - 2500)  # haproxy wants some to spare
 STREAMS = 4
+SHORT = 5000
 
 
 def serve(listener):
@@ -75,6 +77,12 @@ def measure(name, process, connect):
     for thread in threads:
         thread.join()
     seconds, cpu = time.monotonic() - start, cpu_seconds(process.pid) - before
+
+    before = cpu_seconds(process.pid)
+    for _ in range(SHORT):
+        stay_idle(connect).close()
+    short = (cpu_seconds(process.pid) - before) / SHORT
+
     empty = memory(process.pid)
     idle = [stay_idle(connect) for _ in range(IDLE)]
     time.sleep(1)
@@ -82,7 +90,8 @@ def measure(name, process, connect):
     for connection in idle:
         connection.close()
     print(f"{name:8} {cpu / GB:6.3f} s CPU/GB  {GB / seconds:5.2f} GB/s  "
-          f"{per_connection / 1024:5.1f} KiB per idle connection", flush=True)
+          f"{per_connection / 1024:5.1f} KiB per idle connection  "
+          f"{short * 1e6:4.0f} µs CPU per short one", flush=True)
 
 
 def main():
