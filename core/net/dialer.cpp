@@ -34,10 +34,13 @@ DialChain way_before(const DialContext& context) {
     return own_sockets->way_of(*context.source, context.inbound_address);
 }
 
-void hold(OwnSockets* own_sockets, Stream& stream, DialChain way) {
+// Returns the core's side of the connection, if it is known.
+std::optional<SocketAddress> hold(OwnSockets* own_sockets, Stream& stream, DialChain way) {
     auto* tcp = dynamic_cast<TcpStream*>(&stream);
-    const auto own = tcp && own_sockets ? tcp->local_address() : std::nullopt;
-    if (own) tcp->keep(own_sockets->hold_tcp(*own, tcp->peer_address(), std::move(way)));
+    const auto own = tcp ? tcp->local_address() : std::nullopt;
+    if (own && own_sockets)
+        tcp->keep(own_sockets->hold_tcp(*own, tcp->peer_address(), std::move(way)));
+    return own;
 }
 
 // The outbound through which a node's server is reached; empty: none.
@@ -161,10 +164,9 @@ Task<Result<std::unique_ptr<Stream>>> dial_target(NodeDialSettings node, DialCon
     const std::shared_ptr<ConnectionTrace> trace = context.trace;
     auto stream = CO_TRY(co_await connect_in_time(
         std::move(context), node.over(services->socket_defaults), node.ip_version, to));
-    hold(services->own_sockets.get(), *stream, std::move(way));
+    const auto own = hold(services->own_sockets.get(), *stream, std::move(way));
     if (trace) {
-        if (auto* tcp = dynamic_cast<TcpStream*>(stream.get()))
-            trace->local_address = tcp->local_address();
+        trace->local_address = own;
         trace->mark(ConnectionPhase::Connected);
     }
     co_return stream;
