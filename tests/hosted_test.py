@@ -29,7 +29,8 @@ class Hosted(unittest.TestCase):
                 self.assertEqual(core.call("config.apply", profile={"path": str(profile)}),
                                  {"warnings": []})
                 core.call("engine.start")
-                self.assertEqual(core.next_event(state["sub"])["data"][-1]["state"], "running")
+                while core.next_event(state["sub"])["data"][-1]["state"] != "running":
+                    pass  # configured, where that comes by itself
 
                 connections = core.call("connection.watch")
                 self.assertEqual(connections["snapshot"], {"connections": []})
