@@ -106,7 +106,7 @@ class Dns(unittest.TestCase):
                     entry = core.next_event(watch)["data"][0]
                     self.assertEqual((entry["domain"], entry["type"], entry["upstream"]),
                                      (name, kind, f"udp://127.0.0.1:{upstream}"))
-            cache = core.call("core.stats", view="summary")["dns"]["mainCache"]
+            cache = core.call("core.stats", view="detail")["dns"]["mainCache"]
             self.assertEqual(cache["used"], len(ASKED))
 
     def test_dashboards_can_ask(self):

@@ -59,6 +59,19 @@ class Hosted(unittest.TestCase):
                 core.call("engine.stop")
                 self.assertEqual(core.close(), 0)
 
+    def test_statistics_follow_the_profile(self):
+        with HostedCore() as core:
+            core.run("""
+                rule-providers: {ads: {type: inline, behavior: domain, payload: [+.a.test]}}
+                rules: ['RULE-SET,ads,REJECT', 'MATCH,DIRECT']""")
+            brief = core.call("core.stats", view="summary")
+            self.assertEqual(list(brief), ["rss", "rules", "sharedIdleBytes"])
+            whole = core.call("core.stats", view="detail")
+            self.assertEqual(list(whole), ["rss", "process", "geo", "connections", "dns", "rules",
+                                           "sharedIdleBytes", "runtime"])
+            self.assertEqual((whole["rules"]["mainCount"], whole["rules"]["providerCount"]), (2, 1))
+            self.assertGreater(whole["rules"]["providerEstimatedBytes"], 0)
+
     def test_definitions_of_nodes_come_from_their_documents(self):
         with HostedCore("socket") as core:
             nodes = core.home / "nodes.yaml"

@@ -4,8 +4,8 @@
 
 #include "api/core_api.h"
 #include "api/method.h"
+#include "api/stats.h"
 #include "api/values.h"
-#include "ipc/stats.h"
 #include "log/log_watch.h"
 #include "net/buffer.h"
 #include "platform/machine.h"
@@ -55,35 +55,8 @@ Task<ApiResult<ipc::WarningList>> last_warnings(ApiContext* api, ipc::Nothing) {
     co_return ipc::WarningList{view_warnings(*settings->warnings)};
 }
 
-ipc::DnsStats view_of(const DnsUsage& usage) {
-    const auto budget = [](const DnsUsage::Fill& fill) {
-        return ipc::StatsBudget{fill.used, fill.limit};
-    };
-    return {.main_cache = budget(usage.main_cache),
-            .cache_entries = usage.cached_answers,
-            .cache_storage_estimated_bytes = usage.cached_bytes,
-            .fake_ip_v4 = usage.fake_v4.transform(budget),
-            .fake_ip_v6 = usage.fake_v6.transform(budget),
-            .fake_ip_storage_estimated_bytes = usage.fake_bytes};
-}
-
 Task<ApiResult<ipc::CoreStats>> stats(ApiContext* api, ipc::StatsParams params) {
-    ipc::CoreStats stats;
-    const auto memory = process_memory();
-    if (memory) stats.rss = memory->total();
-    if (!params.view || !api->engine->ready()) co_return stats;
-    if (memory)
-        stats.process = {.rss_anon_bytes = memory->anonymous,
-                         .rss_file_bytes = memory->files,
-                         .rss_shmem_bytes = memory->shared};
-    const auto entries = api->engine->tunnel().connections().list();
-    const auto is_udp = [](const auto& e) { return e->metadata.request.network == Network::Udp; };
-    stats.connections = {.open = entries.size(),
-                         .udp_flows = uint64_t(std::ranges::count_if(entries, is_udp))};
-    if (const auto snapshot = api->engine->tunnel().snapshot(); snapshot && snapshot->dns)
-        stats.dns = view_of(snapshot->dns->usage());
-    stats.shared_idle_bytes = BufferPool::idle_bytes();
-    co_return stats;
+    co_return view_stats(*api, params.view);
 }
 
 Task<ApiResult<>> start(ApiContext* api, ipc::Nothing) {

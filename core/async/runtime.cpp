@@ -36,6 +36,11 @@ void BlockingPool::post(Loop::Function function) {
     }
 }
 
+size_t BlockingPool::waiting() const {
+    std::lock_guard lock(mutex_);
+    return waiting_.size();
+}
+
 void BlockingPool::work() {
     std::unique_lock lock(mutex_);
     for (;;) {

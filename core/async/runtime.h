@@ -29,11 +29,13 @@ class BlockingPool {
 
     void post(Loop::Function function);
 
+    size_t waiting() const;  // functions that no thread has taken yet
+
   private:
     void work();
 
     const size_t most_threads_;
-    std::mutex mutex_;
+    mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::deque<Loop::Function> waiting_;
     size_t threads_ = 0;
@@ -50,6 +52,7 @@ class Runtime {
     ~Runtime();
 
     Loop& next_worker();  // each in turn; the main loop when there are none
+    size_t workers() const { return workers_.size(); }
     BlockingPool& blocking_pool() { return blocking_; }
     BlockingPool& heavy_pool() { return heavy_; }
 

@@ -21,6 +21,8 @@ class TaskTracker {
     bool add();
     void remove();
 
+    size_t size() const { return size_t(count_ - !closed_); }
+
   private:
     std::atomic<long> count_ = 1;  // the open level itself counts
     std::atomic<bool> closed_ = false;
@@ -40,6 +42,7 @@ class TaskScope {
 
     const Token& token() const { return token_; }
     Loop& loop() const { return *loop_; }
+    size_t all_tasks() const { return levels_.front()->size(); }  // of the outermost level
 
     TaskScope on(Loop& loop) const;
     TaskScope with_token(Token token) const;

@@ -37,6 +37,11 @@ class IpRangeSet final : public IpMatcher {
     // Sorted, and as few as possible: no two of them overlap or touch.
     const IpRanges& ranges() const { return ranges_; }
 
+    size_t memory() const {
+        return ranges_.v4.capacity() * sizeof(IpRange<uint32_t>) +
+               ranges_.v6.capacity() * sizeof(IpRange<unsigned __int128>);
+    }
+
   private:
     IpRanges ranges_;
 };

@@ -67,6 +67,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     std::shared_ptr<ResourceFetcher> fetcher() const override {
         return session_ ? session_->upkeep.fetcher : nullptr;
     }
+    ResourceUsage resource_usage() const override;
     Result<> start_geo_update(GeoKind kind) override;
     void disable_rules(std::span<const std::pair<uint32_t, bool>> rules) override;
     void network_changed(NetworkChange change) override;

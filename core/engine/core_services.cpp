@@ -151,6 +151,17 @@ Task<Result<>> CoreEngine::check_provider(std::string name) {
     co_return Result<>{};
 }
 
+ResourceUsage CoreEngine::resource_usage() const {
+    ResourceUsage usage;
+    if (!session_ || !session_->applied) return usage;
+    usage.geo = session_->geo->usage();
+    for (const auto& provider : session_->applied->rule_providers->list()) {
+        usage.rule_sets++;
+        if (const auto& set = provider->loaded().set) usage.rule_set_memory += set->memory();
+    }
+    return usage;
+}
+
 Result<> CoreEngine::start_geo_update(GeoKind kind) {
     TRY(ready());
     if (session_->geo_updater->start(kind)) return {};

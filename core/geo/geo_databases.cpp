@@ -181,4 +181,17 @@ bool GeoDatabases::is_used(GeoKind kind) const {
     return std::ranges::any_of(sites_, [](const auto& entry) { return !entry.second.expired(); });
 }
 
+GeoUsage GeoDatabases::usage() const {
+    GeoUsage usage;
+    if (const auto* country = country_.get()) usage.country = country->size();
+    if (const auto* asn = asn_.get()) usage.asn = asn->size();
+    std::lock_guard lock(mutex_);
+    for (const auto& [key, known] : sites_)
+        if (const auto site = known.lock()) {
+            usage.sites += site->list.get()->memory();
+            usage.site_count++;
+        }
+    return usage;
+}
+
 }  // namespace torvale

@@ -34,6 +34,14 @@ struct GeoDatabaseFault : ErrorCause {
     std::string text() const override { return message; }
 };
 
+// What the databases take in memory, in bytes.
+struct GeoUsage {
+    uint64_t country = 0;
+    uint64_t asn = 0;
+    uint64_t sites = 0;
+    uint64_t site_count = 0;  // domain lists in use
+};
+
 // The geo databases in the home directory, which rules, DNS and sniffing share. Each is opened when
 // somebody first needs it; a new file takes effect for everything that is in use, without compiling
 // rules again. Functions that read files take their time and run on any thread but the main loop's;
@@ -59,6 +67,7 @@ class GeoDatabases {
 
     // Whether a database is open, or a domain list in use.
     bool is_used(GeoKind kind) const;
+    GeoUsage usage() const;  // on the main loop
 
     const Slot<CountryDatabase>& country() const { return country_; }
     const Slot<AsnDatabase>& asn() const { return asn_; }

@@ -32,6 +32,8 @@ class GeoSiteList {
 
     bool matches(std::string_view name) const;
 
+    size_t memory() const { return domains_.memory(); }  // the rest is little
+
   private:
     DomainSet domains_;
     KeywordSet keywords_;

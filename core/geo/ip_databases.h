@@ -39,6 +39,7 @@ class CountryDatabase {
     static Result<CountryDatabase> open(std::string content);
 
     Countries find(const IpAddress& address) const;
+    size_t size() const { return database_.size(); }
 
   private:
     enum class Form : uint8_t { Record, Codes };
@@ -55,6 +56,7 @@ class AsnDatabase {
     static Result<AsnDatabase> open(std::string content);
 
     std::optional<AsNumber> find(const IpAddress& address) const;
+    size_t size() const { return database_.size(); }
 
   private:
     enum class Form : uint8_t { GeoLite, IpInfo, Unknown };

@@ -80,6 +80,8 @@ class Mmdb {
 
     std::optional<MmdbValue> find(const IpAddress& address) const;
 
+    size_t size() const { return content_.size(); }
+
   private:
     Mmdb() = default;
     uint32_t next_node(uint32_t node, bool bit) const;

@@ -188,6 +188,14 @@ class ProgramSet final : public RuleProgramSet {
         return views;
     }
 
+    RuleUsage usage() const override {
+        const RuleProgram& listed = set_->programs[0];
+        RuleUsage usage{listed.rules.size(), listed.memory(), 0};
+        for (const RuleProgram& program : set_->programs)
+            usage.memory += program.memory();
+        return usage;
+    }
+
     bool count_hits(bool on) override {
         if (on == (set_->statistics != nullptr)) return false;
         const auto before = std::exchange(

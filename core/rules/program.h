@@ -28,6 +28,8 @@ struct RuleProgram {
     RuleListing rules;
     std::vector<uint32_t> targets;  // of each rule, by number
     std::vector<Entry> entries;
+
+    size_t memory() const;  // about
 };
 
 }  // namespace torvale

@@ -85,6 +85,16 @@ Result<> ProgramBuilder::add(const RuleLine& line) {
     return {};
 }
 
+size_t RuleProgram::memory() const {
+    constexpr size_t kIndexed = 24;  // what the index of a run takes for one of its rules
+    size_t memory =
+        rules.memory() + targets.capacity() * sizeof(uint32_t) + entries.capacity() * sizeof(Entry);
+    for (const Entry& entry : entries)
+        if (!std::holds_alternative<Condition>(entry.test))
+            memory += (entry.end - entry.first) * kIndexed;
+    return memory;
+}
+
 RuleProgram ProgramBuilder::finish() && {
     close_group();
     program_.entries.shrink_to_fit();

@@ -15,4 +15,12 @@ RuleSetBehavior RuleSet::behavior() const {
     return RuleSetBehavior::Classical;
 }
 
+size_t RuleSet::memory() const {
+    if (auto* mixed = std::get_if<Mixed>(&content))
+        return mixed->domains.memory() + mixed->addresses.memory();
+    if (auto* domains = std::get_if<DomainSet>(&content)) return domains->memory();
+    if (auto* addresses = std::get_if<IpRangeSet>(&content)) return addresses->memory();
+    return std::get<RuleProgram>(content).memory();
+}
+
 }  // namespace torvale

@@ -28,6 +28,7 @@ struct RuleSet {
     static std::shared_ptr<const RuleSet> empty(RuleSetBehavior behavior);
 
     RuleSetBehavior behavior() const;
+    size_t memory() const;  // about
 };
 
 // A rule set under its name. Its provider replaces the content, and all that refers to the slot

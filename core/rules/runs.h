@@ -24,6 +24,8 @@ class RuleListing {
     std::string_view type(uint32_t rule) const;
     std::string_view payload(uint32_t rule) const;
 
+    size_t memory() const { return rules_.capacity() * sizeof(Rule) + payloads_.capacity(); }
+
   private:
     struct Rule {
         uint32_t payload_end;

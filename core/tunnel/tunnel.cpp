@@ -63,6 +63,10 @@ void Tunnel::handle_tcp(InboundRequest request, std::unique_ptr<Stream> stream) 
             carry_tcp(std::move(*connection), interceptor_, std::move(request), std::move(stream)));
 }
 
+size_t Tunnel::udp_sessions() const {
+    return datagrams_->size();
+}
+
 void Tunnel::handle_udp(const UdpClient& client, DatagramBatch batch) {
     if (const auto connection = start(client.inbound->kind))
         datagrams_->handle(*connection, interceptor_.get(), client, std::move(batch));
