@@ -226,7 +226,7 @@ Task<Result<>> UdpSocket::send(std::optional<IpAddress> source, DatagramBatch ba
             co_return fail_errno(error);  // the interface that it is bound to is gone for good
         } else {
             if (error)
-                log_debug("[UDP] send to {} failed: {}", left[0].peer.host_text(),
+                log_debug("[UDP] send to {} failed: {}", left[0].peer.text(),
                           Error::from_errno(error).text());
             left = left.subspan(count);
         }

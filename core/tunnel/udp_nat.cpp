@@ -6,6 +6,7 @@
 
 #include "async/race.h"
 #include "base/domain_name.h"
+#include "base/host_port.h"
 #include "log/log.h"
 #include "tunnel/connector.h"
 #include "tunnel/destination.h"
@@ -201,7 +202,9 @@ Task<Result<std::shared_ptr<UdpLink>>> UdpNat::find_link(const ConnectionStart* 
     links_.emplace(key, opening.slot);
     auto session = CO_TRY(co_await open_udp_route(start, entry, std::move(target), deadline));
     log_route(entry->decision, entry->metadata, start->snapshot->policy->mode);
-    entry->remote = outbound.node_info().server;
+    entry->metadata.destination_ip = to.ip;
+    if (const auto server = parse_host_port(outbound.node_info().server))
+        entry->remote = server->host;
     auto guard = start->connections->add(entry, start->all_closed);
     if (!guard) co_return fail(all_were_closed());
     auto link = std::make_shared<UdpLink>(key, std::move(session), std::move(*guard),

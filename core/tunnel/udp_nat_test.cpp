@@ -75,6 +75,7 @@ TEST(UdpNat, AnswersFromTheAddressThatTheClientKnows) {
         const auto listed = test->tunnel.connections().list();
         EXPECT_EQ(listed.size(), 1u);
         EXPECT_EQ(listed[0]->traffic(), (TrafficTotals{3, 3}));
+        EXPECT_TRUE(listed[0]->metadata.destination_ip);  // also of those that go to a name
     });
 }
 
