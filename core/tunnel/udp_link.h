@@ -18,7 +18,8 @@ namespace torvale {
 struct UdpLinkKey {
     uint64_t association;
     SocketAddress source;
-    const Outbound* outbound;                  // kept alive by the link
+    const InboundInfo* inbound;  // kept alive by the link, as is the outbound
+    const Outbound* outbound;
     IpAddress::Family family;                  // of the addresses that datagrams go to
     std::optional<SocketAddress> only_target;  // of a session that reaches no other
 

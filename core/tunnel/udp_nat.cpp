@@ -177,8 +177,14 @@ Task<Result<std::shared_ptr<UdpLink>>> UdpNat::find_link(const ConnectionStart* 
     const UdpNatKey flow(*client, target.address);
     const Outbound& outbound = *entry->decision.route.outbound;
     const SocketAddress to = *target.address.socket();
-    const UdpLinkKey key{flow.association, flow.source, &outbound, to.ip.family,
-                         outbound.supports_udp() ? std::nullopt : std::optional(to)};
+    const UdpLinkKey key{
+        .association = flow.association,
+        .source = flow.source,
+        .inbound = client->inbound.get(),
+        .outbound = &outbound,
+        .family = to.ip.family,
+        .only_target = outbound.supports_udp() ? std::nullopt : std::optional(to),
+    };
     for (;;) {
         const auto found = links_.find(key);
         if (found == links_.end()) break;

@@ -81,28 +81,31 @@ TEST(UdpNat, AnswersFromTheAddressThatTheClientKnows) {
 
 TEST(UdpNat, SharesSessionsAmongTheFlowsOfOneClient) {
     with_tunnel([](TestTunnel* test, FakeOutbound* out) -> Task<> {
-        Client one, two, associated, moved;
+        Client one, two, other_port, associated, moved;
         two.description.source.port = 5001;
+        other_port.description.inbound_address = {*IpAddress::parse("10.0.0.9"), 53};
         associated.description.association = moved.description.association = {7, Token()};
         moved.description.source.port = 5002;
+        moved.description.inbound = associated.description.inbound;
         moved.description.replies = associated.answers;
         out->delay = 1s;  // so that all of them come while the first one's link is being opened
-        for (Client* client : {&one, &two, &associated, &moved})
+        for (Client* client : {&one, &two, &other_port, &associated, &moved})
             for (const char* to : {"192.0.2.1", "192.0.2.2", "2001:db8::1"})
                 client->send(*test, at(to), {"x"});
         co_await sleep(2s);
-        EXPECT_EQ(out->dialed.size(), 6u);  // of each client and family one
+        EXPECT_EQ(out->dialed.size(), 8u);  // of each client and family one
         EXPECT_EQ(one.answers->heard.size(), 3u);
         EXPECT_EQ(two.answers->heard.size(), 3u);
+        EXPECT_EQ(other_port.answers->heard.size(), 3u);
         EXPECT_EQ(associated.answers->heard.size(), 6u);
 
         associated.description.association->closed.cancel();
         co_await sleep(1ms);
-        EXPECT_EQ(test->tunnel.connections().size(), 4u);
+        EXPECT_EQ(test->tunnel.connections().size(), 6u);
         one.answers->error = ErrorKind::BrokenPipe;
         one.send(*test, at("192.0.2.1"), {"x"});
         co_await sleep(1ms);
-        EXPECT_EQ(test->tunnel.connections().size(), 3u);
+        EXPECT_EQ(test->tunnel.connections().size(), 5u);
         test->tunnel.connections().close_all();
         co_await sleep(1ms);
         EXPECT_EQ(test->tunnel.connections().size(), 0u);

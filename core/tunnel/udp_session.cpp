@@ -7,6 +7,7 @@ namespace torvale {
 UdpNatKey::UdpNatKey(const UdpClient& client, Address to)
     : association(client.association ? client.association->id : 0),
       source(client.association ? SocketAddress() : client.source),
+      inbound_address(client.inbound_address),
       destination(std::move(to)) {}
 
 void QuicSearch::read(Bytes datagram) {
