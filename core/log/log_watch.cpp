@@ -130,6 +130,8 @@ Task<> print_log(LogWatch watch) {
     while (true) {
         co_await watch.wait();
         co_await run_blocking([queue = watch.queue_] { print_lines(*queue); });
+        // So that a thousand connections a second don't wake another thread as often.
+        co_await sleep(std::chrono::milliseconds(20));
     }
 }
 
