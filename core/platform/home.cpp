@@ -342,7 +342,7 @@ Result<std::string> read_named_file(const Home* home, const std::string& path, u
     const auto owner = home_owner_from_environment();
     if (!home && (!owner || *owner))
         return refuse("elevated process requires an initialized home directory");
-    return read_file(path, limit);
+    return read_file(home && !path.starts_with('/') ? home->path() + "/" + path : path, limit);
 }
 
 }  // namespace torvale

@@ -130,7 +130,8 @@ class Home {
 };
 
 // A file that the user names from outside, in a request or on the command line: inside the home for
-// a process with an owner to answer to, else wherever it lies. `home` is null before there is one.
+// a process with an owner to answer to, else wherever it lies. Relative paths begin at the home,
+// which is null before there is one.
 Result<std::string> read_named_file(const Home* home, const std::string& path,
                                     uint64_t limit = UINT64_MAX);
 

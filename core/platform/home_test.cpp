@@ -213,6 +213,7 @@ TEST_F(HomeTest, NamedFilesNeedAHomeWhenOthersAreServed) {
         EXPECT_EQ(home_owner_from_environment().has_value(), owner == std::string("65534"));
     }
     EXPECT_EQ(read_named_file(home_.get(), root_ / "profile"), "text");
+    EXPECT_EQ(read_named_file(home_.get(), "../profile"), "text");
     unsetenv("TORVALE_HOME_OWNER_SID");
 }
 
