@@ -108,11 +108,19 @@ TEST(ProfileOutbounds, TestMembersOnTimeAndWhenDialsFail) {
         GroupConfig lazy = group("lazy", Kind::Fallback, {"REJECT-DROP"});
         lazy.interval = 60;
         lazy.lazy = true;
-        const auto all = build({.groups = {busy, lazy}}, events);
+        GroupConfig nested = lazy;
+        nested.name = "nested";
+        nested.proxies = {"REJECT-IMG"};
+        GroupConfig above = busy;
+        above.name = "above";
+        above.interval = 55;
+        above.proxies = {"nested"};
+        const auto all = build({.groups = {busy, lazy, nested, above}}, events);
         all->start(scope);
         co_await sleep(150s);
         EXPECT_EQ(std::ranges::count(events->seen, "REJECT"), 3);       // at 0, 60 and 120
         EXPECT_EQ(std::ranges::count(events->seen, "REJECT-DROP"), 1);  // nobody uses it
+        EXPECT_EQ(std::ranges::count(events->seen, "REJECT-IMG"), 3);   // the group above does
         EXPECT_FALSE(all->states(std::vector<std::string>{"REJECT"})[0].alive);
 
         events->seen.clear();
