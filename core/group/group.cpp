@@ -68,15 +68,23 @@ const std::vector<EntryPtr>& Group::members() const {
     return members_;
 }
 
-Result<EntryPtr> Group::choose(const FlowKey* flow) {
+std::optional<Group::Refusal> Group::refusal() const {
     const auto& members = this->members();
-    if (config_.kind == Kind::Select)
-        if (const auto chosen = pinned_member(); chosen && chosen->unsupported())
-            return fail(ErrorKind::Unsupported,
-                        "the selected node " + *pinned_ + " is not supported by this core");
     if (config_.is_refused || (usable_.empty() && !members.empty()))
-        return fail(ErrorKind::Unsupported,
-                    "every node of group " + config_.name + " is not supported by this core");
+        return Refusal{members.empty() ? "" : members.front()->name,
+                       "every node of group " + config_.name + " is not supported by this core"};
+    if (config_.kind != Kind::Select) return {};
+    const std::string& wanted = pinned_ ? *pinned_ : config_.default_selected;
+    if (wanted.empty()) return {};
+    const auto found = std::ranges::find(members, wanted, &Entry::name);
+    const bool is_unsupported = found != members.end() ? (*found)->unsupported() != nullptr
+                                                       : settings_.set_aside->contains(wanted);
+    if (!is_unsupported) return {};
+    return Refusal{wanted, "the selected node " + wanted + " is not supported by this core"};
+}
+
+Result<EntryPtr> Group::choose(const FlowKey* flow) {
+    if (auto refused = refusal()) return fail(ErrorKind::Unsupported, std::move(refused->message));
     if (usable_.empty()) return settings_.empty_fallback;
 
     const bool settles = config_.kind == Kind::UrlTest || config_.kind == Kind::Fallback;

@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -25,7 +26,8 @@ class Group {
     struct Settings {
         Probe probe;  // which decides about members, at the group's own address or the default
         EntryPtr empty_fallback;
-        std::vector<EntryPtr> named;  // members that the profile names
+        std::vector<EntryPtr> named;                             // members that the profile names
+        std::shared_ptr<const std::set<std::string>> set_aside;  // its nodes that can't be built
         std::vector<std::shared_ptr<ProxyProvider>> providers;
         std::shared_ptr<HealthCheck> check;              // of the named ones; null: none to test
         std::shared_ptr<const uint64_t> health_version;  // rises with every test of anything
@@ -40,9 +42,17 @@ class Group {
     const EntryPtr& empty_fallback() const { return settings_.empty_fallback; }
     const std::vector<EntryPtr>& members() const;
 
-    // The member that a connection takes now. Without one that can be used it is the empty
-    // fallback. Fails where the chosen one isn't supported.
+    // The member that a connection takes now; without members the empty fallback. Fails when there
+    // is a refusal.
     Result<EntryPtr> choose(const FlowKey* flow);
+
+    // Why nothing goes through the group, if so: a node that this core can't build is the chosen
+    // one, or there are no others.
+    struct Refusal {
+        std::string node;
+        std::string message;
+    };
+    std::optional<Refusal> refusal() const;
 
     // Of a smart group: its book, and whom to try after these, the most promising first. A member
     // that somebody has chosen is never passed over.

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -129,6 +130,7 @@ class ProfileOutbounds final : public OutboundRegistry,
 
     OutboundServices services_;
     std::map<std::string, EntryPtr, std::less<>> entries_;
+    std::shared_ptr<std::set<std::string>> set_aside_ = std::make_shared<std::set<std::string>>();
     std::vector<EntryPtr> nodes_;  // those that listings show, as the next one
     std::vector<EntryPtr> groups_;
     std::vector<std::shared_ptr<ProxyProvider>> providers_;

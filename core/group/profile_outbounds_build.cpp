@@ -81,6 +81,7 @@ Result<> ProfileOutbounds::add_nodes(OutboundPlan& plan) {
         plan.set_aside.push_back({node.name, node.type, reason});
     }
     for (auto& [name, type, reason] : plan.set_aside) {
+        set_aside_->insert(name);
         auto entry = std::make_shared<Entry>();
         entry->name = name;
         entry->what = UnsupportedNode{type, reason};
@@ -121,6 +122,7 @@ Result<EntryPtr> ProfileOutbounds::add_group(const GroupConfigs& configs, const 
     if (const auto known = find_own(name); known && known->group()) return known;
     const GroupConfig* config = configs.at(name);
     Group::Settings settings{.empty_fallback = find_own(config->empty_fallback),
+                             .set_aside = set_aside_,
                              .health_version = health_version_};
     if (services_.choice_lost)
         settings.choice_lost = [tell = services_.choice_lost, name] { tell(name); };

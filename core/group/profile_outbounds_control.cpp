@@ -38,7 +38,7 @@ GroupView view(const Group& group, std::optional<std::string> now, const std::st
 std::optional<std::string> ProfileOutbounds::current_member(const Group& group) const {
     if (group.config().kind == GroupConfig::Kind::LoadBalance) return {};
     const auto member = const_cast<Group&>(group).choose(nullptr);
-    return member ? (*member)->name : "";
+    return member ? (*member)->name : group.refusal()->node;
 }
 
 // The profile's nodes, those of providers whose names are still free, and the groups.

@@ -51,11 +51,13 @@ std::string describe(const RouteResolution& found) {
 TEST(ProfileOutbounds, FollowGroupsToAnOutbound) {
     GroupConfig without_udp = group("tcp", Kind::Select, {"inner"});
     without_udp.disable_udp = true;
+    GroupConfig by_default = group("by default", Kind::Select, {"DIRECT", "exotic"});
+    by_default.default_selected = "exotic";
     const auto all = build(
         {.set_aside = {{"exotic", "warp", "unknown type"}},
          .groups = {group("outer", Kind::Select, {"inner", "exotic"}),
                     group("inner", Kind::Fallback, {"DIRECT"}), group("empty", Kind::Select, {}),
-                    group("only exotic", Kind::Select, {"exotic"}), without_udp}});
+                    group("only exotic", Kind::Select, {"exotic"}), without_udp, by_default}});
     const std::pair<const char*, const char*> cases[] = {
         {"DIRECT", "DIRECT"},
         {"outer", "DIRECT < inner < outer"},
@@ -65,6 +67,7 @@ TEST(ProfileOutbounds, FollowGroupsToAnOutbound) {
         {"nowhere", "unknown"},
         {"exotic", "proxy exotic is not supported by this core: unknown type"},
         {"only exotic", "every node of group only exotic is not supported by this core"},
+        {"by default", "the selected node exotic is not supported by this core"},
     };
     for (const auto& [target, expected] : cases)
         EXPECT_EQ(describe(all->resolve(target, {}, Use::Connect)), expected);
@@ -73,8 +76,14 @@ TEST(ProfileOutbounds, FollowGroupsToAnOutbound) {
     EXPECT_TRUE(must(all->select("outer", "exotic")));
     EXPECT_EQ(describe(all->resolve("outer", {}, Use::Connect)),
               "the selected node exotic is not supported by this core");
+    EXPECT_EQ(all->listing().groups[0].now, "exotic");
     EXPECT_TRUE(must(all->select("outer", "")));
     EXPECT_FALSE(all->select("outer", "DIRECT"));
+    all->restore("inner", "exotic");  // only people's own choice is binding
+    all->restore("tcp", "exotic");
+    EXPECT_EQ(describe(all->resolve("inner", {}, Use::Connect)), "DIRECT < inner");
+    EXPECT_EQ(describe(all->resolve("tcp", {}, Use::Connect)),
+              "the selected node exotic is not supported by this core");
     EXPECT_FALSE(all->select("DIRECT", "DIRECT"));
 }
 
