@@ -197,8 +197,8 @@ TEST(Sniffer, ChoosesAndAppliesAsSet) {
         EXPECT_EQ(co_await sniff(&sniffer, DomainAddress{"b.example", 80}, http), "nothing");
         EXPECT_EQ(co_await sniff(&sniffer, DomainAddress{"Forced.example.", 443}, tls),
                   "Forced.example./a.example");
-        EXPECT_EQ(co_await sniff(&sniffer, at("10.0.0.1", 443), client_hello("skipped.example")),
-                  "nothing");
+        for (const char* name : {"skipped.example", "10.0.0.2", "no name"})
+            EXPECT_EQ(co_await sniff(&sniffer, at("10.0.0.1", 443), client_hello(name)), "nothing");
     }());
 }
 

@@ -146,6 +146,7 @@ bool Sniffer::apply_quic(std::string name, Metadata& metadata) const {
 }
 
 bool Sniffer::apply(std::string name, bool replaces, Metadata& metadata) const {
+    if (!is_host_name(name)) return false;  // clients also send addresses, or nonsense
     if (matches_any(settings_.skip_domain, normalize_domain_name(name))) {
         log_debug("[Sniffer] skip sni host={}", name);
         return false;

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "async/race.h"
-#include "base/domain_name.h"
 #include "base/host_port.h"
 #include "log/log.h"
 #include "tunnel/connector.h"
@@ -144,10 +143,8 @@ Task<Result<>> UdpNat::connect(const ConnectionStart* start, std::shared_ptr<Con
         if (!session->search->is_over)
             (void)co_await timeout(kSearchLimit, wait_for(&session->search->over));
         const auto search = std::exchange(session->search, nullptr);
-        if (is_host_name(search->name)) {
-            start->snapshot->sniffer->apply_quic(std::move(search->name), entry->metadata);
+        if (start->snapshot->sniffer->apply_quic(std::move(search->name), entry->metadata))
             (void)recover_destination(entry->metadata, *start->snapshot->dns);  // as it was before
-        }
     }
     CO_TRY(co_await find_route(start, entry.get()));
     const auto deadline = Clock::now() + kOpenLimit;
