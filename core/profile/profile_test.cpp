@@ -378,6 +378,11 @@ TEST(SettingsOverlay, TakesSettingsFromOneTextAndNodesFromTheOther) {
               "rules[2] [MATCH,x] error: proxy [x] not found @5");
     EXPECT_EQ(show(merge_settings_overlay("rules: [a]", "rules: {a: 1}").error()),
               "rules must be a list");
+    const std::string long_key(2000, 'k');
+    document = merge_settings_overlay(
+        "", R"({"rules":["MATCH,\ud83d\ude00",1],")" + long_key + R"(":null})");
+    ASSERT_TRUE(document);
+    EXPECT_EQ(to_json(document->root), "{\"" + long_key + R"(":null,"rules":["MATCH,😀","1"]})");
 }
 
 TEST(ModuleOverlay, AddsWhatModulesBring) {
