@@ -41,8 +41,8 @@ TEST(ShareLinks, BringNodesThereAndBack) {
         "type: vmess, server: a, port: '1', uuid: u, udp: true, packet-addr: true, network: grpc, "
         "grpc-opts: {grpc-service-name: s}, alterId: 0, cipher: none",
         "type: vmess, server: a, port: '1', uuid: u, alterId: '4', udp: true, xudp: true, tls: "
-        "true, skip-cert-verify: false, cipher: auto, servername: s, alpn: [h2, h3], "
-        "client-fingerprint: chrome, network: ws, ws-opts: {path: '/p?a=2&b=1#f', max-early-data: "
+        "true, skip-cert-verify: false, cipher: auto, servername: s, network: ws, alpn: [h2, h3], "
+        "client-fingerprint: chrome, ws-opts: {path: '/p?a=2&b=1#f', max-early-data: "
         "2048, early-data-header-name: Sec-WebSocket-Protocol, headers: {Host: h}}",
         vless +
             "tls: true, client-fingerprint: firefox, alpn: [h2], fingerprint: ab, servername: "
@@ -131,7 +131,7 @@ TEST(ShareLinks, ReadOldDialects) {
         EXPECT_THAT(to_json(subscription->nodes.at(0)), testing::StartsWith(c.json)) << c.link;
     }
     const auto realm =
-        decode_subscription("hysteria2+realm://u:p%25@h:1/room%201?stun=a&stun=b&auth=x#n");
+        decode_subscription("hysteria2+realm://u:p%25@h:1,2/room%201?stun=a&stun=b&auth=x#n");
     EXPECT_EQ(to_json(*realm->nodes.at(0).mapping()->find("realm-opts")),
               R"({"enable":true,"server-url":"https://h:1","token":"u:p%","realm-id":"room 1",)"
               R"("stun-servers":["a","b"]})");
@@ -151,11 +151,12 @@ TEST(ShareLinks, SurviveBadLines) {
         "vless://u@a:1?type=ws&ed=x",
         "wireguard://k@a:1",
         "mierus://a?port=1",
+        "mierus://a?port=x&protocol=TCP&port=1&protocol=TCP",
     };
     for (std::string_view line : bad)
         body += std::string(line) + "\n";
     const auto subscription = decode_subscription(body);
-    EXPECT_EQ(subscription->nodes.size(), 1000u);
+    EXPECT_EQ(subscription->nodes.size(), 1001u);
     std::string faults;
     for (const LinkFault& fault : subscription->faults)
         faults += std::to_string(fault.line) + " " + fault.message + "\n";
@@ -168,7 +169,8 @@ TEST(ShareLinks, SurviveBadLines) {
               "1007 it is no SSR link\n"
               "1008 bad WebSocket max early data size\n"
               "1009 no kind of node has links with \"wireguard\"\n"
-              "1010 each port needs its protocol\n");
+              "1010 each port needs its protocol\n"
+              "1011 the port is not a number\n");
 }
 
 TEST(ShareLinks, GiveEachNodeAName) {

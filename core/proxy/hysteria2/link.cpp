@@ -8,10 +8,10 @@ namespace torvale {
 namespace {
 
 // The link of a server that is found through a rendezvous server, which the address names.
-YamlMapping read_realm(const LinkUrl& url) {
-    YamlMapping realm{{"enable", true},
-                      {"server-url", "https://" + bracket_host(url.host) +
-                                         (url.port.empty() ? "" : ":" + url.port)}};
+YamlMapping read_realm(const LinkUrl& url, const std::string& port) {
+    YamlMapping realm{
+        {"enable", true},
+        {"server-url", "https://" + bracket_host(url.host) + (port.empty() ? "" : ":" + port)}};
     set_if_given(realm, "token", url.user_info());
     std::string_view id = url.path;
     if (id.starts_with('/')) id.remove_prefix(1);
@@ -44,7 +44,7 @@ Result<> decode_hysteria2_link(std::string_view link, LinkNodes& nodes) {
     node.set("down", query.first("down"));
     node.set("up", query.first("up"));
     if (url.scheme.ends_with("+realm")) {
-        node.set("realm-opts", read_realm(url));
+        node.set("realm-opts", read_realm(url, port));
         set_if_given(node, "password", query.first("auth"));
     } else {
         set_if_given(node, "password", url.user_info());

@@ -29,10 +29,14 @@ Result<> decode_mieru_link(std::string_view link, LinkNodes& nodes) {
     const std::string name = !url.fragment.empty() ? url.fragment
                              : !profile.empty()    ? profile
                                                    : url.host;
+    Result<> result;
     for (size_t i = 0; i < ports.size(); ++i) {
         const auto port = parse_written_number<uint64_t>(ports[i]);
         const bool is_range = ports[i].contains('-');
-        if (!is_range && !port) return fail(ErrorKind::InvalidData, "the port is not a number");
+        if (!is_range && !port) {
+            result = fail(ErrorKind::InvalidData, "the port is not a number");
+            continue;
+        }
         YamlMapping node{{"name", nodes.claim_name(name + name_suffix(ports[i], transports[i]))},
                          {"type", "mieru"},
                          {"server", url.host},
@@ -49,7 +53,7 @@ Result<> decode_mieru_link(std::string_view link, LinkNodes& nodes) {
             set_if_given(node, key, url.query.first(key));
         nodes.add(std::move(node));
     }
-    return {};
+    return result;
 }
 
 std::string encode_mieru_link(const NodeView& node) {

@@ -63,26 +63,25 @@ void read_path(const std::string& text, YamlMapping& ws) {
     set_if_given(ws, "early-data-header-name", path.query.first("eh"));
 }
 
-std::string write_path(const NodeView& ws) {
+std::string write_path(const NodeView& ws, bool is_upgrade) {
     std::string early_data = ws.text("max-early-data");
     if (early_data == "0") early_data.clear();
-    if (ws.flag("v2ray-http-upgrade")) {
-        early_data = ws.flag("v2ray-http-upgrade-fast-open") ? "0" : "";
-    }
+    if (is_upgrade) early_data = ws.flag("v2ray-http-upgrade-fast-open") ? "0" : "";
     if (early_data.empty()) return ws.text("path");
     WebSocketPath path = WebSocketPath::parse(ws.text("path"));
     path.query.pairs.emplace_back("ed", std::move(early_data));
     return path.text();
 }
 
-void read_json_transport(const YamlMapping& json, YamlMapping& node) {
+std::optional<std::string> read_network(const YamlMapping& json) {
     const YamlValue* written = json.find("net");
-    if (!written || !written->text()) return;
+    if (!written || !written->text()) return {};
+    if (text_of(json, "type") == "http") return "http";
     std::string network = to_lower_utf8(*written->text());
-    if (network == "http") network = "h2";
-    if (text_of(json, "type") == "http") network = "http";
-    node.set("network", network);
+    return network == "http" ? "h2" : network;
+}
 
+void read_transport(const YamlMapping& json, const std::string& network, YamlMapping& node) {
     const std::string host = text_of(json, "host"), path = text_of(json, "path");
     if (network == "h2") node.set("h2-opts", make_h2_options(path, host));
     if (network == "http") node.set("http-opts", make_http_options(path, host, ""));
@@ -115,11 +114,13 @@ Result<> decode_json(const YamlMapping& json, LinkNodes& nodes) {
                      {"skip-cert-verify", false},
                      {"cipher", cipher.empty() ? "auto" : cipher}};
     set_if_given(node, "servername", text_of(json, "sni"));
+    const auto network = read_network(json);
+    if (network) node.set("network", *network);
     if (says_tls) {
         set_list_if_given(node, "alpn", text_of(json, "alpn"));
         set_if_given(node, "client-fingerprint", text_of(json, "fp"));
     }
-    read_json_transport(json, node);
+    if (network) read_transport(json, *network, node);
     nodes.add(std::move(node));
     return {};
 }
@@ -138,7 +139,7 @@ void write_json_transport(const NodeView& node, std::map<std::string, std::strin
         const NodeView ws = node.block("ws-opts");
         json["net"] = network;
         json["host"] = ws.block("headers").first_text("host");
-        json["path"] = write_path(ws);
+        json["path"] = write_path(ws, network == "httpupgrade");
     } else if (network == "h2") {
         const NodeView h2 = node.block("h2-opts");
         json["net"] = "h2";
