@@ -178,6 +178,7 @@ TEST(Session, ARequestCanBeCancelledAndItsIdUsedAgain) {
             twice.find(R"("id":null,"error":{"code":-32600,"message":"request id 7 is still)"),
             twice.npos);
         co_await served.client->send(R"({"method":"$/cancel","params":{"id":"7"}})");
+        co_await served.client->send(R"({"method":"$/cancel","params":[7]})");
         const std::string answer =
             co_await served.client->ask(R"({"method":"$/cancel","params":{"id":7}})");
         EXPECT_EQ(answer, R"({"jsonrpc":"2.0","id":7,"error":{"code":-32014,"message":)"

@@ -141,16 +141,14 @@ void Session::greet(InFlight request, const std::optional<json::Raw>& params) {
 }
 
 void Session::cancel(const std::optional<json::Raw>& params) {
-    if (!params) return;
-    const auto cancelled = json::read<ipc::CancelParams>(params->text);
+    const auto cancelled = ipc::read_params<ipc::CancelParams>(params);
     if (!cancelled) return;
     if (const auto found = in_flight_.find(json::write(cancelled->id)); found != in_flight_.end())
         found->second.cancel();
 }
 
 void Session::add_credit(const std::optional<json::Raw>& params) {
-    if (!params) return;
-    if (const auto credit = json::read<ipc::CreditParams>(params->text))
+    if (const auto credit = ipc::read_params<ipc::CreditParams>(params))
         subscriptions_.add_credit(credit->sub, credit->n);
 }
 
