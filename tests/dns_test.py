@@ -126,7 +126,7 @@ class Dns(unittest.TestCase):
                 self.assertEqual([one["data"] for one in answer["Answer"]], ["192.0.2.1"])
                 missing = ask("name=none.test&type=MX")
                 self.assertEqual((missing["Status"], "Answer" in missing), (3, False))
-                self.assertEqual(ask("name=a.test&type=BOGUS"), {"message": "invalid query type"})
+                self.assertEqual(ask("name=a.test&type=aaaa"), {"message": "invalid query type"})
                 self.assertEqual(ask("name=" + 64 * "a"), {"message": "invalid name"})
 
 

@@ -32,6 +32,11 @@ ipc::DnsQueryResult view_of(const dns::Message& answer) {
     return view;
 }
 
+// Whatever its kind, it says nothing about the call.
+ipc::ApiError lookup_error(const Error& error) {
+    return {ipc::Internal{}, error.text()};
+}
+
 }  // namespace
 
 Task<ipc::ApiResult<ipc::DnsQueryResult>> query_dns(ApiContext* api, ipc::DnsQueryParams params) {
@@ -41,8 +46,9 @@ Task<ipc::ApiResult<ipc::DnsQueryResult>> query_dns(ApiContext* api, ipc::DnsQue
     const auto query = dns::make_query(params.name, *type);
     if (!query) co_return fail(ipc::ApiError(ipc::InvalidParams{"name"}, "invalid name"));
     const auto snapshot = api->engine->tunnel().snapshot();
-    const auto answer = CO_TRY(api_result(co_await snapshot->dns->query(dns::encode(*query))));
-    co_return view_of(CO_TRY(api_result(dns::decode(answer))));
+    const auto answer =
+        CO_TRY(api_result(co_await snapshot->dns->query(dns::encode(*query)), lookup_error));
+    co_return view_of(CO_TRY(api_result(dns::decode(answer), lookup_error)));
 }
 
 void add_dns_query_method(Methods& methods) {

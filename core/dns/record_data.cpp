@@ -302,8 +302,8 @@ std::string type_text(Type type) {
 
 std::optional<Type> parse_type(std::string_view text) {
     for (const TypeInfo& info : kTypes)
-        if (equal_ignoring_case(info.name, text)) return Type(info.number);
-    if (!equal_ignoring_case(text.substr(0, 4), "TYPE")) return {};
+        if (info.name == text) return Type(info.number);
+    if (!text.starts_with("TYPE")) return {};
     const auto number = parse_number<uint16_t>(text.substr(4));
     return number ? std::optional(Type(*number)) : std::nullopt;
 }
