@@ -42,6 +42,9 @@ Task<Result<>> WebSocketStream::next_frame() {
     for (;;) {
         const auto header = CO_TRY(read_frame_header(bytes));
         if (header) {
+            // Texts are for browsers, and those mask whatever they send.
+            if (data_ == Opcode::Text && role_ == Role::Server && !header->mask)
+                co_return fail(ErrorKind::InvalidData, "a frame without a mask");
             reader_.consume(header->size);
             frame_ = *header;
             left_ = header->length;
