@@ -35,6 +35,7 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
         for method, path, status, body in (
             ("GET", "/", 200, b'{"hello":"torvale"}\n'),
             ("GET", "//version/?x=1", 200, b'{"meta":true,"version":"v0.1.0"}\n'),
+            ("GET", "http://core.test/version", 200, b'{"meta":true,"version":"v0.1.0"}\n'),
             ("POST", "/", 405, b""),
             ("PUT", "/rules", 405, b""),
             ("GET", "/cache/dns/flush", 405, b""),
@@ -42,6 +43,7 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
             ("POST", "/restart", 501, b'{"message":"not supported by Torvale"}\n'),
             ("GET", "/nothing", 404, b"404 page not found\n"),
             ("GET", "/proxies/a%2Fb", 404, b'{"message":"Resource not found"}\n'),
+            ("GET", "/proxies/DIRECT/delay?timeout=-32768", 504, b'{"message":"Timeout"}\n'),
             ("DELETE", "/proxies", 405, b""),
             ("DELETE", "/connections/12", 204, b""),
             ("GET", "/connections?interval=0", 200, None),

@@ -19,12 +19,9 @@ template <class Number>
 std::optional<DelayTest> read_test(const Call& call) {
     DelayTest test;
     test.url = call.param("url").value_or("");
-    const std::string given = call.param("timeout").value_or("");
-    const bool is_negative = given.starts_with('-');
-    const auto timeout = parse_number<uint32_t>(
-        std::string_view(given).substr(is_negative || given.starts_with('+')));
-    if (!timeout || *timeout > uint32_t(std::numeric_limits<Number>::max())) return {};
-    test.timeout = is_negative ? Millis(0) : Millis(*timeout);
+    const auto timeout = parse_written_number<Number>(call.param("timeout").value_or(""));
+    if (!timeout) return {};
+    test.timeout = Millis(std::max<Number>(*timeout, 0));
     auto expected = parse_number_ranges(call.param("expected").value_or("*"), UINT16_MAX);
     if (!expected) return {};
     test.expected = *std::move(expected);

@@ -18,10 +18,13 @@
 namespace torvale::controller {
 namespace {
 
-// Slashes too many don't count.
+// Slashes too many don't count, nor do the scheme and host that clients of a proxy send.
 std::vector<std::string> segments_of(std::string_view target) {
+    std::string_view path = target.substr(0, target.find('?'));
+    if (const auto url = split_once(path, "://"); url && !path.starts_with('/'))
+        path = url->second.substr(std::min(url->second.find('/'), url->second.size()));
     std::vector<std::string> segments;
-    for (const std::string_view piece : Split(target.substr(0, target.find('?')), '/')) {
+    for (const std::string_view piece : Split(path, '/')) {
         if (piece.empty()) continue;
         std::string decoded = percent_decode(piece);
         segments.push_back(is_utf8(decoded) ? std::move(decoded) : std::string(piece));
@@ -96,12 +99,10 @@ std::optional<std::vector<std::pair<uint32_t, bool>>> read_switches(const json::
     const auto* members = body.as<json::Value::Object>();
     if (!members) return {};
     for (const json::Member& member : *members) {
-        const bool is_negative = member.name.starts_with('-');
-        const auto number = parse_number<uint64_t>(
-            std::string_view(member.name).substr(is_negative || member.name.starts_with('+')));
+        const auto number = parse_written_number<int64_t>(member.name);
         const bool* off = member.value.as<bool>();
         if (!number || !(off || member.value.as<std::monostate>())) return {};
-        if (!is_negative && *number <= UINT32_MAX) switches.emplace_back(*number, off && *off);
+        if (*number >= 0 && *number <= UINT32_MAX) switches.emplace_back(*number, off && *off);
     }
     return switches;
 }
@@ -158,9 +159,7 @@ Task<http::Reply> answer_connections(Call call) {
     if (depth == 0) {
         table.close_all();
     } else {
-        const std::string_view id = call.path[1];
-        if (const auto number = parse_number<uint64_t>(id.substr(id.starts_with('+'))))
-            table.close(*number);
+        if (const auto id = parse_written_number<uint64_t>(call.path[1])) table.close(*id);
     }
     co_return empty_reply(204);
 }
