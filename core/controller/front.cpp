@@ -19,7 +19,7 @@ http::Reply answer_preflight(const ControllerSettings& settings, const http::Hea
     http::Reply reply;
     for (const std::string_view name :
          {"Origin", "Access-Control-Request-Method", "Access-Control-Request-Headers"})
-        reply.headers.add("Vary", name);
+        reply.headers.add("vary", name);
     const std::string method = to_upper(headers.find("access-control-request-method").value_or(""));
     std::string wanted;
     bool all_allowed = std::ranges::count(kMethods, method) > 0;
@@ -34,13 +34,13 @@ http::Reply answer_preflight(const ControllerSettings& settings, const http::Hea
     const auto origin = allowed_origin(settings.allow_origins, headers.find("origin"));
     if (!origin || !all_allowed) return reply;
 
-    reply.headers.add("Access-Control-Allow-Origin", *origin);
-    reply.headers.add("Access-Control-Allow-Methods", method);
-    if (!wanted.empty()) reply.headers.add("Access-Control-Allow-Headers", wanted);
+    reply.headers.add("access-control-allow-origin", *origin);
+    reply.headers.add("access-control-allow-methods", method);
+    if (!wanted.empty()) reply.headers.add("access-control-allow-headers", wanted);
     if (settings.allow_private_network &&
         headers.find("access-control-request-private-network") == "true")
-        reply.headers.add("Access-Control-Allow-Private-Network", "true");
-    reply.headers.add("Access-Control-Max-Age", "300");
+        reply.headers.add("access-control-allow-private-network", "true");
+    reply.headers.add("access-control-max-age", "300");
     return reply;
 }
 
@@ -110,9 +110,9 @@ Task<http::Reply> guard(const ControllerSettings* settings, http::Request* reque
         reply = error_reply(403, "Forbidden");
     else
         reply = co_await next();
-    reply.headers.add("Vary", "Origin");
+    reply.headers.add("vary", "Origin");
     if (origin && allowed && std::ranges::count(kMethods, request->head.method))
-        reply.headers.add("Access-Control-Allow-Origin", *allowed);
+        reply.headers.add("access-control-allow-origin", *allowed);
     co_return reply;
 }
 

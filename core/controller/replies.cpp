@@ -23,7 +23,7 @@ struct Message {
 
 http::Reply typed_reply(uint16_t status, std::string_view type, std::string body) {
     http::Reply reply{.status = status, .body = std::move(body)};
-    reply.headers.add("Content-Type", type);
+    reply.headers.add("content-type", type);
     return reply;
 }
 

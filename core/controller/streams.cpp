@@ -61,7 +61,7 @@ http::Reply stream(const Call& call, std::unique_ptr<http::PieceSource> pieces) 
     const http::Headers& headers = call.request->head.headers;
     http::Reply reply;
     if (headers.find("upgrade") != "websocket") {
-        reply.headers.add("Content-Type", "application/json");
+        reply.headers.add("content-type", "application/json");
         reply.pieces = std::make_unique<Lines>(std::move(pieces));
         return reply;
     }
@@ -72,13 +72,13 @@ http::Reply stream(const Call& call, std::unique_ptr<http::PieceSource> pieces) 
     const std::string_view version = headers.find("sec-websocket-version").value_or("");
     if (version != "13") {
         reply = bad_handshake("Sec-WebSocket-Version", version.empty() ? 400 : 426);
-        if (!version.empty()) reply.headers.add("Sec-WebSocket-Version", "13");
+        if (!version.empty()) reply.headers.add("sec-websocket-version", "13");
         return reply;
     }
     reply.status = 101;
-    reply.headers.add("Upgrade", "websocket");
-    reply.headers.add("Connection", "Upgrade");
-    reply.headers.add("Sec-WebSocket-Accept", websocket::accept_key(*key));
+    reply.headers.add("upgrade", "websocket");
+    reply.headers.add("connection", "Upgrade");
+    reply.headers.add("sec-websocket-accept", websocket::accept_key(*key));
     reply.upgrade = [pieces = std::move(pieces)](std::unique_ptr<Stream> stream) mutable {
         return serve_websocket(std::move(pieces), std::move(stream));
     };
@@ -218,7 +218,7 @@ http::Reply stream_log(const Call& call) {
 
 http::Reply stream_connections(const Call& call) {
     const auto given = call.param("interval");
-    const auto millis = given ? parse_number<uint64_t>(*given) : 1000;
+    const auto millis = given ? parse_written_number<uint64_t>(*given) : 1000;
     if (!millis || *millis == 0) return invalid_body();
     constexpr uint64_t kLongest = 24 * 3'600'000;
     const auto every = std::chrono::milliseconds(std::clamp<uint64_t>(*millis, 100, kLongest));
