@@ -93,7 +93,12 @@ bool DnsCore::is_fake_ip(const IpAddress& address) const {
 
 std::optional<HostsEntry> DnsCore::hosts_entry(std::string_view name) const {
     if (parts_->hosts.is_due()) scope_.start_until_cancelled(parts_->hosts.refresh());
-    return parts_->hosts.find(normalize_domain_name(name));
+    auto entry = parts_->hosts.find(normalize_domain_name(name));
+    // Without IPv6, one of both kinds is reached by its IPv4 addresses.
+    if (!parts_->ipv6 && entry && entry->addresses &&
+        std::ranges::any_of(*entry->addresses, &IpAddress::is_v4))
+        std::erase_if(*entry->addresses, [](const IpAddress& ip) { return !ip.is_v4(); });
+    return entry;
 }
 
 void DnsCore::network_changed() {

@@ -210,6 +210,9 @@ TEST(DnsCore, AnswersFromHosts) {
         EXPECT_EQ(must(std::move(v6)).v6, std::vector{ip("fd::1")});
         const auto wrong = co_await resolver->resolve_host("[::1]", IpStrategy::Ipv4, {});
         EXPECT_EQ(wrong.error().text(), "ip version error");
+
+        engine->use_ipv6(false);
+        EXPECT_EQ(engine->hosts_entry("a.lan.test")->addresses, std::vector{ip("10.0.0.1")});
     }());
 }
 
