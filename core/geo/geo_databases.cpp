@@ -47,6 +47,14 @@ Result<std::shared_ptr<const GeoSiteList>> build_list(const OwnedFd& file, std::
     return std::make_shared<const GeoSiteList>(TRY(GeoSiteList::build(choice, domains)));
 }
 
+// A file without the list "cn" is taken for broken.
+Result<> check_geosite(const OwnedFd& file) {
+    const auto domains = TRY(read_geosite_list(file.get(), "cn"));
+    for (const GeoSiteDomain& domain : domains)
+        TRY(domain.check_kind());
+    return {};
+}
+
 }  // namespace
 
 std::string_view name_of(GeoKind kind) {
@@ -143,11 +151,10 @@ Result<> GeoDatabases::replace(GeoKind kind, const OwnedFd& file,
     return install(AsnDatabase::open(std::move(*content)), asn_);
 }
 
-// A file without the list "cn" is taken for broken.
 Result<> GeoDatabases::replace_geosite(const OwnedFd& file,
                                        const std::function<Result<>()>& accept) {
-    auto usual = build_list(file, "cn");
-    if (!usual) return unusable(GeoKind::GeoSite, usual.error());
+    if (const auto checked = check_geosite(file); !checked)
+        return unusable(GeoKind::GeoSite, checked.error());
 
     std::map<std::string, std::shared_ptr<const GeoSiteList>> lists;
     while (true) {

@@ -91,6 +91,12 @@ TEST_F(GeoDatabasesTest, DomainListsFollowTheirFile) {
     EXPECT_TRUE(list->matches("new.example"));
     write("GeoSite.dat", sample::geosite({{"other", {}}}));
     EXPECT_EQ(geo.reload(GeoKind::GeoSite).error().text(), "GeoSite.dat invalid: code not found");
+
+    // Nobody uses the list with the line that can't be read.
+    list.reset();
+    ads.reset();
+    write("GeoSite.dat", sample::geosite({{"cn", {{Kind::Regex, "(", {}}}}, {"other", {}}}));
+    EXPECT_TRUE(geo.reload(GeoKind::GeoSite));
 }
 
 TEST_F(GeoDatabasesTest, SaysWhatIsWrongWithALists) {

@@ -50,6 +50,7 @@ Result<GeoSiteList> GeoSiteList::build(const GeoSiteChoice& choice,
             });
         };
         if (!std::ranges::all_of(choice.attributes, has)) continue;
+        TRY(domain.check_kind());
         switch (domain.kind) {
             case GeoSiteDomain::Keyword:
                 keywords.push_back({to_lower_utf8(domain.value), record});
@@ -68,9 +69,6 @@ Result<GeoSiteList> GeoSiteList::build(const GeoSiteChoice& choice,
                 if (auto added = names.add(domain.value); !added)
                     return invalid("Full", added.error().text());
                 break;
-            default:
-                return fail(ErrorKind::InvalidData,
-                            fmt::format("unsupported domain type {}", domain.kind));
         }
     }
     list.domains_ = std::move(names).build();

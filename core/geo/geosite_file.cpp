@@ -1,5 +1,6 @@
 #include "geo/geosite_file.h"
 
+#include <fmt/format.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -176,6 +177,11 @@ Result<uint64_t> take_length(std::string_view& bytes) {
 }
 
 }  // namespace
+
+Result<> GeoSiteDomain::check_kind() const {
+    if (kind <= Full) return {};
+    return fail(ErrorKind::InvalidData, fmt::format("unsupported domain type {}", kind));
+}
 
 Result<std::vector<GeoSiteDomain>> read_geosite_list(int file, std::string_view code) {
     struct stat status;

@@ -16,6 +16,8 @@ struct GeoSiteDomain {
     uint64_t kind = Keyword;  // a file may hold others
     std::string value;
     std::vector<std::string> attributes;
+
+    Result<> check_kind() const;
 };
 
 // Reads one list, whatever the case of its code, from a file of domain lists, and no more of the
