@@ -4,6 +4,7 @@
 
 #include "api/core_api.h"
 #include "api/values.h"
+#include "async/runtime.h"
 #include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
@@ -107,17 +108,14 @@ std::optional<std::vector<std::pair<uint32_t, bool>>> read_switches(const json::
     return switches;
 }
 
-}  // namespace
-
-Task<http::Reply> list_rules(Call call) {
-    const auto snapshot = call.api->engine->tunnel().snapshot();
+std::string rules_text(const std::vector<RuleView>& rules) {
     std::string json;
     json::Writer out(json);
     out.begin_object();
     out.key("rules");
     out.begin_array();
     uint32_t index = 0;
-    for (const RuleView& rule : snapshot ? snapshot->rules->list() : std::vector<RuleView>()) {
+    for (const RuleView& rule : rules) {
         out.begin_object();
         put(out, "index", index++);
         put(out, "type", rule.type);
@@ -136,7 +134,17 @@ Task<http::Reply> list_rules(Call call) {
     }
     out.end_array();
     out.end_object();
-    co_return json_reply(std::move(json));
+    return json;
+}
+
+}  // namespace
+
+Task<http::Reply> list_rules(Call call) {
+    const auto snapshot = call.api->engine->tunnel().snapshot();
+    std::vector<RuleView> rules;
+    if (snapshot) rules = snapshot->rules->list();
+    co_return json_reply(
+        co_await run_blocking([rules = std::move(rules)] { return rules_text(rules); }));
 }
 
 Task<http::Reply> disable_rules(Call call) {
