@@ -39,6 +39,15 @@ def ask_controller(port, method, path, body=None, headers=None):
     return reply, text
 
 
+def until(check, seconds=60):
+    end = time.monotonic() + seconds
+    while not (result := check()):
+        if time.monotonic() > end:
+            raise AssertionError("it never came true")
+        time.sleep(0.02)
+    return result
+
+
 class Core:
     """`QuillmontCore run` with a profile, in a home of its own. Use it in a `with` statement.
 

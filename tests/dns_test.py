@@ -1,12 +1,15 @@
 """The core's DNS server, asked with dig, with real servers behind it."""
 import contextlib
 import json
+import os
 import pathlib
+import socket
 import subprocess
 import time
 import unittest
+import unittest.mock
 
-from core_program import Core, curl, free_port
+from core_program import Core, curl, free_port, until
 from gui_client import HostedCore
 
 ASKED = {
@@ -108,6 +111,34 @@ class Dns(unittest.TestCase):
                                      (name, kind, f"udp://127.0.0.1:{upstream}"))
             cache = core.call("core.stats", view="detail")["dns"]["mainCache"]
             self.assertEqual(cache["used"], len(ASKED))
+
+    def test_memory_of_a_burst_is_given_back(self):
+        port, burst = free_port(), 3000
+        with socket.socket(type=socket.SOCK_DGRAM) as server, \
+                socket.socket(type=socket.SOCK_DGRAM) as client, \
+                unittest.mock.patch.dict(os.environ, MALLOC_CONF="dirty_decay_ms:1000"):
+            server.bind(("127.0.0.1", 0))
+            server.settimeout(20)
+            with Core(profile(port, server.getsockname()[1])) as core:
+                process = pathlib.Path(f"/proc/{core.process.pid}")
+
+                def memory():
+                    return int((process / "statm").read_text().split()[1])
+
+                if "jemalloc" not in (process / "maps").read_text():
+                    self.skipTest("sanitizers keep what is freed")
+                before = memory()
+                client.connect(("127.0.0.1", port))
+                asked = {}
+                for number in range(burst):
+                    client.send(b"\0\0\1\0\0\1\0\0\0\0\0\0\4%04d\0\0\1\0\1" % number)
+                    question, sender = server.recvfrom(2000)
+                    asked[question] = sender
+                most = memory()
+                self.assertGreater(most, 2 * before)
+                for question, sender in asked.items():
+                    server.sendto(question[:2] + b"\x81\x83" + question[4:], sender)
+                until(lambda: memory() < before + (most - before) / 3)
 
     def test_dashboards_can_ask(self):
         with dnsmasq("--local=/test/", *filter(None, ASKED.values())) as (_, upstream):

@@ -1,20 +1,11 @@
 """Groups and providers of a running core, seen through the controller and through a proxy port."""
 import gzip
 import json
-import time
 import unittest
 import urllib.parse
 
-from core_program import Core, answer_with, ask_controller, curl, free_port, tcp_server
-
-
-def until(check, seconds=60):
-    end = time.monotonic() + seconds
-    while not (result := check()):
-        if time.monotonic() > end:
-            raise AssertionError("it never came true")
-        time.sleep(0.02)
-    return result
+from core_program import (
+    Core, answer_with, ask_controller, curl, free_port, tcp_server, until)
 
 
 class Groups(unittest.TestCase):

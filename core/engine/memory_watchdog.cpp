@@ -101,7 +101,7 @@ void MemoryWatchdog::act(const MemoryJudge::Verdict& verdict, const MemorySample
             snapshot->dns->clear_cache();
         }
     }
-    if (verdict.should_release) release_pooled_memory();
+    if (verdict.should_release) BufferPool::release_idle();
 
     const std::string known = facts(sample, settings);
     if (verdict.trigger) {
@@ -135,7 +135,7 @@ void MemoryWatchdog::request(int32_t level) {
         scope_.with_token(request_->ended).spawn_until_cancelled(end_request(shared_from_this()));
     }
     if (known >= 2) {
-        release_pooled_memory();
+        BufferPool::release_idle();
         requested_.wake_all();
     }
 }

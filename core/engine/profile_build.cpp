@@ -1,7 +1,5 @@
 #include "engine/profile_build.h"
 
-#include <malloc.h>
-
 #include <algorithm>
 #include <iterator>
 #include <utility>
@@ -73,15 +71,11 @@ Result<Matching> build_matching(const MatchingSource& source) {
 }
 
 // The same rules, but whoever drops them last doesn't have to take hundreds of thousands apart.
-// What they leave goes back to the system.
 std::shared_ptr<RuleProgramSet> dropped_in_background(std::shared_ptr<RuleProgramSet> rules) {
     RuleProgramSet* const known = rules.get();
     BlockingPool& pool = Loop::here().runtime().blocking_pool();
     return {known, [&pool, rules = std::move(rules)](RuleProgramSet*) mutable {
-                pool.post([rules = std::move(rules)]() mutable {
-                    rules.reset();
-                    malloc_trim(0);
-                });
+                pool.post([rules = std::move(rules)]() mutable { rules.reset(); });
             }};
 }
 

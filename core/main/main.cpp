@@ -16,6 +16,12 @@
 #include "platform/signals.h"
 #include "profile/check.h"
 
+// Tells the allocator to give back what a burst has held, bit by bit and on a thread of its own, so
+// that nobody else has to think of it or wait for it.
+extern "C" {
+const char* malloc_conf = "background_thread:true";
+}
+
 namespace torvale {
 namespace {
 

@@ -1,7 +1,5 @@
 #include "net/buffer.h"
 
-#include <malloc.h>
-
 #include <algorithm>
 #include <atomic>
 #include <bit>
@@ -11,8 +9,6 @@
 #include <mutex>
 #include <utility>
 #include <vector>
-
-#include "async/runtime.h"
 
 namespace torvale {
 namespace {
@@ -198,13 +194,6 @@ void BufferPool::release_idle() {
 
 void BufferPool::set_pressure(uint8_t level) {
     pressure = level;
-}
-
-void release_pooled_memory() {
-    Loop::here().runtime().blocking_pool().post([] {
-        BufferPool::release_idle();
-        malloc_trim(0);
-    });
 }
 
 }  // namespace torvale

@@ -4,8 +4,6 @@
 #include <cassert>
 #include <utility>
 
-#include "net/buffer.h"
-
 namespace torvale {
 namespace {
 
@@ -13,12 +11,6 @@ using namespace std::chrono_literals;
 using WallTime = std::chrono::system_clock::time_point;
 
 constexpr auto kUsageSlot = 15min;
-constexpr size_t kCrowd = 1000;
-
-Task<> release_memory_soon() {
-    co_await sleep(1s);
-    release_pooled_memory();
-}
 
 WallTime slot_of(WallTime time) {
     return time - time.time_since_epoch() % kUsageSlot;
@@ -47,7 +39,6 @@ std::optional<ConnectionGuard> ConnectionTable::add(std::shared_ptr<ConnectionEn
     entry->meter_ = meter_;
     entry->is_direct_ = is_direct_kind(entry->decision.route.outbound->node_info().kind);
     entries_.emplace_hint(entries_.end(), entry->number, entry);
-    most_of_late_ = std::max(most_of_late_, entries_.size());
     return ConnectionGuard(shared_from_this(), std::move(entry));
 }
 
@@ -66,15 +57,7 @@ void ConnectionTable::remove(const std::shared_ptr<ConnectionEntry>& entry) {
                                                : ConnectionEnd::Reason::Finished);
     entry->closed.cancel();
     entries_.erase(entry->number);
-    notice_crowds();
     if (entry->is_listed_ && observer_) observer_->connection_closed(entry);
-}
-
-// What many connections held goes back to the system once most of them have gone.
-void ConnectionTable::notice_crowds() {
-    if (most_of_late_ < kCrowd || entries_.size() > most_of_late_ / 4) return;
-    most_of_late_ = entries_.size();
-    scope_.spawn_until_cancelled(release_memory_soon());
 }
 
 std::vector<std::shared_ptr<const ConnectionEntry>> ConnectionTable::list() const {

@@ -310,17 +310,12 @@ void UdpNat::close(UdpLink& link, End why) {
 
 Task<> UdpNat::sweep(std::weak_ptr<UdpNat> weak) {
     constexpr size_t kAtOnce = 500;  // others want to go on meanwhile
-    bool was_filled = false;
     for (;;) {
         co_await sleep(kSweepPause);
         const auto nat = weak.lock();
         if (!nat) co_return;
         while (nat->drop_silent_ones(kAtOnce) == kAtOnce)
             co_await Yield{};
-
-        // What so many datagrams held while they waited goes back to the system.
-        const bool is_filled = nat->space_->left() < kMostWaitingBytes / 2;
-        if (std::exchange(was_filled, is_filled) && !is_filled) release_pooled_memory();
 
         nat->is_swept_ = nat->size() > 0;
         if (!nat->is_swept_) co_return;  // the next flow starts the sweeps anew
