@@ -1,5 +1,6 @@
 #include "tunnel/udp_nat.h"
 
+#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <utility>
@@ -31,8 +32,13 @@ Task<Result<>> within(std::optional<UdpAssociation> association, Task<Result<>> 
 }
 
 // The flow that this sender answers to, else one to another port of the same address, else null.
+// When several names of the client lead to the sender, the one that was used last counts.
 UdpSession* flow_with(const UdpRemotes& remotes, const SocketAddress& sender) {
-    const auto after = remotes.upper_bound(sender);
+    const auto [first, after] = remotes.equal_range(sender);
+    if (first != after)
+        return std::ranges::max_element(first, after, {},
+                                        [](const auto& remote) { return remote.second->used; })
+            ->second;
     if (after != remotes.begin())
         if (const auto before = std::prev(after); before->first.ip == sender.ip)
             return before->second;

@@ -76,6 +76,15 @@ TEST(UdpNat, AnswersFromTheAddressThatTheClientKnows) {
         EXPECT_EQ(listed.size(), 1u);
         EXPECT_EQ(listed[0]->traffic(), (TrafficTotals{3, 3}));
         EXPECT_TRUE(listed[0]->metadata.destination_ip);  // also of those that go to a name
+
+        // Two names of one server.
+        test->dns->fake_ips[*IpAddress::parse("198.18.0.2")] = "b.example";
+        test->dns->names->names["b.example"] = test->dns->names->names["a.example"];
+        for (const char* to : {"198.18.0.2", "198.18.0.1", "198.18.0.2"}) {
+            client.send(*test, at(to), {"x"});
+            co_await sleep(1s);
+            EXPECT_EQ(client.answers->heard.back(), std::string(to) + ":443 x");
+        }
     });
 }
 
