@@ -206,6 +206,7 @@ TEST_F(HomeTest, WorksWithItsOwnersRights) {
 TEST_F(HomeTest, NamedFilesNeedAHomeWhenOthersAreServed) {
     put(root_ / "profile", "text");
     EXPECT_EQ(read_named_file(nullptr, root_ / "profile"), "text");
+    EXPECT_EQ(read_named_file(nullptr, "/dev/null").error().text(), "not a regular file");
     for (const char* owner : {"65534", "S-1-5", "-1", "4294967295", ""}) {
         setenv("TORVALE_HOME_OWNER_SID", owner, 1);
         EXPECT_EQ(read_named_file(nullptr, root_ / "profile").error().text(),
