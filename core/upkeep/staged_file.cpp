@@ -35,7 +35,8 @@ Task<Result<>> append(std::shared_ptr<StagedFile> file, Buffer piece) {
 }  // namespace
 
 Result<std::shared_ptr<StagedFile>> StagedFile::create(const Home& home) {
-    return std::shared_ptr<StagedFile>(new StagedFile(TRY(home.create_scratch_file())));
+    OwnedFd file = TRY(home.create_scratch_file());
+    return std::shared_ptr<StagedFile>(new StagedFile(std::move(file)));
 }
 
 Result<> StagedFile::append(Bytes piece) {
