@@ -77,8 +77,9 @@ void GeoUpdater::configure(GeoUrls urls, std::optional<std::chrono::hours> inter
         log_info("[GEO] Invalid update interval: {}", 0);
         return;
     }
+    constexpr std::chrono::hours kCentury(876'600);  // the clock can't tell much longer times
     schedule_ = scope_.token().child();
-    spawn(schedule_, update_every(*interval));
+    spawn(schedule_, update_every(std::min(*interval, kCentury)));
 }
 
 bool GeoUpdater::start(GeoKind kind) {

@@ -119,6 +119,8 @@ TEST(GeoUpdater, KeepsToItsSchedule) {
         co_await sleep(11h);
         f.updater->configure(urls, 0h);
         co_await sleep(100h);
+        f.updater->configure(urls, 3'000'000h);  // more than the clock can tell
+        co_await sleep(100h);
         EXPECT_EQ(hours_of(), (std::vector<int64_t>{50, 60}));
         co_await f.close();
     }());
