@@ -201,10 +201,7 @@ template <class Params>
 ApiResult<DelayTest> read_test(const Engine& engine, const Params& params) {
     DelayTest test{.url = std::string(trim(params.url.value_or(""))), .goes_by_groups = true};
     if (test.url.empty()) test.url = engine.test_url();
-    if (const uint64_t timeout = params.timeout.value_or(0)) {
-        constexpr uint64_t kLongest = 24 * 3'600'000;
-        test.timeout = std::chrono::milliseconds(std::min(timeout, kLongest));
-    }
+    if (const uint64_t timeout = params.timeout.value_or(0)) test.timeout = test_limit(timeout);
     auto expected = parse_number_ranges(params.expected.value_or("*"), UINT16_MAX);
     if (!expected)
         return fail(ipc::ApiError(ipc::InvalidParams{"expected"}, "invalid status ranges"));

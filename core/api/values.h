@@ -21,6 +21,12 @@ inline int64_t bounded(uint64_t bytes) {
     return int64_t(std::min<uint64_t>(bytes, std::numeric_limits<int64_t>::max()));
 }
 
+// What a delay test may take. More than a day would only overflow the clock.
+inline std::chrono::milliseconds test_limit(uint64_t millis) {
+    constexpr uint64_t kLongest = 24 * 3'600'000;
+    return std::chrono::milliseconds(std::min(millis, kLongest));
+}
+
 // Empty texts and lists are left out.
 template <class Value>
 std::optional<Value> unless_empty(Value value) {
