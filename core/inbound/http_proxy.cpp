@@ -145,7 +145,9 @@ Task<Result<>> serve_requests(ProxyClient* client, TlsConnector* tls, HttpUpstre
             case Afterwards::NextRequest:
                 break;
             case Afterwards::Close:
-                co_return co_await client->stream->shutdown();
+                if (client->reader.buffered().empty())
+                    co_return co_await client->stream->shutdown();
+                [[fallthrough]];  // the client has sent its next request already
             case Afterwards::CloseSlowly:
                 co_return co_await timeout(kLingerLimit, close_slowly(client));
             case Afterwards::Nothing:
