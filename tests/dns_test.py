@@ -113,24 +113,28 @@ class Dns(unittest.TestCase):
             self.assertEqual(cache["used"], len(ASKED))
 
     def test_memory_of_a_burst_is_given_back(self):
-        port, burst = free_port(), 3000
-        with socket.socket(type=socket.SOCK_DGRAM) as server, \
-                socket.socket(type=socket.SOCK_DGRAM) as client, \
-                unittest.mock.patch.dict(os.environ, MALLOC_CONF="dirty_decay_ms:1000"):
-            server.bind(("127.0.0.1", 0))
-            server.settimeout(20)
-            with Core(profile(port, server.getsockname()[1])) as core:
+        for allocator, ask_for_it in (("dirty_decay_ms:1000", lambda core: None),
+                                      ("dirty_decay_ms:-1",
+                                       lambda core: core.call("core.setPressure", level=2))):
+            with self.subTest(allocator), socket.socket(type=socket.SOCK_DGRAM) as server, \
+                    socket.socket(type=socket.SOCK_DGRAM) as client, \
+                    unittest.mock.patch.dict(os.environ, MALLOC_CONF=allocator), \
+                    HostedCore() as core:
                 process = pathlib.Path(f"/proc/{core.process.pid}")
+                if "jemalloc" not in (process / "maps").read_text():
+                    self.skipTest("sanitizers keep what is freed")
 
                 def memory():
                     return int((process / "statm").read_text().split()[1])
 
-                if "jemalloc" not in (process / "maps").read_text():
-                    self.skipTest("sanitizers keep what is freed")
+                server.bind(("127.0.0.1", 0))
+                server.settimeout(20)
+                port = free_port()
+                core.run(profile(port, server.getsockname()[1]))
                 before = memory()
                 client.connect(("127.0.0.1", port))
                 asked = {}
-                for number in range(burst):
+                for number in range(3000):
                     client.send(b"\0\0\1\0\0\1\0\0\0\0\0\0\4%04d\0\0\1\0\1" % number)
                     question, sender = server.recvfrom(2000)
                     asked[question] = sender
@@ -138,6 +142,10 @@ class Dns(unittest.TestCase):
                 self.assertGreater(most, 2 * before)
                 for question, sender in asked.items():
                     server.sendto(question[:2] + b"\x81\x83" + question[4:], sender)
+                client.settimeout(20)
+                for _ in asked:
+                    client.recv(2000)
+                ask_for_it(core)
                 until(lambda: memory() < before + (most - before) / 3)
 
     def test_dashboards_can_ask(self):

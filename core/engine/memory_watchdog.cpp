@@ -22,6 +22,13 @@ MemorySample take_sample() {
     return sample;
 }
 
+void release_kept_memory() {
+    Loop::here().runtime().blocking_pool().post([] {
+        BufferPool::release_idle();
+        give_back_free_memory();
+    });
+}
+
 Task<> wait_for(WaitList* list) {
     co_await list->wait();
 }
@@ -101,7 +108,7 @@ void MemoryWatchdog::act(const MemoryJudge::Verdict& verdict, const MemorySample
             snapshot->dns->clear_cache();
         }
     }
-    if (verdict.should_release) BufferPool::release_idle();
+    if (verdict.should_release) release_kept_memory();
 
     const std::string known = facts(sample, settings);
     if (verdict.trigger) {
@@ -135,7 +142,7 @@ void MemoryWatchdog::request(int32_t level) {
         scope_.with_token(request_->ended).spawn_until_cancelled(end_request(shared_from_this()));
     }
     if (known >= 2) {
-        BufferPool::release_idle();
+        release_kept_memory();
         requested_.wake_all();
     }
 }

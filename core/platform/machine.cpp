@@ -19,6 +19,10 @@
 #include "base/text.h"
 #include "platform/files.h"
 
+// Of the allocator; null where there is another one, as in unit tests and beside the sanitizers.
+extern "C" [[gnu::weak]] int mallctl(const char* name, void* old, size_t* old_size, void* value,
+                                     size_t size);
+
 namespace torvale {
 namespace {
 
@@ -54,6 +58,11 @@ std::optional<ProcessMemory> process_memory() {
 
 std::optional<uint64_t> available_memory() {
     return bytes_of(read_table("/proc/meminfo"), "MemAvailable");
+}
+
+void give_back_free_memory() {
+    constexpr const char* kOfAllArenas = "arena.4096.purge";
+    if (mallctl) mallctl(kOfAllArenas, nullptr, nullptr, nullptr, 0);
 }
 
 void make_room_for_descriptors() {

@@ -25,6 +25,10 @@ std::optional<ProcessMemory> process_memory();
 // Bytes that programs can still get without swapping.
 std::optional<uint64_t> available_memory();
 
+// Gives back at once what the allocator keeps for later. That may take a while, so do it away from
+// the loops.
+void give_back_free_memory();
+
 // Lets the process have as many descriptors as it may: each flow needs one or two. Call it before
 // there are threads: whenever the system has to enlarge the table later, all of them stand still.
 void make_room_for_descriptors();
