@@ -1,7 +1,5 @@
 #include "api/stats.h"
 
-#include <malloc.h>
-
 #include <algorithm>
 
 #include "async/runtime.h"
@@ -15,12 +13,9 @@ namespace torvale {
 namespace {
 
 ipc::ProcessStats view_of(const ProcessMemory& memory) {
-    const auto heap = mallinfo2();
     return {.rss_anon_bytes = memory.anonymous,
             .rss_file_bytes = memory.files,
-            .rss_shmem_bytes = memory.shared,
-            .native_heap_in_use_bytes = heap.uordblks + heap.hblkhd,
-            .native_heap_reserved_bytes = heap.arena + heap.hblkhd};
+            .rss_shmem_bytes = memory.shared};
 }
 
 ipc::GeoStats view_of(const GeoUsage& usage) {
