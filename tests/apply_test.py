@@ -5,11 +5,12 @@ import pathlib
 import signal
 import socket
 import subprocess
+import tempfile
 import threading
 import time
 import unittest
 
-from core_program import Core, free_port, tcp_server
+from core_program import PROGRAM, Core, free_port, tcp_server
 
 PIECE = os.urandom(1 << 18)
 
@@ -115,6 +116,21 @@ class Apply(unittest.TestCase):
             time.sleep(0.03)
             self.assertEqual(core.stop(), 0)
             self.assertEqual(sorted(os.listdir(core.home)), ["config.yaml", "profile.yaml"])
+
+    def test_a_stop_while_a_file_never_answers(self):
+        with tempfile.TemporaryDirectory() as home:
+            pathlib.Path(home, "config.yaml").touch()
+            certificates = os.path.join(home, "certificates")
+            os.mkfifo(certificates)
+            core = subprocess.Popen([PROGRAM, "run", "-d", home],
+                                    env={**os.environ, "SSL_CERT_FILE": certificates})
+            with open(certificates, "wb"):  # as soon as the core reads it
+                core.terminate()
+                try:
+                    self.assertEqual(core.wait(timeout=20), 0)
+                finally:
+                    core.kill()
+                    core.wait()
 
 
 if __name__ == "__main__":

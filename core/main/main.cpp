@@ -1,6 +1,7 @@
 #include <fmt/core.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <cstdlib>
 #include <exception>
@@ -25,6 +26,17 @@ const char* malloc_conf = "background_thread:true";
 namespace torvale {
 namespace {
 
+// What still holds a thread when the work is done, maybe a file on a disk that doesn't answer,
+// holds the program for three more seconds at most.
+int run(Task<int> work) {
+    static std::atomic<int> status;
+    Runtime runtime(Runtime::default_workers());
+    status = runtime.run(std::move(work));
+    std::signal(SIGALRM, [](int) { _exit(status); });
+    alarm(3);
+    return status;
+}
+
 struct Start {
     int operator()(const PrintAndExit& text) const {
         fmt::print("{}", text.out);
@@ -38,7 +50,7 @@ struct Start {
     }
     int operator()(const StandaloneArgs& arguments) const {
         Signals::block({SIGHUP});
-        return Runtime(Runtime::default_workers()).run(run_standalone(arguments));
+        return run(run_standalone(arguments));
     }
     int operator()(const HostedArgs& arguments) const {
         const auto token = read_session_token(STDIN_FILENO);
@@ -46,8 +58,7 @@ struct Start {
             fmt::print(stderr, "[ERROR] session token: {}\n", *error);
             return 1;
         }
-        return Runtime(Runtime::default_workers())
-            .run(run_hosted(arguments.endpoint, std::get<std::string>(token)));
+        return run(run_hosted(arguments.endpoint, std::get<std::string>(token)));
     }
 };
 
