@@ -128,7 +128,11 @@ Task<Result<std::unique_ptr<PacketSession>>> UpstreamDialer::open_udp(SocketAddr
                                                                       Asker asker) {
     if (leads_back(server)) co_return fail(points_back());
     const auto route = CO_TRY(find_route(asker.chain, &server.ip));
-    if (!route) co_return environment_->sockets->open_udp(server.ip, socket_options());
+    if (!route) {
+        SocketOptions options = socket_options();
+        options.only_port = server.port;
+        co_return environment_->sockets->open_udp(server.ip, std::move(options));
+    }
     const auto tunnel = environment_->tunnel.lock();
     co_return co_await tunnel->open_udp(dial_through(*route, server, asker));
 }

@@ -63,6 +63,14 @@ Result<> bind_to_interface(int fd, const std::string& name) {
     return fail(Error::from_errno(errno).while_doing("bind to interface " + name));
 }
 
+Result<> connect_to(int fd, const SocketAddress& to) {
+    sockaddr_storage peer{};
+    const socklen_t size = to_sockaddr(to, peer);
+    if (connect(fd, reinterpret_cast<sockaddr*>(&peer), size) == 0 || errno == EINPROGRESS)
+        return {};
+    return fail_errno(errno);
+}
+
 }  // namespace
 
 Result<> set_keep_alive(int fd, const SocketOptions& options) {
@@ -95,10 +103,7 @@ Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress t
         CO_TRY(set_option(fd, IPPROTO_TCP, TCP_FASTOPEN_CONNECT, 1, "fast open"));
         stream->begin_with_bytes();
     }
-    sockaddr_storage peer{};
-    const socklen_t size = to_sockaddr(to, peer);
-    if (connect(fd, reinterpret_cast<sockaddr*>(&peer), size) != 0 && errno != EINPROGRESS)
-        co_return fail_errno(errno);
+    CO_TRY(connect_to(fd, to));
     CO_TRY(co_await stream->connected());
     co_return stream;
 }
@@ -111,6 +116,7 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
     if (!toward.is_v4()) TRY(set_option(fd, IPPROTO_IPV6, IPV6_V6ONLY, 1, "IPv6 only"));
     if (options.large_udp_buffers) set_socket_buffers(fd, kLargeUdpBuffer);
     TRY(session->bind({IpAddress{.family = toward.family}, 0}));
+    if (options.only_port) TRY(connect_to(fd, {toward, options.only_port}));
     return session;
 }
 

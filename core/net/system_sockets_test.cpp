@@ -97,6 +97,10 @@ Task<> use_every_option() {
         EXPECT_FALSE(sockets.open_udp(to.ip, {.interface_name = name}));
     }
 
+    EXPECT_TRUE(sockets.open_udp(to.ip, {.only_port = 53}));
+    const auto lost = sockets.open_udp(*IpAddress::parse("192.0.2.1"), {.only_port = 53});
+    EXPECT_EQ(lost.error().kind, ErrorKind::Unreachable);
+
     const auto multipath = must(co_await sockets.connect_tcp(to, {.multipath = true}));
     EXPECT_EQ(option(*multipath, SOL_SOCKET, SO_PROTOCOL), IPPROTO_MPTCP);
 
