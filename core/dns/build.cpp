@@ -163,15 +163,20 @@ class Builder {
     Result<std::shared_ptr<const NamePolicy>> build_policy(
         const std::vector<DnsPolicyEntry>& entries, bool by_rules, std::string_view list) {
         auto policy = std::make_shared<NamePolicy>();
+        NamePolicy::Group group;
         for (size_t i = 0; i < entries.size(); ++i) {
-            auto added = add_to_policy(*policy, entries[i],
-                                       TRY(factory_.make_group(entries[i].upstreams, by_rules)));
+            const auto& upstreams = entries[i].upstreams;
+            if (i == 0 || upstreams != entries[i - 1].upstreams)
+                group = std::make_shared<const UpstreamGroup>(
+                    TRY(factory_.make_group(*upstreams, by_rules)));
+            auto added = add_to_policy(*policy, entries[i], group);
             if (!added) return fail(added.error().while_doing(fmt::format("{}[{}]", list, i)));
         }
         return policy;
     }
 
-    Result<> add_to_policy(NamePolicy& policy, const DnsPolicyEntry& entry, UpstreamGroup group) {
+    Result<> add_to_policy(NamePolicy& policy, const DnsPolicyEntry& entry,
+                           NamePolicy::Group group) {
         using Match = DnsPolicyEntry::Match;
         if (entry.match == Match::Domain) return policy.names.insert(entry.name, std::move(group));
         auto names = entry.match == Match::GeoSite ? resources_.geosite(entry.name)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
@@ -34,7 +35,7 @@ struct DnsPolicyEntry {
 
     Match match = Match::Domain;
     std::string name;  // a domain pattern, a GeoSite code or the name of a rule set
-    std::vector<DnsUpstream> upstreams;
+    std::shared_ptr<const std::vector<DnsUpstream>> upstreams;  // one list for all names of a key
 };
 
 // Answers from the main servers that look wrong give way to those of the fallback.

@@ -267,8 +267,9 @@ TEST(DnsCore, ReportsBadProfiles) {
     Runtime().run([]() -> Task<> {
         const auto server = TestServer::start();
         DnsConfig config = config_for(*server, DnsConfig::Mode::Normal);
-        config.nameserver_policy = {{DnsPolicyEntry::Match::Domain, "a.test", {}},
-                                    {DnsPolicyEntry::Match::GeoSite, "cn", {}}};
+        const auto none = std::make_shared<const std::vector<DnsUpstream>>();
+        config.nameserver_policy = {{DnsPolicyEntry::Match::Domain, "a.test", none},
+                                    {DnsPolicyEntry::Match::GeoSite, "cn", none}};
         EXPECT_EQ((co_await build(config)).error().text(),
                   "dns.nameserver-policy[1]: no such list");
         EXPECT_EQ((co_await build({}, {{"a.test", HostAlias{"b"}}})).error().text(),

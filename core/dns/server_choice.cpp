@@ -34,10 +34,10 @@ Task<Result<GroupAnswer>> first_good(const UpstreamGroup* group, Answers* answer
 // Null: the question is for the main servers.
 const UpstreamGroup* find_group(const NamePolicy* policy, const std::string& name) {
     if (!policy || name.empty()) return nullptr;
-    const UpstreamGroup* own = policy->names.find(name);
-    if (own && !own->empty()) return own;
+    const NamePolicy::Group* own = policy->names.find(name);
+    if (own && !(*own)->empty()) return own->get();
     for (const auto& [list, group] : policy->lists)
-        if (!group.empty() && list->matches(name)) return &group;
+        if (!group->empty() && list->matches(name)) return group.get();
     return nullptr;
 }
 

@@ -25,8 +25,10 @@ Task<Result<GroupAnswer>> ask_group(UpstreamGroup group, Message query, Asker as
 
 // Names that have servers of their own: single patterns first, then lists in their order.
 struct NamePolicy {
-    DomainMap<UpstreamGroup> names;
-    std::vector<std::pair<std::shared_ptr<const DomainMatcher>, UpstreamGroup>> lists;
+    using Group = std::shared_ptr<const UpstreamGroup>;  // many names may have the same servers
+
+    DomainMap<Group> names;
+    std::vector<std::pair<std::shared_ptr<const DomainMatcher>, Group>> lists;
 };
 
 // The servers of one resolver, and who of them is asked what. An address from the main servers that

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <memory>
 #include <unordered_set>
 
 #include "base/domain_text.h"
@@ -170,8 +171,8 @@ class DnsSection {
         if (!entries) return policy;
         const std::string list = reader_.path_of(key);
         for (const auto& [names, servers] : *entries) {
-            const Upstreams upstreams =
-                read_upstreams(to_texts(servers), fmt::format("{}[{}]", list, names));
+            const auto upstreams = std::make_shared<const Upstreams>(
+                read_upstreams(to_texts(servers), fmt::format("{}[{}]", list, names)));
             Match match = Match::Domain;
             std::string_view rest = names;
             for (auto [prefix, kind] : {std::pair{std::string_view("geosite:"), Match::GeoSite},
@@ -309,7 +310,8 @@ std::vector<std::string> dns_lists_with_dhcp(const DnsConfig& config) {
         return std::ranges::any_of(upstreams, is_dhcp);
     };
     auto policy_has_dhcp = [&](const std::vector<DnsPolicyEntry>& policy) {
-        return std::ranges::any_of(policy, has_dhcp, &DnsPolicyEntry::upstreams);
+        return std::ranges::any_of(
+            policy, [&](const DnsPolicyEntry& entry) { return has_dhcp(*entry.upstreams); });
     };
     std::vector<std::string> lists;
     auto add = [&](std::string_view name, bool named) {

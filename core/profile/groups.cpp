@@ -156,7 +156,9 @@ class MemberSettler {
     // A short profile could ask for every node in every one of thousands of groups.
     void bound_size(const GroupConfig& group) {
         constexpr size_t kMostMembers = 2'000'000;
-        members_ += group.proxies.size() + group.use.size();
+        for (const auto* names : {&group.proxies, &group.use})
+            for (const std::string& name : *names)
+                members_ += 1 + name.size() / 64;  // a long name takes the place of several
         if (members_ > kMostMembers)
             throw OptionError(fmt::format("{}: more than {} members in all groups together",
                                           group.name, kMostMembers));

@@ -67,8 +67,8 @@ class AliasWalk {
 
   private:
     std::optional<size_t> position(const std::string& name) {
-        if (lookups_left_ == 0) return {};
-        --lookups_left_;
+        if (effort_left_ == 0) return {};
+        effort_left_ -= std::min(effort_left_, 1 + name.size() / 64);
         auto found = positions_.find(name);
         if (found == positions_.end()) return {};
         return found->second;
@@ -76,7 +76,7 @@ class AliasWalk {
 
     const HostsRecord* find(const std::string& name) {
         auto at = position(name);
-        for (size_t dot = name.find('.'); !at && dot != name.npos && lookups_left_;
+        for (size_t dot = name.find('.'); !at && dot != name.npos && effort_left_;
              dot = name.find('.', dot + 1)) {
             at = position("+" + name.substr(dot));
             if (dot == name.find('.')) at = std::max(at, position("*" + name.substr(dot)));
@@ -86,7 +86,7 @@ class AliasWalk {
 
     const std::vector<HostsRecord>& records_;
     std::unordered_map<std::string, size_t> positions_;  // of names in lower case
-    size_t lookups_left_ = 2'000'000;
+    size_t effort_left_ = 2'000'000;
 };
 
 ProfileWarning warn_invalid(const std::string& name, std::string message) {

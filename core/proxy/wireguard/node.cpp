@@ -51,6 +51,9 @@ WireGuardPeer read_peer(SectionReader& node, const YamlValue& entry, size_t inde
 
 std::vector<WireGuardPeer> read_peers(SectionReader& reader) {
     const std::vector<uint8_t> reserved = read_reserved(reader);
+    constexpr size_t kLongestReserved = 64;  // each peer may get a copy, and needs three bytes
+    if (reserved.size() > kLongestReserved)
+        throw OptionRefusal("wireguard: 'reserved' has far more than 3 bytes");
     const YamlValue* list = reader.find("peers");
     std::vector<WireGuardPeer> peers;
     if (list && list->sequence())
