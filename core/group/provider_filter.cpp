@@ -47,6 +47,16 @@ void write_settings(const ProxyProviderConfig& provider, YamlMapping& entry) {
     write("routing-mark", set.routing_mark);
 }
 
+// Of the texts that `write_settings` copies into each node.
+uint64_t size_of_settings(const ProxyProviderConfig& provider) {
+    const ProviderOverride& set = provider.override;
+    uint64_t size = provider.dialer_proxy.size();
+    for (auto* text : {&set.up, &set.down, &set.dialer_proxy, &set.name_cert_verify,
+                       &set.interface_name, &set.ip_version})
+        if (*text) size += (*text)->size();
+    return size;
+}
+
 // Gives the nodes their new names. What patterns can make of short names is bounded.
 class Renamer {
   public:
@@ -85,6 +95,7 @@ Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider
                                              const YamlSequence& entries) {
     YamlSequence kept;
     Renamer renamer(provider);
+    ByteBudget settings(64 << 20);
     std::unordered_set<std::string_view> taken;
     for (const Pattern& filter : provider.filter_patterns) {
         for (const YamlValue& value : entries) {
@@ -95,6 +106,7 @@ Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider
                 !taken.insert(*name).second)
                 continue;
             YamlMapping changed = entry;
+            TRY(settings.spend(size_of_settings(provider)));
             write_settings(provider, changed);
             changed.set("name", TRY(renamer.rename(*name)));
             kept.emplace_back(std::move(changed));

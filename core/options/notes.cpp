@@ -1,5 +1,7 @@
 #include "options/notes.h"
 
+#include "base/utf8.h"
+
 #include <utility>
 
 namespace torvale {
@@ -22,7 +24,14 @@ ProfileWarning make_warning(const OptionNote& note, std::string_view code, std::
 
 }  // namespace
 
+std::string brief_name(std::string_view name) {
+    constexpr size_t kLongest = 500;
+    if (name.size() <= kLongest) return std::string(name);
+    return repair_utf8(std::string(name.substr(0, kLongest))) + "...";
+}
+
 ProfileWarning warn_about(WarningSubject subject, ProfileWarning warning) {
+    subject.name = brief_name(subject.name);
     warning.message = subject.name + ": " + warning.message;
     warning.subject = std::move(subject);
     return warning;

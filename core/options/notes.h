@@ -25,6 +25,10 @@ inline constexpr std::string_view kUnknownKey = "unknown_key";
 inline constexpr std::string_view kProxyOption = "proxy_option";
 inline constexpr std::string_view kListenerOption = "listener_option";
 
+// A name for warnings, of which there may be thousands with the same one: whole, unless it is
+// absurdly long.
+std::string brief_name(std::string_view name);
+
 // A warning about one node or listener, whose name leads the message.
 ProfileWarning warn_about(WarningSubject subject, ProfileWarning warning);
 

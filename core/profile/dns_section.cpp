@@ -172,7 +172,7 @@ class DnsSection {
         const std::string list = reader_.path_of(key);
         for (const auto& [names, servers] : *entries) {
             const auto upstreams = std::make_shared<const Upstreams>(
-                read_upstreams(to_texts(servers), fmt::format("{}[{}]", list, names)));
+                read_upstreams(to_texts(servers), fmt::format("{}[{}]", list, brief_name(names))));
             Match match = Match::Domain;
             std::string_view rest = names;
             for (auto [prefix, kind] : {std::pair{std::string_view("geosite:"), Match::GeoSite},

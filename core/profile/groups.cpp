@@ -119,7 +119,7 @@ class MemberSettler {
             if (!group.include_all_proxies) refuse("`use` or `proxies` missing");
             group.proxies = {group.empty_fallback};
         }
-        bound_size(group);
+        bound_size(group, dropped.size());
         check_providers(group);
 
         const bool had_proxies = !group.proxies.empty();
@@ -154,8 +154,9 @@ class MemberSettler {
     }
 
     // A short profile could ask for every node in every one of thousands of groups.
-    void bound_size(const GroupConfig& group) {
+    void bound_size(const GroupConfig& group, size_t dropped) {
         constexpr size_t kMostMembers = 2'000'000;
+        members_ += dropped;
         for (const auto* names : {&group.proxies, &group.use})
             for (const std::string& name : *names)
                 members_ += 1 + name.size() / 64;  // a long name takes the place of several
@@ -219,7 +220,7 @@ std::vector<GroupConfig> read_groups(const YamlSequence& entries,
             const std::string& group = groups.back().name;
             if (names.is_outbound(group) || !names.groups.insert(group).second)
                 throw OptionError(fmt::format("proxy group {}: the duplicate name", group));
-            add_section_notes(warnings, fmt::format("proxy-groups.{}.", group), notes);
+            add_section_notes(warnings, fmt::format("proxy-groups.{}.", brief_name(group)), notes);
         });
     names.outbounds.insert(names.groups.begin(), names.groups.end());
     NestingCheck(groups).run(groups);

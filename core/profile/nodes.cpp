@@ -90,7 +90,8 @@ void check_provider_nodes(const std::vector<ProxyProviderConfig>& providers,
             for (size_t i = 0; i < entries->size(); ++i) {
                 NodeEntry entry = with_prefix(fmt::format("proxy {}: ", i),
                                               [&] { return read_node(*(*entries)[i].mapping()); });
-                std::string path = fmt::format("proxy-providers.{}[{}]", provider.name, i);
+                std::string path =
+                    fmt::format("proxy-providers.{}[{}]", brief_name(provider.name), i);
                 if (auto* refused = std::get_if<RefusedNode>(&entry.node)) {
                     warnings.push_back(
                         warn_set_aside(refused->name, std::move(path), refused->reason));

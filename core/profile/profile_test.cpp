@@ -454,6 +454,21 @@ TEST(Profile, BoundsNestedGroups) {
     }
 }
 
+// A short profile must not multiply them into one that fills the memory.
+TEST(Profile, BoundsLongNamesAndTexts) {
+    const std::string name(100'000, 'a');
+    const std::string warnings = load("proxies: [{name: " + name + ", type: direct, x: 1, y: 1}]");
+    EXPECT_THAT(warnings, ::testing::HasSubstr("aaa...: y is ignored: unknown key"));
+    EXPECT_LT(warnings.size(), 5000u);
+
+    std::string nodes;
+    for (int i = 0; i < 1000; ++i)
+        nodes += "{name: n" + std::to_string(i) + ", type: direct},";
+    EXPECT_EQ(load("proxy-providers: {p: {type: inline, override: {up: " + name + "}, payload: [" +
+                   nodes + "]}}"),
+              "parse proxy provider p error: length limit exceeded (limit 67108864 bytes)");
+}
+
 TEST(Profile, OpensNoPrivilegedPortsOnAndroid) {
     const std::string_view text = R"(
 mixed-port: 443

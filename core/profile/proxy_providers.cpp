@@ -108,7 +108,7 @@ ProxyProviderConfig read_provider(const std::string& name, const YamlMapping& ma
         throw OptionError("unsupport vehicle type: " + type);
     }
     note_unknown_provider_keys(reader);
-    add_section_notes(warnings, fmt::format("proxy-providers.{}.", name), notes);
+    add_section_notes(warnings, fmt::format("proxy-providers.{}.", brief_name(name)), notes);
 
     if (!exclude_filter.empty())
         provider.exclude_patterns = compile_named("excludeFilter", exclude_filter);

@@ -57,7 +57,7 @@ RuleProviderConfig read_provider(const std::string& name, const YamlMapping& map
         std::erase(provider.payload, "");
     }
     note_unknown_provider_keys(reader);
-    add_section_notes(warnings, fmt::format("rule-providers.{}.", name), notes);
+    add_section_notes(warnings, fmt::format("rule-providers.{}.", brief_name(name)), notes);
     if (is_in_bundle && !is_inline)
         warnings.push_back({.level = ProfileWarning::Level::Info,
                             .code = std::string(kNotApplied),

@@ -234,7 +234,8 @@ ProfileRules read_rules(
     }
 
     for (const auto& [name, list] : sub_rules) {
-        ListChecker sub(fmt::format("sub-rules[{}]", name), references, sub_rule_names, warnings);
+        ListChecker sub(fmt::format("sub-rules[{}]", brief_name(name)), references, sub_rule_names,
+                        warnings);
         std::vector<RuleLine> checked;
         for (size_t i = 0; i < list.size(); ++i)
             checked.push_back(sub.check(list[i], i, Place::SubRule));
