@@ -15,6 +15,7 @@ namespace torvale::dns {
 // Values for names by the patterns that profiles write: "a.b" is that name, "*.a.b" one label
 // before it, ".a.b" any number of them, "+.a.b" all of these and the name itself. The closest
 // pattern wins. For sets of names without values there is DomainSet, which is far smaller.
+// Patterns that are longer than any name are left out: the map is as deep as they have labels.
 template <class Value>
 class DomainMap {
   public:
@@ -22,6 +23,8 @@ class DomainMap {
     Result<> insert(std::string_view pattern, Value value) {
         TRY(check_domain_pattern(pattern));
         const std::string name = normalize_domain_name(pattern);
+        constexpr size_t kLongest = 512;
+        if (name.size() > kLongest) return {};
         Node* node = &root_;
         for (std::optional<std::string_view> left = name; left;) {
             const auto [label, rest] = cut_last(*left);

@@ -40,6 +40,11 @@ TEST(DomainMap, ClosestPatternWins) {
     EXPECT_EQ(found("y.y.c.test"), "*.*.c.test");
     EXPECT_EQ(found("y.c.test"), "");
     EXPECT_EQ(found(".a.test"), "");
+
+    std::string deep = "a";
+    for (int i = 0; i < 300'000; ++i)
+        deep += ".a";
+    EXPECT_TRUE(map.insert(deep, ""));  // and overflows no stack in the end
 }
 
 TEST(Cache, KeepsWhatIsUsed) {
