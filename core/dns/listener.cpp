@@ -56,9 +56,14 @@ Task<> serve_udp(std::shared_ptr<UdpService> service, TaskScope scope) {
         std::vector<QueryDatagram> queries = co_await service->socket.receive();
         std::vector<QueryDatagram> ready;
         service->batch = &ready;
-        for (QueryDatagram& query : queries)
-            if (service->waiting < kMostWaiting)
-                scope.start_until_cancelled(answer(service, std::move(query)));
+        // A query that finds no room to wait is answered at once or not at all.
+        const Token end_of_batch = scope.token().child();
+        for (QueryDatagram& query : queries) {
+            const bool may_wait = service->waiting < kMostWaiting;
+            (may_wait ? scope : scope.with_token(end_of_batch))
+                .start_until_cancelled(answer(service, std::move(query)));
+        }
+        end_of_batch.cancel();
         service->batch = nullptr;
         if (!ready.empty()) co_await service->socket.send(std::move(ready));
         co_await Yield{};

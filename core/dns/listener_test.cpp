@@ -56,6 +56,18 @@ TEST(DnsListener, SlowAnswersHoldUpNobody) {
             for (const Datagram& datagram : must(co_await client->receive()))
                 got += as_text(datagram.data.data());
         EXPECT_EQ(got, "onetwo");
+
+        // Not even more than may wait.
+        for (int i = 0; i < 101; ++i) {
+            for (int j = 0; j < 100; ++j)
+                batch.push_back({Buffer::copy_of(as_bytes("slow")), listener->address()});
+            must(co_await client->send(std::exchange(batch, {})));
+            co_await sleep(1ms);
+        }
+        batch.push_back({Buffer::copy_of(as_bytes("three")), listener->address()});
+        must(co_await client->send(std::move(batch)));
+        const auto last = must(co_await timeout(10s, client->receive()));
+        EXPECT_EQ(as_text(last[0].data.data()), "three");
     }());
 }
 

@@ -19,6 +19,7 @@ using std::chrono::seconds;
 constexpr auto kExchangeLimit = 5s;
 constexpr auto kFailureLife = 5s;
 constexpr auto kLongestStale = 24h;
+constexpr size_t kMostFlights = 10'000;
 
 Error not_found(std::string host) {
     return refuse_dial(DialRefusal::Reason::IpNotFound, std::move(host));
@@ -152,6 +153,11 @@ Resolver::FlightPtr Resolver::join_flight(Message query, Asker asker, bool is_re
     std::string key = flight_key(query, asker);
     const auto flying = flights_.find(key);
     if (flying != flights_.end()) return flying->second;
+    if (flights_.size() >= kMostFlights) {
+        const auto refused = std::make_shared<Flight>();
+        refused->end(fail(ErrorKind::Other, "too many DNS questions are waiting"));
+        return refused;
+    }
     return start_flight(std::move(key), std::move(query), std::move(asker), is_retry);
 }
 
