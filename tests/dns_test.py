@@ -136,14 +136,14 @@ class Dns(unittest.TestCase):
                 asked = {}
                 for number in range(3000):
                     client.send(b"\0\0\1\0\0\1\0\0\0\0\0\0\4%04d\0\0\1\0\1" % number)
-                    question, sender = server.recvfrom(2000)
-                    asked[question] = sender
+                    while len(asked) <= number:  # some come again
+                        question, sender = server.recvfrom(2000)
+                        asked[question] = sender
                 most = memory()
                 self.assertGreater(most, 2 * before)
+                client.settimeout(20)
                 for question, sender in asked.items():
                     server.sendto(question[:2] + b"\x81\x83" + question[4:], sender)
-                client.settimeout(20)
-                for _ in asked:
                     client.recv(2000)
                 ask_for_it(core)
                 until(lambda: memory() < before + (most - before) / 3)
