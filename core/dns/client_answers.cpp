@@ -56,15 +56,18 @@ MaybeMessage answer_with_fake_ip(FakeIps& fake_ips, const Message& query, std::s
     return answer_with(query, {pool->address_for(name)}, fake_ips.ttl);
 }
 
+bool tells_ipv6(const DnsParts& parts) {
+    return parts.ipv6 && parts.answers_ipv6;
+}
+
 Task<Result<Message>> ask_servers(PartsPtr parts, Message query, std::string name, Asker asker) {
     const Question question = query.questions[0];
-    const bool ipv6 = parts->ipv6 && parts->answers_ipv6;
-    if (question.type == Type::Aaaa && !ipv6) co_return respond_empty(query);
     const Answer found = CO_TRY(co_await parts->main->answer(query, std::move(asker)));
     Message answer = found.copy();
     address_to(query, answer);
     answer.authoritative = true;
-    if (is_service(question.type) && !ipv6) strip_hints(answer, {{ServiceKey::Ipv6Hint}});
+    if (is_service(question.type) && !tells_ipv6(*parts))
+        strip_hints(answer, {{ServiceKey::Ipv6Hint}});
     if (asks_for_address(question)) {
         std::vector<IpAddress> addresses = addresses_in(answer.answers);
         std::erase_if(addresses, [](const IpAddress& ip) { return !ip.is_of_one_host(); });
@@ -78,11 +81,12 @@ Task<Result<Message>> answer_by_others(PartsPtr parts, Message query, std::strin
                                        Asker asker) {
     if (CO_TRY(co_await belongs_to_mesh(parts->mesh, name)))
         co_return co_await ask_mesh(parts->mesh, std::move(query));
+    const Type type = query.questions[0].type;
+    if (type == Type::Aaaa && !tells_ipv6(*parts)) co_return respond_empty(query);
     const bool is_spared = parts->mode == Mode::FakeIp && parts->fake_ips.filter.spares(name);
     if (parts->mode == Mode::FakeIp && !is_spared)
         if (auto answer = answer_with_fake_ip(parts->fake_ips, query, name))
             co_return std::move(*answer);
-    const Type type = query.questions[0].type;
     auto answer = co_await ask_servers(parts, std::move(query), std::move(name), std::move(asker));
     // With its addresses at hand, a client wouldn't ask for them, and the name behind a connection
     // would stay unknown.

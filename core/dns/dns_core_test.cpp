@@ -147,10 +147,13 @@ TEST(DnsCore, GivesFakeAddressesAndKnowsTheirNames) {
         const auto server = TestServer::start();
         DnsConfig config = config_for(*server, DnsConfig::Mode::FakeIp);
         config.fake_ip.filter = {"+.real.test"};
+        config.fake_ip.range6 = IpNetwork::parse("fd00::/64");
         const auto engine = must(co_await build(config)).engine;
         EXPECT_EQ(co_await ask(engine, "A.test"), "198.18.0.4");
         EXPECT_EQ(co_await ask(engine, "b.test"), "198.18.0.5");
         EXPECT_EQ(co_await ask(engine, "a.test"), "198.18.0.4");
+        EXPECT_EQ(co_await ask(engine, "a.test", Type::Aaaa), "fd00::4");
+        engine->use_ipv6(false);
         EXPECT_EQ(co_await ask(engine, "a.test", Type::Aaaa), "NOERROR");
         EXPECT_EQ(co_await ask(engine, "a.test", Type::Https), "NOERROR");
         EXPECT_EQ(server->asked, 0);
