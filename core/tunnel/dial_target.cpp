@@ -19,12 +19,12 @@ bool dials_addresses(OutboundKind kind) {
 }
 
 // Of a client's destination.
-std::optional<IpAddress> known_address(Metadata& metadata, const DnsEngine& dns) {
+std::optional<IpAddress> known_address(Metadata& metadata, const RuntimeSnapshot& snapshot) {
     // Datagrams go where the client's own look-up led it. A connection is dialed by name instead.
     const bool has_led = metadata.dns_mode == DnsMode::RedirHost && metadata.destination_ip;
     if (has_led && metadata.request.network == Network::Udp) return metadata.destination_ip;
-    const auto ip = hosts_address(metadata, dns);
-    if (!ip || dns.is_fake_ip(*ip)) return {};
+    const auto ip = hosts_address(metadata, snapshot);
+    if (!ip || snapshot.dns->is_fake_ip(*ip)) return {};
     metadata.destination_ip = ip;
     metadata.dns_mode = DnsMode::Hosts;
     return ip;
@@ -53,7 +53,7 @@ Task<Result<DialTarget>> find_target(DialJob job) {
         target.address = SocketAddress{*ip, metadata.destination_port};
     else if (is_as_asked && job.asked->to.socket())
         target.address = job.asked->to;  // whatever name a client once gave that address
-    else if (const auto known = known_address(metadata, *snapshot.dns))
+    else if (const auto known = known_address(metadata, snapshot))
         target.address = SocketAddress{*known, metadata.destination_port};
 
     MeshRouteView* mesh = mesh_for(snapshot, metadata);

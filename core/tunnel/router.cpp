@@ -263,7 +263,7 @@ Result<RouteDecision> route_to_mesh(const RuntimeSnapshot& snapshot, const Metad
 Task<Result<RouteDecision>> choose_route(const RuntimeSnapshot* snapshot, Metadata* metadata) {
     if (!metadata->special_proxy.empty())
         co_return route_to(*snapshot, *metadata, metadata->special_proxy);
-    if (const auto ip = hosts_address(*metadata, *snapshot->dns)) {
+    if (const auto ip = hosts_address(*metadata, *snapshot)) {
         metadata->destination_ip = ip;
         metadata->resolved = true;
     }
