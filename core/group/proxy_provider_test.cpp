@@ -111,6 +111,12 @@ TEST(ProxyProvider, FollowsItsFile) {
         };
         (void)co_await race(provider->keep_up_to_date(), change(&f));
         EXPECT_EQ(f.names(*provider), "one two ");
+
+        f.config.source = ProxyProviderConfig::File{"missing.yaml"};
+        f.reports->seen.clear();
+        (void)co_await timeout(5s, f.load()->keep_up_to_date());
+        EXPECT_EQ(f.reports->seen,
+                  (std::vector<std::string>{"updating", "failed No such file or directory"}));
     }());
 }
 

@@ -73,10 +73,8 @@ LoadedRuleSet RuleSetLoader::load(const RuleProviderConfig& config,
     if (path) {
         auto loaded = load_file();
         if (loaded) return *loaded;
-        const bool will_be_fetched = std::holds_alternative<ProviderFetch>(config.source);
-        if (!will_be_fetched)
-            log_error("initial rule provider {} error: {}", config.name, loaded.error().text());
-        else if (loaded.error().kind != ErrorKind::NotFound)
+        const bool is_cache = std::holds_alternative<ProviderFetch>(config.source);
+        if (is_cache && loaded.error().kind != ErrorKind::NotFound)
             log_warning("[Provider] {} local cache unusable ({}): {}", config.name, path->text(),
                         loaded.error().text());
     }

@@ -63,7 +63,16 @@ Task<Result<>> Provider::load(std::string content) {
     co_return co_await run(take_foreign(std::move(content)));
 }
 
-Task<Result<>> Provider::run(Task<Result<bool>> change) {
+void Provider::log_failure(const Error& error, bool is_first) const {
+    if (!is_first)
+        log_warning("[Provider] {} pull error: {}", source_.name, error.text());
+    else if (source_.kind == ResourceKind::RuleProvider)
+        log_error("initial rule provider {} error: {}", source_.name, error.text());
+    else
+        log_warning("initial proxy provider {} error: {}", source_.name, error.text());
+}
+
+Task<Result<>> Provider::run(Task<Result<bool>> change, bool is_first) {
     if (is_updating_) co_return fail(ErrorKind::Other, "external provider is updating");
     const auto self = shared_from_this();
     const Update running(*this);
@@ -71,7 +80,7 @@ Task<Result<>> Provider::run(Task<Result<bool>> change) {
     const auto changed = co_await std::move(change);
     report.finish(changed);
     if (!changed) {
-        log_warning("[Provider] {} pull error: {}", source_.name, changed.error().text());
+        log_failure(changed.error(), is_first);
         co_return fail(changed.error());
     }
     if (*changed)
@@ -192,7 +201,8 @@ Task<> Provider::keep_fetching() {
     if (is_stale)
         log_warning("[Provider] {} not updated for a long time, force refresh", source_.name);
     Clock::duration wait = interval - std::min(age, interval);
-    if (!updated_at_ || is_stale) wait = co_await update() ? interval : retry_delay(0, interval);
+    if (!updated_at_ || is_stale)
+        wait = co_await run(pull(), !updated_at_) ? interval : retry_delay(0, interval);
     for (uint32_t failures = 0; interval > 0s;) {
         co_await sleep(wait);
         failures = co_await update() ? 0 : failures + 1;
@@ -202,6 +212,7 @@ Task<> Provider::keep_fetching() {
 
 // Reads the file again whenever it has changed and rests.
 Task<> Provider::follow_file() {
+    if (!updated_at_) (void)co_await run(pull(), true);
     auto known = co_await inspect_file();
     for (;;) {
         co_await sleep(2s);

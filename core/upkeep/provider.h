@@ -102,7 +102,8 @@ class Provider : public std::enable_shared_from_this<Provider> {
     Task<Result<bool>> take_foreign(std::string text);
 
     static Content content_of(std::shared_ptr<const StagedFile> file);
-    Task<Result<>> run(Task<Result<bool>> change);
+    Task<Result<>> run(Task<Result<bool>> change, bool is_first = false);
+    void log_failure(const Error& error, bool is_first) const;
     Task<Result<Content>> fetch();
     Task<Result<Content>> read_file();
     Task<Result<Time>> keep(std::shared_ptr<const StagedFile> download);
