@@ -92,7 +92,7 @@ const char* text_of_kind(ErrorKind kind) {
         case ErrorKind::Unreachable:
             return "unreachable";
         case ErrorKind::UnexpectedEof:
-            return "unexpected end of stream";
+            return "early eof";
         case ErrorKind::InvalidData:
             return "invalid data";
         case ErrorKind::InvalidInput:

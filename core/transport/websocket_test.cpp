@@ -50,11 +50,11 @@ TEST(WebSocket, ReadsWhatAnotherSideSends) {
         {"\x01\x03Hel" + ping + "\x80\x02lo", "Hello", pong, ""},  // a ping between two parts
         {std::string("\x82\x00", 2) + std::string("\x82\x7e\x00\x01x", 5), "x", "", ""},
         {std::string("\x83\x02??") + "\x81\x01x" + close + "\x81\x01y", "x", close, ""},
-        {"\x89\x7e", "", "", "unexpected end of stream"},
+        {"\x89\x7e", "", "", "early eof"},
         {std::string("\x89\x7e\x00\x7e", 4), "", "", "oversized control frame"},
         {std::string("\x82\x7f\x80", 3) + std::string(7, 0), "", "",
          "frame length has the high bit set"},
-        {"\x81\x05Hel", "Hel", "", "unexpected end of stream"}};
+        {"\x81\x05Hel", "Hel", "", "early eof"}};
     for (const Case& c : cases)
         Runtime().run([](const Case* c) -> Task<> {
             auto [near, far] = socket_pair();
