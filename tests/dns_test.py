@@ -145,8 +145,7 @@ class Dns(unittest.TestCase):
                 for question, sender in asked.items():
                     server.sendto(question[:2] + b"\x81\x83" + question[4:], sender)
                     client.recv(2000)
-                ask_for_it(core)
-                until(lambda: memory() < before + (most - before) / 3)
+                until(lambda: ask_for_it(core) or memory() < before + (most - before) / 3)
 
     def test_dashboards_can_ask(self):
         with dnsmasq("--local=/test/", *filter(None, ASKED.values())) as (_, upstream):
