@@ -21,7 +21,9 @@ Result<std::string> load_text(const char* key, const std::string& setting, const
     if (setting.empty() || setting.contains("-----BEGIN ")) return setting;
     const auto read = [&]() -> Result<std::string> {
         if (!home) return fail(ErrorKind::NotFound, "there is no home directory");
-        return home->read(TRY(home->resolve_for_profile(setting)), kLongestFile);
+        const auto path = home->resolve_for_profile(setting);
+        if (!path) return fail(ErrorKind::InvalidInput, "path is not subpath of home directory");
+        return home->read(*path, kLongestFile);
     };
     auto text = read();
     if (!text) return fail(text.error().while_doing(key));
