@@ -63,18 +63,19 @@ Result<LoadedRuleSet> RuleSetLoader::compile(const RuleProviderConfig& config,
 
 LoadedRuleSet RuleSetLoader::load(const RuleProviderConfig& config,
                                   const std::optional<HomePath>& path) const {
-    const auto load_file = [&]() -> Result<LoadedRuleSet> {
-        const auto facts = TRY(home_->inspect(*path));
-        const auto* fetch = std::get_if<ProviderFetch>(&config.source);
-        LoadedRuleSet loaded = TRY(compile(config, TRY(home_->read(*path, size_limit_of(fetch)))));
-        loaded.updated_at = facts.modified;
-        return loaded;
-    };
     if (path) {
+        const auto facts = home_->inspect(*path);
+        const auto load_file = [&]() -> Result<LoadedRuleSet> {
+            if (!facts) return fail(facts.error());
+            const auto* fetch = std::get_if<ProviderFetch>(&config.source);
+            LoadedRuleSet loaded =
+                TRY(compile(config, TRY(home_->read(*path, size_limit_of(fetch)))));
+            loaded.updated_at = facts->modified;
+            return loaded;
+        };
         auto loaded = load_file();
         if (loaded) return *loaded;
-        const bool is_cache = std::holds_alternative<ProviderFetch>(config.source);
-        if (is_cache && loaded.error().kind != ErrorKind::NotFound)
+        if (facts || facts.error().kind != ErrorKind::NotFound)
             log_warning("[Provider] {} local cache unusable ({}): {}", config.name, path->text(),
                         loaded.error().text());
     }
