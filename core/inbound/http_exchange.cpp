@@ -66,7 +66,7 @@ struct Attempt {
     bool is_heard = false;                         // something of an answer has come
     bool is_answering = false;                     // the client has got something of it
     bool is_reusable = false;
-    Afterwards afterwards = Afterwards::CloseSlowly;
+    Afterwards afterwards = Afterwards::Close;
 };
 
 // Passes interim answers over, but for the one that a client awaits before it sends its body.

@@ -13,10 +13,9 @@
 
 namespace torvale {
 
-// What becomes of the client's connection after an answer. It is closed slowly when a part of the
-// request may still be on its way: the client would otherwise lose the answer over the reset.
-// `Nothing`: the connection was given away and has ended.
-enum class Afterwards : uint8_t { NextRequest, Close, CloseSlowly, Nothing };
+// What becomes of the client's connection after an answer. `Nothing`: it was given away and has
+// ended.
+enum class Afterwards : uint8_t { NextRequest, Close, Nothing };
 
 // A request that goes to its server through the tunnel instead of being tunnelled itself.
 struct HttpExchange {

@@ -71,7 +71,7 @@ bool wants_keep_alive(const http::Headers& headers) {
 
 Afterwards after_own_answer(const http::RequestHead& request,
                             const Result<http::BodyFraming>& framing) {
-    if (!framing || framing->has_bytes()) return Afterwards::CloseSlowly;
+    if (!framing || framing->has_bytes()) return Afterwards::Close;
     const bool keep = request.minor_version > 0 && wants_keep_alive(request.headers) &&
                       !request.headers.has_token("Connection", "close");
     return keep ? Afterwards::NextRequest : Afterwards::Close;
@@ -92,7 +92,8 @@ Task<Result<>> serve_connect(ProxyClient* client, const http::RequestHead* reque
     co_return Result<>{};
 }
 
-// Reads what the client still sends, lest the answer is lost to a reset.
+// Reads what the client still sends, the rest of its request or the next ones, lest the answer is
+// lost to a reset.
 Task<Result<>> close_slowly(ProxyClient* client) {
     CO_TRY(co_await client->stream->shutdown());
     for (size_t read = 0; read < kMostLingering;) {
@@ -145,10 +146,6 @@ Task<Result<>> serve_requests(ProxyClient* client, TlsConnector* tls, HttpUpstre
             case Afterwards::NextRequest:
                 break;
             case Afterwards::Close:
-                if (client->reader.buffered().empty())
-                    co_return co_await client->stream->shutdown();
-                [[fallthrough]];  // the client has sent its next request already
-            case Afterwards::CloseSlowly:
                 co_return co_await timeout(kLingerLimit, close_slowly(client));
             case Afterwards::Nothing:
                 co_return Result<>{};

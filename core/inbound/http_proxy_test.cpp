@@ -88,8 +88,9 @@ TEST(HttpProxy, KeepsTheConnectionsOfAClient) {
         EXPECT_EQ(co_await client.ask("GET http://b.org/ HTTP/1.1\r\n" + std::string(kKeep)),
                   "200 ok+");
         EXPECT_EQ(server.connections, 2);
-        EXPECT_EQ(co_await client.ask(get("\r\n") + std::string(100'000, 'x')), "200 rest");
-        EXPECT_EQ(co_await hear_out(client.stream.get()), "");
+        EXPECT_EQ(co_await client.ask(get("\r\n")), "200 rest");
+        must(co_await client.stream->write(as_bytes(get() + get())));  // which come too late
+        EXPECT_TRUE(must(co_await client.stream->read()).empty());
         EXPECT_EQ(fixture.tunnel->seen,
                   (std::vector<std::string>{"http a.org:80 ", "http b.org:80 "}));
     }());
