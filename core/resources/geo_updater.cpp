@@ -99,7 +99,8 @@ Task<Result<>> GeoUpdater::mend(GeoDatabaseFault fault, GeoUrls urls) {
         log_info("Can't find {}, start download", label_of(fault.kind));
     else
         log_warning("{} invalid, download a replacement", label_of(fault.kind));
-    CO_TRY(co_await update(fault.kind, url_of(fault.kind, urls)));
+    CO_TRY(
+        co_await update(fault.kind, url_of(fault.kind, urls), std::string(label_of(fault.kind))));
     co_return Result<>{};
 }
 
@@ -115,9 +116,9 @@ Task<> GeoUpdater::provide(GeoKind kind) {
     }
 }
 
-Task<Result<bool>> GeoUpdater::update(GeoKind kind, std::string url) {
+Task<Result<bool>> GeoUpdater::update(GeoKind kind, std::string url, std::string title) {
     UpdateReport report(services_.events, ResourceKind::Geo, std::string(name_of(kind)));
-    const auto is_new = co_await replace(kind, std::move(url));
+    const auto is_new = co_await replace(kind, std::move(url), std::move(title));
     if (is_new && *is_new) {
         ++versions_[size_t(kind)];
         if (services_.changed) services_.changed();
@@ -126,12 +127,12 @@ Task<Result<bool>> GeoUpdater::update(GeoKind kind, std::string url) {
     co_return is_new;
 }
 
-Task<Result<bool>> GeoUpdater::replace(GeoKind kind, std::string url) {
+Task<Result<bool>> GeoUpdater::replace(GeoKind kind, std::string url, std::string title) {
     if (url.empty())
         co_return fail(
             ErrorKind::InvalidInput,
-            fmt::format("can't download {}: the profile has no geox-url.{} to get it from",
-                        title_of(kind), to_lower(name_of(kind))));
+            fmt::format("can't download {}: the profile has no geox-url.{} to get it from", title,
+                        to_lower(name_of(kind))));
     const FileTime old_time = co_await run_blocking(
         [kind, geo = geo_, home = services_.home] { return time_of(kind, *geo, *home); });
     const auto fetched =
@@ -139,7 +140,7 @@ Task<Result<bool>> GeoUpdater::replace(GeoKind kind, std::string url) {
                           {.url = std::move(url), .timeout = 90s, .size_limit = kLongestFile});
     const auto outcome =
         fetched ? http::expect_success(fetched->response.status) : Result<>(fail(fetched.error()));
-    if (!outcome) co_return fail(outcome.error().while_doing("can't download " + title_of(kind)));
+    if (!outcome) co_return fail(outcome.error().while_doing("can't download " + title));
     co_return co_await run_blocking(
         [kind, staged = fetched->body, old_time, geo = geo_, home = services_.home] {
             return put_to_use(kind, *staged, old_time, *geo, *home);
@@ -147,7 +148,7 @@ Task<Result<bool>> GeoUpdater::replace(GeoKind kind, std::string url) {
 }
 
 Task<> GeoUpdater::update_logged(GeoKind kind, Turn) {
-    const auto is_new = co_await update(kind, url_of(kind, urls_));
+    const auto is_new = co_await update(kind, url_of(kind, urls_), title_of(kind));
     if (!is_new) log_error("updateGeoData({}) error: {}", name_of(kind), is_new.error().text());
 }
 

@@ -40,8 +40,9 @@ class GeoUpdater : public std::enable_shared_from_this<GeoUpdater> {
   private:
     using Turn = Mutex::Lock;  // one download of a kind at a time
 
-    Task<Result<bool>> update(GeoKind kind, std::string url);  // whether there is a new one
-    Task<Result<bool>> replace(GeoKind kind, std::string url);
+    // Whether there is a new one. A download that fails is told by `title`.
+    Task<Result<bool>> update(GeoKind kind, std::string url, std::string title);
+    Task<Result<bool>> replace(GeoKind kind, std::string url, std::string title);
     Task<> update_logged(GeoKind kind, Turn turn);
     Task<> update_every(std::chrono::hours interval);
     Task<> update_used();
