@@ -130,7 +130,7 @@ Task<Result<std::unique_ptr<PacketSession>>> UpstreamDialer::open_udp(SocketAddr
     const auto route = CO_TRY(find_route(asker.chain, &server.ip));
     if (!route) {
         SocketOptions options = socket_options();
-        options.only_port = server.port;
+        options.only_peer = server;
         co_return environment_->sockets->open_udp(server.ip, std::move(options));
     }
     const auto tunnel = environment_->tunnel.lock();

@@ -97,9 +97,12 @@ Task<> use_every_option() {
         EXPECT_FALSE(sockets.open_udp(to.ip, {.interface_name = name}));
     }
 
-    EXPECT_TRUE(sockets.open_udp(to.ip, {.only_port = 53}));
-    const auto lost = sockets.open_udp(*IpAddress::parse("192.0.2.1"), {.only_port = 53});
-    EXPECT_EQ(lost.error().kind, ErrorKind::Unreachable);
+    SocketAddress neighbour = address("fe80::9", 53);
+    neighbour.scope_id = if_nametoindex("cable");
+    for (const SocketAddress& peer : {to, neighbour})
+        EXPECT_TRUE(sockets.open_udp(peer.ip, {.only_peer = peer})) << peer.text();
+    const SocketAddress far = address("192.0.2.1", 53);
+    EXPECT_EQ(sockets.open_udp(far.ip, {.only_peer = far}).error().kind, ErrorKind::Unreachable);
 
     const auto multipath = must(co_await sockets.connect_tcp(to, {.multipath = true}));
     EXPECT_EQ(option(*multipath, SOL_SOCKET, SO_PROTOCOL), IPPROTO_MPTCP);
@@ -117,6 +120,7 @@ TEST(SystemSockets, OptionsAreReal) {
     const bool is_allowed = in_own_network([] {
         shell("ip link add cable type veth peer name far && ip link set far up");
         shell("ip addr add 10.0.0.1/24 dev cable && ip link set cable up");
+        shell("ip addr add fe80::1/64 dev cable nodad");
         Runtime().run(use_every_option());
     });
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";

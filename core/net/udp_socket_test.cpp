@@ -68,7 +68,7 @@ TEST(UdpSocket, ClosedPortsDoNotEndASession) {
         must(co_await server->send(std::move(answer)));
         EXPECT_EQ(as_text((co_await receive(client.get(), 1))[0].data.data()), "bbb");
 
-        const auto fixed = must(SystemSockets().open_udp(closed.ip, {.only_port = closed.port}));
+        const auto fixed = must(SystemSockets().open_udp(closed.ip, {.only_peer = closed}));
         DatagramBatch lost;
         lost.push_back(datagram(3, 'c', closed));
         must(co_await fixed->send(std::move(lost)));
