@@ -94,8 +94,9 @@ Task<Result<Head>> read(StreamReader* reader, size_t limit) {
         }
         text = text.substr(0, limit);
         if (const size_t end = find_head_end(text, searched)) {
-            auto head = parse<Head>(text.substr(0, end));
-            if (head) reader->consume(end);
+            Head head = CO_TRY(parse<Head>(text.substr(0, end)));
+            head.size = end;
+            reader->consume(end);
             co_return head;
         }
         if (!has_line) {

@@ -16,6 +16,7 @@ struct RequestHead {
     std::string target;         // as it was sent: a path, a URL or an authority
     uint8_t minor_version = 1;  // of HTTP/1
     Headers headers;
+    size_t size = 0;  // as it was read, in bytes
 };
 
 struct ResponseHead {
@@ -23,6 +24,7 @@ struct ResponseHead {
     std::string reason;  // may be empty
     uint8_t minor_version = 1;
     Headers headers;
+    size_t size = 0;
 };
 
 // Reads the head of the next message and leaves what follows it in the reader. A first line that no

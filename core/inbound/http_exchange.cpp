@@ -1,5 +1,6 @@
 #include "inbound/http_exchange.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -73,10 +74,12 @@ struct Attempt {
 Task<Result<http::ResponseHead>> read_answer_head(Attempt* attempt) {
     const http::RequestHead& request = attempt->exchange.request;
     const bool is_awaited = request.headers.has_token("Expect", "100-continue");
+    size_t left = 10 * kLongestHead;  // for all of them, which else might never end
     for (;;) {
-        auto head =
-            CO_TRY(co_await http::read_response_head(&attempt->upstream.reader, kLongestHead));
+        auto head = CO_TRY(co_await http::read_response_head(&attempt->upstream.reader,
+                                                             std::min(left, kLongestHead)));
         if (head.status >= 200 || head.status == 101) co_return head;
+        left -= head.size;
         attempt->is_heard = true;
         if (head.status == 100 && is_awaited && !attempt->is_sent)
             CO_TRY(co_await attempt->exchange.client.stream->write(

@@ -242,6 +242,19 @@ TEST(HttpProxy, LetsAClientWaitForTheGoAhead) {
     }());
 }
 
+TEST(HttpProxy, GivesUpOnInterimAnswersWithoutEnd) {
+    run([]() -> Task<> {
+        Fixture fixture([](std::unique_ptr<Stream> stream) -> Task<> {
+            const std::string hints =
+                "HTTP/1.1 103 Hints\r\nLink: " + std::string(500'000, 'x') + "\r\n\r\n";
+            while (co_await stream->write(as_bytes(hints))) {
+            }
+        });
+        Client client{fixture.connect()};
+        EXPECT_EQ(co_await client.ask(get()), "502 +");
+    }());
+}
+
 TEST(HttpProxy, SwitchesProtocolsWithoutLosingAByte) {
     const std::string upgrade =
         "GET http://a.org/ HTTP/1.1\r\nConnection: Upgrade\r\nUpgrade: x\r\n\r\n";
