@@ -58,6 +58,12 @@ std::optional<ProviderView> find(const Engine& engine, std::string_view name) {
     return found;
 }
 
+// The kind that is meant by a name. It doesn't matter for a name that nobody has.
+Kind kind_of(const Engine& engine, std::string_view name) {
+    const auto found = find(engine, name);
+    return found ? found->kind : Kind::Proxy;
+}
+
 Task<ApiResult<ipc::ProviderInfo>> get(ApiContext* api, ipc::ProviderNameParams params) {
     const auto found = find(*api->engine, params.name);
     if (!found || is_inline(*found))
@@ -72,15 +78,13 @@ ipc::ApiError update_error(const Error& error) {
 }
 
 Task<ApiResult<>> update(ApiContext* api, ipc::ProviderNameParams params) {
-    const auto found = find(*api->engine, params.name);
-    const Kind kind = found ? found->kind : Kind::Proxy;
+    const Kind kind = kind_of(*api->engine, params.name);
     co_return api_result(co_await api->engine->update_provider(kind, std::move(params.name)),
                          update_error);
 }
 
 Task<ApiResult<>> side_load(ApiContext* api, ipc::ProviderSideLoadParams params) {
-    const auto found = find(*api->engine, params.name);
-    const Kind kind = found ? found->kind : Kind::Proxy;
+    const Kind kind = kind_of(*api->engine, params.name);
     co_return api_result(
         co_await api->engine->load_provider(kind, std::move(params.name), std::move(params.data)),
         update_error);
