@@ -2,6 +2,7 @@
 
 #include "api/method.h"
 #include "api/values.h"
+#include "async/runtime.h"
 #include "base/words.h"
 #include "engine/engine_error.h"
 #include "ipc/profiles.h"
@@ -94,13 +95,17 @@ Task<ApiResult<>> check_health(ApiContext* api, ipc::ProviderNameParams params) 
     co_return api_result(co_await api->engine->check_provider(std::move(params.name)));
 }
 
-Task<ApiResult<ipc::RuleList>> list_rules(ApiContext* api, ipc::Nothing) {
-    ipc::RuleList list;
-    if (const auto snapshot = api->engine->tunnel().snapshot())
-        for (RuleView& rule : snapshot->rules->list())
+// There may be hundreds of thousands, so they are written away from the main loop.
+Task<ApiResult<json::Raw>> list_rules(ApiContext* api, ipc::Nothing) {
+    std::vector<RuleView> rules;
+    if (const auto snapshot = api->engine->tunnel().snapshot()) rules = snapshot->rules->list();
+    co_return co_await run_blocking([rules = std::move(rules)]() mutable {
+        ipc::RuleList list;
+        for (RuleView& rule : rules)
             list.rules.push_back(
-                {std::string(rule.type), std::move(rule.payload), std::move(rule.target)});
-    co_return list;
+                {std::move(rule.type), std::move(rule.payload), std::move(rule.target)});
+        return json::Raw{json::write(list)};
+    });
 }
 
 }  // namespace
