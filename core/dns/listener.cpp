@@ -56,14 +56,16 @@ Task<> serve_udp(std::shared_ptr<UdpService> service, TaskScope scope) {
         std::vector<QueryDatagram> queries = co_await service->socket.receive();
         std::vector<QueryDatagram> ready;
         service->batch = &ready;
-        // A query that finds no room to wait is answered at once or not at all.
-        const Token end_of_batch = scope.token().child();
         for (QueryDatagram& query : queries) {
-            const bool may_wait = service->waiting < kMostWaiting;
-            (may_wait ? scope : scope.with_token(end_of_batch))
-                .start_until_cancelled(answer(service, std::move(query)));
+            if (service->waiting < kMostWaiting) {
+                scope.start_until_cancelled(answer(service, std::move(query)));
+                continue;
+            }
+            // Without room to wait, it is answered at once or not at all.
+            const Token now = scope.token().child();
+            scope.with_token(now).start_until_cancelled(answer(service, std::move(query)));
+            now.cancel();
         }
-        end_of_batch.cancel();
         service->batch = nullptr;
         if (!ready.empty()) co_await service->socket.send(std::move(ready));
         co_await Yield{};
