@@ -342,7 +342,7 @@ Result<std::string> read_named_file(const Home* home, const std::string& path, u
     const auto owner = home_owner_from_environment();
     if (!home && (!owner || *owner))
         return refuse("elevated process requires an initialized home directory");
-    const std::string place = home && !path.starts_with('/') ? home->path() + "/" + path : path;
+    const std::filesystem::path place = std::filesystem::path(home ? home->path() : "") / path;
     std::error_code error;
     // Pipes and devices may have no end, and hold this thread for ever.
     if (std::filesystem::is_other(place, error)) return refuse("not a regular file");
