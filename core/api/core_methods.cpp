@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -7,10 +6,7 @@
 #include "api/stats.h"
 #include "api/values.h"
 #include "log/log_watch.h"
-#include "net/buffer.h"
-#include "platform/machine.h"
 #include "profile/capabilities.h"
-#include "tunnel/tunnel.h"
 
 namespace torvale {
 namespace {

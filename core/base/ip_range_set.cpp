@@ -1,9 +1,9 @@
 #include "base/ip_range_set.h"
 
-#include "base/big_endian.h"
-
 #include <algorithm>
 #include <utility>
+
+#include "base/big_endian.h"
 
 namespace torvale {
 namespace {

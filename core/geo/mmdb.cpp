@@ -11,6 +11,7 @@ constexpr size_t kGap = 16;  // between the search tree and the data
 uint64_t to_number(std::string_view bytes) {
     return big_endian<uint64_t>(as_bytes(bytes));
 }
+
 }  // namespace
 
 // Reads a value's type and size, without following pointers.
