@@ -6,6 +6,7 @@ set(CMAKE_C_FLAGS_DEBUG "-O0 -g1")
 
 add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
 add_link_options(-fuse-ld=lld)
+add_compile_options(-fPIC)  # Qt asks for it, and one kind of code lets all share what is precompiled
 
 set(SANITIZE "" CACHE STRING "Sanitizers to build with, such as address,undefined or thread")
 if(SANITIZE)

@@ -1,15 +1,33 @@
 add_custom_target(fuzzers)
 
-# room(FOLDER [ONLY rooms...] [LINKS libraries...]) makes one library of core/FOLDER, and of its
-# *_test.cpp files one test program. Rooms are declared from the ground up: a room may use every
-# room declared before it, or just those named by ONLY. Files *_bench.cpp and *_fuzz.cpp are
-# programs of their own; a fuzz target starts from the inputs in the folder fuzz/PROGRAM, if any.
+# house(NAME [GROUND rooms...]) begins the list of rooms of one program, or of the ground that all
+# programs share. Its rooms may use those of the common ground that it names.
+function(house name)
+    cmake_parse_arguments(ARG "" "" "GROUND" ${ARGN})
+    set(house ${name} PARENT_SCOPE)
+    set_property(GLOBAL PROPERTY torvale_rooms_of_${name} ${ARG_GROUND})
+endfunction()
+
+# room(FOLDER [THREADS] [ONLY rooms...] [LINKS libraries...]) makes one library of the folder, and of
+# its *_test.cpp files one test program. Rooms are declared from the ground up: a room may use every
+# room of the house declared before it, or just those named by ONLY. Under the thread sanitizer, only
+# tests of rooms with THREADS are built. Files *_bench.cpp and *_fuzz.cpp are programs of their own; a
+# fuzz target starts from the inputs in the folder fuzz/PROGRAM, if any.
 function(room folder)
-    cmake_parse_arguments(ARG "" "" "ONLY;LINKS" ${ARGN})
+    cmake_parse_arguments(ARG "THREADS" "" "ONLY;LINKS" ${ARGN})
+    get_property(below GLOBAL PROPERTY torvale_rooms_of_${house})
     string(REPLACE "/" "_" name ${folder})
-    get_property(below GLOBAL PROPERTY torvale_rooms)
+    if(NOT house STREQUAL common)
+        set(name ${house}_${name})
+    endif()
     if(ARG_ONLY)
-        set(below ${ARG_ONLY})
+        string(REPLACE "/" "_" only "${ARG_ONLY}")
+        string(REGEX REPLACE "([^;]+)" "\\1;${house}_\\1" only "${only}")
+        foreach(room ${below})
+            if(NOT room IN_LIST only)
+                list(REMOVE_ITEM below ${room})
+            endif()
+        endforeach()
     endif()
     list(REVERSE below)  # the linker wants users before what they use
 
@@ -19,6 +37,9 @@ function(room folder)
     file(GLOB fuzzers ${folder}/*_fuzz.cpp)
     file(GLOB program ${folder}/main.cpp)
     list(REMOVE_ITEM sources ${tests} ${benches} ${fuzzers} ${program})
+    if(SANITIZE MATCHES thread AND NOT ARG_THREADS)
+        set(tests)
+    endif()
 
     if(sources)
         add_library(${name} STATIC ${sources})
@@ -28,9 +49,10 @@ function(room folder)
         add_library(${name} INTERFACE)
         set(scope INTERFACE)
     endif()
-    target_include_directories(${name} ${scope} ${CMAKE_SOURCE_DIR}/core)
+    target_include_directories(${name} ${scope} ${CMAKE_SOURCE_DIR}/common
+                               ${CMAKE_SOURCE_DIR}/${house})
     target_link_libraries(${name} ${scope} ${below} ${ARG_LINKS})
-    set_property(GLOBAL APPEND PROPERTY torvale_rooms ${name})
+    set_property(GLOBAL APPEND PROPERTY torvale_rooms_of_${house} ${name})
 
     if(tests)
         add_executable(${name}_test ${tests})
