@@ -7,9 +7,9 @@
 
 #include "base/slot.h"
 #include "engine/engine.h"
-#include "inbound/access.h"
 #include "inbound/listener_set.h"
 #include "proxy/catalogue/read_listeners.h"
+#include "server/access.h"
 
 namespace torvale {
 

@@ -6,9 +6,9 @@
 #include <set>
 #include <utility>
 
-#include "inbound/datagram_socket.h"
 #include "log/log.h"
 #include "net/accept.h"
+#include "server/datagram_socket.h"
 
 namespace torvale {
 namespace {

@@ -1,9 +1,9 @@
 #include "inbound/proxy_port.h"
 
 #include "async/race.h"
-#include "inbound/http_proxy.h"
-#include "inbound/proxy_client.h"
-#include "inbound/socks.h"
+#include "proxy/http/server.h"
+#include "proxy/socks5/server.h"
+#include "server/proxy_client.h"
 
 namespace torvale {
 

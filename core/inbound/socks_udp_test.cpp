@@ -1,4 +1,4 @@
-#include "inbound/socks_udp.h"
+#include "proxy/socks5/relay.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

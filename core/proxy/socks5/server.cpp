@@ -1,4 +1,4 @@
-#include "inbound/socks.h"
+#include "proxy/socks5/server.h"
 
 #include <algorithm>
 #include <array>
@@ -9,7 +9,7 @@
 
 #include "async/race.h"
 #include "base/addr_codec.h"
-#include "inbound/socks_udp.h"
+#include "proxy/socks5/relay.h"
 
 namespace torvale {
 namespace {

@@ -1,4 +1,4 @@
-#include "inbound/datagram_socket.h"
+#include "server/datagram_socket.h"
 
 #include <algorithm>
 #include <chrono>

@@ -6,9 +6,9 @@
 #include "base/error.h"
 #include "http/body.h"
 #include "http/head.h"
-#include "inbound/access.h"
-#include "inbound/http_upstream.h"
-#include "inbound/proxy_client.h"
+#include "proxy/http/upstream.h"
+#include "server/access.h"
+#include "server/proxy_client.h"
 #include "tls/connector.h"
 
 namespace torvale {

@@ -1,4 +1,4 @@
-#include "inbound/http_upstream.h"
+#include "proxy/http/upstream.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #include "async/task.h"
 #include "base/error.h"
-#include "inbound/proxy_client.h"
+#include "server/proxy_client.h"
 
 namespace torvale {
 

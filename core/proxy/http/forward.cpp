@@ -1,4 +1,4 @@
-#include "inbound/http_forward.h"
+#include "proxy/http/forward.h"
 
 #include <fmt/format.h>
 
@@ -12,7 +12,7 @@
 #include "base/percent.h"
 #include "base/text.h"
 #include "base/utf8.h"
-#include "inbound/proxy_client.h"
+#include "server/proxy_client.h"
 
 namespace torvale {
 namespace {

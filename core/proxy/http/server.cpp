@@ -1,4 +1,4 @@
-#include "inbound/http_proxy.h"
+#include "proxy/http/server.h"
 
 #include <algorithm>
 #include <optional>
@@ -10,9 +10,9 @@
 #include "base/utf8.h"
 #include "http/body.h"
 #include "http/head.h"
-#include "inbound/http_exchange.h"
-#include "inbound/http_forward.h"
-#include "inbound/http_upstream.h"
+#include "proxy/http/exchange.h"
+#include "proxy/http/forward.h"
+#include "proxy/http/upstream.h"
 
 namespace torvale {
 namespace {

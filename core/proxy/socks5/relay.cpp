@@ -1,4 +1,4 @@
-#include "inbound/socks_udp.h"
+#include "proxy/socks5/relay.h"
 
 #include <algorithm>
 #include <chrono>
@@ -7,8 +7,8 @@
 #include "async/race.h"
 #include "base/addr_codec.h"
 #include "datagram/socks_header.h"
-#include "inbound/proxy_client.h"
 #include "log/log.h"
+#include "server/proxy_client.h"
 
 namespace torvale {
 namespace {

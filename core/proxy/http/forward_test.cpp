@@ -1,4 +1,4 @@
-#include "inbound/http_forward.h"
+#include "proxy/http/forward.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>

@@ -7,10 +7,10 @@
 #include "async/task.h"
 #include "base/address.h"
 #include "base/clock.h"
-#include "inbound/http_forward.h"
-#include "inbound/proxy_client.h"
 #include "net/stream.h"
 #include "net/stream_reader.h"
+#include "proxy/http/forward.h"
+#include "server/proxy_client.h"
 #include "tls/connector.h"
 
 namespace torvale {

@@ -1,4 +1,4 @@
-#include "inbound/proxy_client.h"
+#include "server/proxy_client.h"
 
 #include <utility>
 

@@ -1,14 +1,14 @@
-#include "inbound/http_exchange.h"
+#include "proxy/http/exchange.h"
 
 #include <algorithm>
 #include <string>
 #include <utility>
 
 #include "async/race.h"
-#include "inbound/http_forward.h"
 #include "net/pipe.h"
 #include "net/prefixed_stream.h"
 #include "net/relay.h"
+#include "proxy/http/forward.h"
 
 namespace torvale {
 namespace {
