@@ -5,6 +5,7 @@
 
 #include "async/race.h"
 #include "async/runtime.h"
+#include "async/sync.h"
 #include "net/splice.h"
 
 namespace torvale {
@@ -29,6 +30,7 @@ struct Relay {
     RelayResult result;
     bool may_leave = true;  // its loop
     bool is_leaving = false;
+    WaitList remote_ended;
     uint8_t writing = 0;  // directions that hold bytes, which would be lost if they were dropped
 
     // True: the caller ends, and with it the other direction.
@@ -67,7 +69,9 @@ class Flow {
         return Step::Refused;
     }
 
+    bool is_upload() const { return from_ == Side::Client; }
     bool has_ended() const { return relay_.result.first_ended == from_; }
+    bool has_remote_ended() const { return relay_.result.first_ended != Side::Neither; }
     void end() const {
         if (relay_.result.first_ended == Side::Neither) relay_.result.first_ended = from_;
     }
@@ -126,6 +130,19 @@ Task<Result<Step>> move_some(Flow flow, bool frame_in_place) {
     co_return size < Buffer::kStreamRead ? Step::Moved : Step::MovedMuch;
 }
 
+// What `to` holds back leaves with the bytes that are there already, or else alone.
+Task<Result<Step>> push_head(Flow flow) {
+    auto there = co_await race(flow.from().read(), Task<>(std::monostate{}));
+    Buffer data;
+    if (there.index() == 0) data = CO_TRY(std::get<0>(std::move(there)));
+    const Writing writing(flow);
+    const size_t size = data.size();
+    const auto written = co_await flow.to().write_buffer(std::move(data));
+    if (!written) co_return flow.refused(written.error());
+    if (size > 0) flow.moved(size);
+    co_return Step::Moved;
+}
+
 // Most connections are idle most of the time, waiting in this function: it keeps little.
 Task<Result<>> run(Flow flow) {
     if (flow.has_ended()) co_return Result<>{};  // on the loop where the relay was before
@@ -133,6 +150,7 @@ Task<Result<>> run(Flow flow) {
     const bool frame_in_place = hint.head_room || hint.tail_room;
     flow.from().shape_reads(hint);
     Step step = Step::Moved;
+    if (flow.to().holds_back()) step = CO_TRY(co_await push_head(flow));
     for (unsigned round = 1; step < Step::Ended; ++round) {
         if (Fd* socket = flow.from().tcp_socket(); socket && socket->is_drained())
             co_await socket->readable();
@@ -150,9 +168,14 @@ Task<Result<>> run(Flow flow) {
     const std::optional<Error>& error = flow.relay().result.error;
     if (step == Step::Refused) co_await sleep(kLastWords);  // the other direction ends it earlier
     if (error) co_return fail(*error);
+    // Towards the destination, an end that ends both ways waits for the answer. Towards the client
+    // it never does: a client may wait for it.
+    while (flow.is_upload() && flow.to().ends_both_ways() && !flow.has_remote_ended())
+        co_await flow.relay().remote_ended.wait();
     const Writing writing(flow);
     CO_TRY(co_await flow.to().shutdown());
     flow.end();
+    flow.relay().remote_ended.wake_all();
     co_return Result<>{};
 }
 

@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include "async/race.h"
+#include "net/headed_stream.h"
 #include "net/prefixed_stream.h"
 #include "net/stream_reader.h"
 #include "net/testing.h"
@@ -176,6 +177,71 @@ TEST(RelayOfTcp, PassesAFailureOnBehindWhatWasSaidBefore) {
                 co_await relayed.tracker->close_and_wait();
                 EXPECT_EQ(relayed.result.end, RelayResult::End::Failed);
             }(is_early, upload, answer));
+}
+
+// A framing that can't end one direction alone.
+struct EndsBothWays final : LayeredStream {
+    using LayeredStream::LayeredStream;
+
+    Task<Result<Buffer>> read() override {
+        if (is_over) return Result<Buffer>(Buffer());
+        return below_->read();
+    }
+    Task<Result<>> write(Bytes data) override { return below_->write(data); }
+    Task<Result<>> shutdown() override {
+        is_over = true;
+        return below_->shutdown();
+    }
+    bool ends_both_ways() const override { return true; }
+
+    bool is_over = false;
+};
+
+// Who ends first, and whether the node's framing and the client's can end one direction alone.
+TEST(RelayOfFramings, NeitherLosesTheAnswerNorWaitsForTheClientsEnd) {
+    const auto relay = [](bool client_ends_first) -> Task<> {
+        auto [near_client, client] = socket_pair();
+        auto [near_remote, remote] = socket_pair();
+        const auto tracker = std::make_shared<TaskTracker>();
+        const TaskScope scope(Loop::here(), tracker, Token());
+        scope.spawn([](std::unique_ptr<Stream> a, std::unique_ptr<Stream> b) -> Task<> {
+            (void)co_await relay_bidirectional(std::make_unique<EndsBothWays>(std::move(a)),
+                                               std::make_unique<EndsBothWays>(std::move(b)),
+                                               std::make_shared<Sums>(), Token());
+        }(std::move(near_client), std::move(near_remote)));
+        must(co_await client->write(as_bytes("question")));
+        if (client_ends_first) must(co_await client->shutdown());
+        EXPECT_EQ(co_await read_all(remote.get(), 8), "question");
+        co_await say_and_shut(remote.get(), "answer");
+        EXPECT_EQ(co_await read_all(client.get()), "answer");
+        client.reset();
+        EXPECT_TRUE(co_await timeout(10s, tracker->close_and_wait()));
+    };
+    for (const bool client_ends_first : {true, false})
+        Runtime().run(relay(client_ends_first));
+}
+
+// The head of a request waits for the client's first bytes, but not for a client that is silent.
+TEST(RelayOfFramings, SendsAHeadWithTheFirstBytesOrAlone) {
+    const auto relay = [](std::string early, std::string expected) -> Task<> {
+        auto [near_client, client] = socket_pair();
+        auto [near_remote, remote] = socket_pair();
+        if (!early.empty()) must(co_await client->write(as_bytes(early)));
+        const auto tracker = std::make_shared<TaskTracker>();
+        const TaskScope scope(Loop::here(), tracker, Token());
+        scope.spawn([](std::unique_ptr<Stream> a, std::unique_ptr<Stream> b) -> Task<> {
+            b = std::make_unique<HeadedStream>(Buffer::copy_of(as_bytes("head")), std::move(b));
+            (void)co_await relay_bidirectional(std::move(a), std::move(b), std::make_shared<Sums>(),
+                                               Token());
+        }(std::move(near_client), std::move(near_remote)));
+        EXPECT_EQ(as_text(must(co_await timeout(10s, remote->read())).data()), expected);
+        co_await say_and_shut(remote.get(), "welcome");
+        EXPECT_EQ(co_await read_all(client.get()), "welcome");
+        client.reset();
+        co_await tracker->close_and_wait();
+    };
+    Runtime().run(relay("", "head"));
+    Runtime().run(relay("first", "headfirst"));
 }
 
 TEST(TcpStream, ADroppedReadLosesNothing) {

@@ -46,7 +46,7 @@ const bio_method_st* TlsStream::transport() {
 }
 
 TlsStream::TlsStream(std::unique_ptr<Stream> below, Session session)
-    : below_(std::move(below)), session_(std::move(session)) {
+    : LayeredStream(std::move(below)), session_(std::move(session)) {
     BIO* bio = BIO_new(transport());
     BIO_set_data(bio, this);
     BIO_set_init(bio, 1);

@@ -13,7 +13,7 @@ namespace torvale {
 // TLS over another stream, for either end of a connection. Make it, let it shake hands, then use it
 // like any other stream. A peer that goes without saying so ends the stream, unless it does so
 // within a record.
-class TlsStream final : public Stream {
+class TlsStream final : public LayeredStream {
   public:
     using Session = std::unique_ptr<ssl_st, void (*)(ssl_st*)>;
 
@@ -29,12 +29,6 @@ class TlsStream final : public Stream {
     Task<Result<Buffer>> read() override;
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> shutdown() override;
-    Task<> break_off(Clock::duration patience) override { return below_->break_off(patience); }
-
-    std::optional<SocketAddress> peer_address() const override { return below_->peer_address(); }
-    bool is_outcome_pending() const override { return below_->is_outcome_pending(); }
-    bool leave_loop() override { return below_->leave_loop(); }
-    void join_loop() override { below_->join_loop(); }
 
   private:
     static const bio_method_st* transport();
@@ -44,7 +38,6 @@ class TlsStream final : public Stream {
     Task<Result<>> receive();
     Task<Result<>> send();
 
-    std::unique_ptr<Stream> below_;
     Buffer incoming_;
     Buffer outgoing_;
     bool has_ended_ = false;  // the stream below

@@ -15,7 +15,7 @@ std::string accept_key(std::string_view client_key) {
 }
 
 WebSocketStream::WebSocketStream(std::unique_ptr<Stream> below, Role role, Opcode data)
-    : below_(std::move(below)), role_(role), data_(data), reader_(*below_) {}
+    : LayeredStream(std::move(below)), role_(role), data_(data), reader_(*below_) {}
 
 Task<Result<Buffer>> WebSocketStream::read() {
     while (!is_over_) {

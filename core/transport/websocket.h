@@ -16,7 +16,7 @@ std::string accept_key(std::string_view client_key);
 
 // The bytes inside the data frames of an open WebSocket. It answers pings and the peer's close by
 // itself, while it reads. What is written becomes one frame each, text or binary.
-class WebSocketStream final : public Stream {
+class WebSocketStream final : public LayeredStream {
   public:
     WebSocketStream(std::unique_ptr<Stream> below, Role role, Opcode data = Opcode::Binary);
 
@@ -24,12 +24,9 @@ class WebSocketStream final : public Stream {
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> write_buffer(Buffer buffer) override;
     Task<Result<>> shutdown() override;  // says goodbye, without waiting for the answer
-    Task<> break_off(Clock::duration patience) override { return below_->break_off(patience); }
+    bool ends_both_ways() const override { return true; }
 
     FrameHint frame_hint() const override { return {.head_room = kLongestHeader}; }
-    std::optional<SocketAddress> peer_address() const override { return below_->peer_address(); }
-    bool leave_loop() override { return below_->leave_loop(); }
-    void join_loop() override { below_->join_loop(); }
 
   private:
     Task<Result<>> next_frame();
@@ -37,7 +34,6 @@ class WebSocketStream final : public Stream {
     Buffer take_data(size_t available);
     Task<Result<>> send(Opcode opcode, Buffer payload);
 
-    std::unique_ptr<Stream> below_;
     const Role role_;
     const Opcode data_;
     StreamReader reader_;
