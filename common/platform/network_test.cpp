@@ -108,6 +108,37 @@ TEST(ProcessFinder, FindsWhoHoldsASocket) {
     }
 }
 
+std::chrono::nanoseconds processor_time() {
+    timespec time{};
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+// Each look-up once read every descriptor of the program, which then had thousands.
+TEST(ProcessFinder, CostsNoMoreForAProgramWithManySockets) {
+    Runtime().run([]() -> Task<> {
+        constexpr size_t kFew = 50, kMany = 1500;
+        std::vector<std::pair<OwnedFd, SocketAddress>> sockets;
+        SystemProcessFinder finder, asked_late;
+        std::chrono::nanoseconds first{}, last{};
+        for (size_t i = 0; i <= kMany; ++i) {
+            sockets.push_back(open_socket(SOCK_DGRAM, "127.0.0.1"));
+            const SocketAddress own = sockets.back().second;
+            const auto start = processor_time();
+            EXPECT_TRUE(co_await finder.find(Network::Udp, own, SocketAddress{kLoopback, 9}));
+            if (i == 0) continue;  // looks through all programs
+            if (i <= kFew) first += processor_time() - start;
+            if (i > kMany - kFew) last += processor_time() - start;
+        }
+        EXPECT_LT(last, 4 * first);
+
+        const auto start = processor_time();
+        for (const auto& [socket, own] : sockets)
+            EXPECT_TRUE(co_await asked_late.find(Network::Udp, own, SocketAddress{kLoopback, 9}));
+        EXPECT_LT((processor_time() - start) / kMany, 4 * first / kFew);
+    }());
+}
+
 TEST(Ping, MeasuresOrSaysWhyNot) {
     const bool is_allowed = in_own_network([] {
         shell("ip link add hole type veth peer name far && ip link set far up");

@@ -1,6 +1,7 @@
 #include "platform/system_process_finder.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <linux/inet_diag.h>
 #include <linux/sock_diag.h>
 #include <netinet/in.h>
@@ -11,8 +12,12 @@
 #include <charconv>
 #include <cstring>
 #include <filesystem>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
 
 #include "async/runtime.h"
+#include "async/sync.h"
 #include "base/number.h"
 #include "platform/netlink.h"
 
@@ -89,40 +94,16 @@ std::optional<SocketOwner> find_by_source(Network network, const SocketAddress& 
     return exact || network == Network::Tcp ? exact : anywhere;
 }
 
-bool holds_socket(pid_t process, std::string_view link) {
-    char path[64];
-    snprintf(path, sizeof path, "/proc/%d/fd", process);
-    const Folder folder(opendir(path), closedir);
-    if (!folder) return false;
-    while (const dirent* entry = readdir(folder.get())) {
-        char target[64];
-        const ssize_t length =
-            readlinkat(dirfd(folder.get()), entry->d_name, target, sizeof target);
-        if (length > 0 && std::string_view(target, size_t(length)) == link) return true;
-    }
-    return false;
-}
-
-pid_t find_holder(const SocketOwner& owner, pid_t likely) {
-    const std::string link = "socket:[" + std::to_string(owner.inode) + "]";
-    if (likely && holds_socket(likely, link)) return likely;
-    const Folder processes(opendir("/proc"), closedir);
-    if (!processes) return 0;
-    // A socket keeps its user when its process changes to another, so those of others come second.
-    std::vector<pid_t> others;
-    while (const dirent* entry = readdir(processes.get())) {
-        const auto process = parse_number<unsigned>(entry->d_name);
-        if (!process) continue;
-        struct stat facts;
-        if (fstatat(dirfd(processes.get()), entry->d_name, &facts, 0) != 0) continue;
-        if (facts.st_uid != owner.user)
-            others.push_back(pid_t(*process));
-        else if (holds_socket(pid_t(*process), link))
-            return pid_t(*process);
-    }
-    const auto holder =
-        std::ranges::find_if(others, [&](pid_t p) { return holds_socket(p, link); });
-    return holder == others.end() ? 0 : *holder;
+// The number of the socket behind a link in a process's folder of descriptors; 0: it is none.
+uint32_t read_socket_link(int folder, const char* name) {
+    char target[64];
+    const ssize_t length = readlinkat(folder, name, target, sizeof target);
+    std::string_view text(target, size_t(std::max<ssize_t>(length, 0)));
+    constexpr std::string_view kStart = "socket:[";
+    if (!text.starts_with(kStart) || !text.ends_with(']')) return 0;
+    text.remove_prefix(kStart.size());
+    text.remove_suffix(1);
+    return parse_number<uint32_t>(text).value_or(0);
 }
 
 std::string program_of(pid_t process) {
@@ -136,9 +117,120 @@ std::string program_of(pid_t process) {
 
 }  // namespace
 
+// Where sockets were seen. To read a descriptor takes microseconds, and programs hold thousands.
+class SystemProcessFinder::Places {
+  public:
+    // One search at a time: what it sees often answers those who wait.
+    Mutex turns;
+
+    // The process that holds the socket; 0: none that may be looked into.
+    pid_t find(const SocketOwner& owner) {
+        if (const auto known = guess(owner.inode)) return known->process;
+        const std::vector<pid_t> recent = recent_processes();
+        for (const pid_t process : recent)
+            if (is_in(process, owner.inode)) return process;
+
+        const Folder processes(opendir("/proc"), closedir);
+        if (!processes) return 0;
+        // A socket keeps its user when its process changes to another, so those of others come
+        // second.
+        std::vector<pid_t> others;
+        while (const dirent* entry = readdir(processes.get())) {
+            const auto process = parse_number<pid_t>(entry->d_name);
+            if (!process || std::ranges::count(recent, *process) > 0) continue;
+            struct stat facts;
+            if (fstatat(dirfd(processes.get()), entry->d_name, &facts, 0) != 0) continue;
+            if (facts.st_uid != owner.user)
+                others.push_back(*process);
+            else if (is_in(*process, owner.inode))
+                return *process;
+        }
+        const auto holder =
+            std::ranges::find_if(others, [&](pid_t p) { return is_in(p, owner.inode); });
+        return holder == others.end() ? 0 : *holder;
+    }
+
+  private:
+    struct Place {
+        pid_t process = 0;
+        int descriptor = 0;
+    };
+    static constexpr size_t kMostRecent = 8;
+    static constexpr size_t kMostSeen = 20'000;
+
+    // Where it was seen, else behind the last socket of a program: there its next one mostly is.
+    std::optional<Place> guess(uint32_t inode) {
+        std::vector<Place> likely;
+        {
+            const std::lock_guard lock(mutex_);
+            if (const auto seen = seen_.find(inode); seen != seen_.end())
+                likely.push_back(seen->second);
+            for (const Place& last : recent_)
+                for (int next = 1; next <= 4; ++next)
+                    likely.push_back({last.process, last.descriptor + next});
+        }
+        for (const Place& place : likely) {
+            char path[64];
+            snprintf(path, sizeof path, "/proc/%d/fd/%d", place.process, place.descriptor);
+            if (read_socket_link(AT_FDCWD, path) != inode) continue;
+            remember(place);
+            return place;
+        }
+        return {};
+    }
+
+    // Reads all descriptors of the process, so that whoever asks for another one needn't.
+    bool is_in(pid_t process, uint32_t inode) {
+        char path[64];
+        snprintf(path, sizeof path, "/proc/%d/fd", process);
+        const Folder folder(opendir(path), closedir);
+        if (!folder) return false;
+        std::vector<std::pair<uint32_t, Place>> sockets;
+        std::optional<Place> found;
+        while (const dirent* entry = readdir(folder.get())) {
+            const uint32_t socket = read_socket_link(dirfd(folder.get()), entry->d_name);
+            if (!socket) continue;
+            const Place place{process, parse_number<int>(entry->d_name).value_or(0)};
+            sockets.emplace_back(socket, place);
+            if (socket == inode) found = place;
+        }
+        {
+            const std::lock_guard lock(mutex_);
+            if (seen_.size() > kMostSeen) seen_.clear();
+            for (const auto& [socket, place] : sockets)
+                seen_.insert_or_assign(socket, place);
+        }
+        if (found) remember(*found);
+        return found.has_value();
+    }
+
+    void remember(const Place& place) {
+        const std::lock_guard lock(mutex_);
+        std::erase_if(recent_, [&](const Place& p) { return p.process == place.process; });
+        recent_.insert(recent_.begin(), place);
+        if (recent_.size() > kMostRecent) recent_.pop_back();
+    }
+
+    std::vector<pid_t> recent_processes() {
+        const std::lock_guard lock(mutex_);
+        std::vector<pid_t> processes;
+        for (const Place& place : recent_)
+            processes.push_back(place.process);
+        return processes;
+    }
+
+    std::mutex mutex_;
+    std::vector<Place> recent_;  // the last socket that was asked for of each program, latest first
+    std::unordered_map<uint32_t, Place> seen_;  // by the number of the socket
+};
+
+SystemProcessFinder::SystemProcessFinder() : places_(std::make_shared<Places>()) {}
+
 Task<std::shared_ptr<const ProcessInfo>> SystemProcessFinder::find(
     Network network, SocketAddress source, std::optional<SocketAddress> counterpart) {
-    return run_blocking([=, last = last_]() -> std::shared_ptr<const ProcessInfo> {
+    const auto places = places_;
+    const auto turn = co_await places->turns.lock();
+    co_return co_await run_blocking([=]() -> std::shared_ptr<const ProcessInfo> {
         auto owner = counterpart && counterpart->ip.family == source.ip.family
                          ? find_exact(network, source, *counterpart)
                          : std::nullopt;
@@ -146,8 +238,7 @@ Task<std::shared_ptr<const ProcessInfo>> SystemProcessFinder::find(
         if (!owner) return nullptr;
         ProcessInfo info;
         info.uid = owner->user;
-        if (const pid_t holder = find_holder(*owner, *last)) {
-            *last = holder;
+        if (const pid_t holder = places->find(*owner)) {
             info.path = program_of(holder);
             info.name = info.path.substr(info.path.rfind('/') + 1);
         }

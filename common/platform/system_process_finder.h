@@ -1,8 +1,6 @@
 #pragma once
 
-#include <sys/types.h>
-
-#include <atomic>
+#include <memory>
 
 #include "platform/process_finder.h"
 
@@ -12,12 +10,14 @@ namespace torvale {
 // other users' processes, theirs are known by their user only.
 class SystemProcessFinder final : public ProcessFinder {
   public:
+    SystemProcessFinder();
+
     Task<std::shared_ptr<const ProcessInfo>> find(
         Network network, SocketAddress source, std::optional<SocketAddress> counterpart) override;
 
   private:
-    // Whose socket was found last. Most connections come from few programs.
-    std::shared_ptr<std::atomic<pid_t>> last_ = std::make_shared<std::atomic<pid_t>>(0);
+    class Places;
+    std::shared_ptr<Places> places_;
 };
 
 }  // namespace torvale
