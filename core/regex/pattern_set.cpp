@@ -54,12 +54,13 @@ PatternSet::PatternSet(std::vector<Member> members, Letters letters) {
         patterns_.push_back(std::move(member.pattern));
 }
 
-size_t PatternSet::find(std::string_view text, size_t start) const {
-    for (size_t filter = start / 64; filter < filters_.size(); filter++) {
+size_t PatternSet::find(std::string_view text, size_t start, size_t end) const {
+    for (size_t filter = start / 64; filter < filters_.size() && filter * 64 < end; filter++) {
         uint64_t candidates = filters_[filter]->candidates(text);
         if (filter == start / 64) candidates &= ~uint64_t{0} << (start % 64);
         for (; candidates != 0; candidates &= candidates - 1) {
             const size_t i = filter * 64 + std::countr_zero(candidates);
+            if (i >= end) return kNone;
             if (patterns_[i].matches(text)) return i;
         }
     }

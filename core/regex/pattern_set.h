@@ -21,8 +21,8 @@ class PatternSet {
     PatternSet() = default;
     PatternSet(std::vector<Member> members, Letters letters);
 
-    // The position of the first match from `start` on, else kNone.
-    size_t find(std::string_view text, size_t start = 0) const;
+    // The position of the first match from `start` on and before `end`, else kNone.
+    size_t find(std::string_view text, size_t start = 0, size_t end = kNone) const;
 
   private:
     class Filter;

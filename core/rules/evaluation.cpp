@@ -54,11 +54,22 @@ class Evaluator {
     Evaluator(const RuleMatchInput& input, AddressLookups& lookups, uint32_t unanswered)
         : input_(input), lookups_(lookups), keep_(unanswered) {}
 
-    Evaluation evaluate(const RuleProgram& program, const RuleProgram::Entry& entry,
-                        uint32_t lowest) {
-        out_.answer = std::visit(
-            [&](const auto& test) { return try_entry(test, program.rules, lowest); }, entry.test);
-        if (std::holds_alternative<Condition>(entry.test)) out_.rule = entry.first;
+    Evaluation evaluate(const RuleProgram& program, uint32_t lowest, const RulesOff& off) {
+        bool is_open = false;    // a rule, for want of the request
+        bool has_asked = false;  // one of those without an index
+        const Found found = try_rules(program, lowest, off, [&](const Condition& condition) {
+            out_.unanswered = 0;
+            out_.lacks_request = false;
+            const Answer answer = try_condition(condition);
+            is_open |= answer == Answer::Unknown && out_.lacks_request;
+            has_asked = answer == Answer::Ask;
+            if (answer == Answer::Yes) out_.sub_rule = std::get_if<test::SubRule>(&condition.test);
+            return answer;
+        });
+        out_.answer = found.answer == Answer::Unknown ? Answer::No : found.answer;
+        out_.rule = std::min(found.rule, program.rules.size());
+        if (!has_asked) out_.unanswered = 0;
+        out_.lacks_request = is_open || lacks_url(program, lowest, out_.rule, off);
         return out_;
     }
 
@@ -79,31 +90,105 @@ class Evaluator {
         return Answer::Unknown;
     }
 
-    Answer found(uint32_t rule) {
-        out_.rule = rule;
-        return answer(rule != kNoRule);
+    struct Found {
+        Answer answer = Answer::No;
+        uint32_t rule = kNoRule;
+    };
+
+    // Goes through the rules in their order, though it looks at few of them: an index tells the
+    // first match of all that need no address of the destination, and of those that do once it is
+    // known. `try_other` tries a rule that no index holds.
+    template <class TryOther>
+    Found try_rules(const RuleProgram& program, uint32_t lowest, const RulesOff& off,
+                    TryOther try_other) {
+        uint32_t best =
+            first_on(lowest, off, [&](uint32_t from) { return find_at_once(program, from); });
+        auto other =
+            std::ranges::lower_bound(program.others, lowest, {}, &RuleProgram::Other::rule);
+        const auto is_next = [&] { return other != program.others.end() && other->rule < best; };
+        NetworkWalk networks(program.networks, lowest, no_resolve_, off);
+        bool waits_for_address = !swapped_;
+        Answer all = Answer::No;
+        for (;; ++other) {
+            if (waits_for_address) {
+                const Answer known =
+                    pass_networks(networks, is_next() ? other->networks_before
+                                                      : program.networks.first_from(best));
+                if (known == Answer::Ask) return {known, networks.rule()};
+                waits_for_address = known == Answer::No;
+                if (known == Answer::Yes && input_.destination_ip)
+                    best = first_on(networks.rule(), off, [&](uint32_t from) {
+                        return program.networks.find(*input_.destination_ip, from, best);
+                    });
+            }
+            if (!is_next()) break;
+            if (off.contains(other->rule)) continue;
+            const Answer one = try_other(other->test);
+            if (one == Answer::Yes || one == Answer::Ask) return {one, other->rule};
+            if (one == Answer::Unknown) all = one;
+        }
+        return best == kNoRule ? Found{all} : Found{Answer::Yes, best};
     }
 
-    Answer try_entry(const Condition& condition, const RuleListing&, uint32_t) {
-        return try_condition(condition);
+    template <class Find>
+    static uint32_t first_on(uint32_t lowest, const RulesOff& off, Find find) {
+        uint32_t rule = find(lowest);
+        while (off.contains(rule))
+            rule = find(rule + 1);
+        return rule;
     }
-    Answer try_entry(const std::unique_ptr<DomainRun>& run, const RuleListing& rules,
-                     uint32_t lowest) {
-        uint32_t best = kNoRule;
-        for_names(run->any_name(), [&](std::string_view name) {
-            best = std::min(best, run->find(name, lowest, rules));
-            return false;
-        });
-        return found(best);
+
+    uint32_t find_at_once(const RuleProgram& program, uint32_t lowest) {
+        const NetworkIndex& of_source = swapped_ ? program.networks : program.source_networks;
+        uint32_t best = of_source.find(input_.request->source.ip, lowest, kNoRule);
+        if (swapped_ && input_.destination_ip)
+            best = program.source_networks.find(*input_.destination_ip, lowest, best);
+        best = program.hosts.find(input_.host, lowest, best, program.rules);
+        if (program.all_hosts.size() > 0)
+            for_names(true, [&](std::string_view name) {
+                best = program.all_hosts.find(name, lowest, best, program.rules);
+                return false;
+            });
+        return input_.http ? program.urls.find(input_.http->url, lowest, best) : best;
     }
-    Answer try_entry(const std::unique_ptr<NetworkRun>& run, const RuleListing&, uint32_t lowest) {
-        return with_address(run->address(), [&](Side, const IpAddress& address) {
-            return found(run->find(address, lowest));
-        });
+
+    // Rules about the destination's network that are tried before its address is there.
+    struct NetworkWalk {
+        NetworkWalk(const NetworkIndex& index, uint32_t lowest, bool no_resolve,
+                    const RulesOff& off)
+            : index(index), next(index.first_from(lowest)) {
+            asking = no_resolve ? index.size() : index.next_that_resolves(next);
+            while (asking < index.size() && off.contains(index.rule_at(asking)))
+                asking = index.next_that_resolves(asking + 1);
+        }
+        uint32_t rule() const { return index.rule_at(next); }
+
+        const NetworkIndex& index;
+        uint32_t next;    // positions in the index
+        uint32_t asking;  // the first that asks for the address
+    };
+
+    // No: they did without up to `end`. Yes: from the next one on they don't, or there is none.
+    Answer pass_networks(NetworkWalk& walk, uint32_t end) {
+        const uint32_t kept = std::min(keep_, end - walk.next);
+        keep_ -= kept;
+        walk.next += kept;
+        out_.unanswered += kept;
+        if (walk.next == end) return Answer::No;
+        if (input_.destination_ip || input_.resolved || input_.host.empty()) return Answer::Yes;
+        const uint32_t last = std::min(end, walk.asking);
+        out_.unanswered += last - walk.next;
+        walk.next = last;
+        return last == end ? Answer::No : ask(Evaluation::Question::Address);
     }
-    Answer try_entry(const std::unique_ptr<UrlRun>& run, const RuleListing&, uint32_t lowest) {
-        if (!input_.http) return lack_request();
-        return found(run->find(input_.http->url, lowest));
+
+    bool lacks_url(const RuleProgram& program, uint32_t first, uint32_t end,
+                   const RulesOff& off) const {
+        if (input_.http) return false;
+        auto rule = std::ranges::lower_bound(program.urls.rules(), first);
+        while (rule != program.urls.rules().end() && off.contains(*rule))
+            ++rule;
+        return rule != program.urls.rules().end() && *rule < end;
     }
 
     Answer try_condition(const Condition& condition) {
@@ -255,15 +340,11 @@ class Evaluator {
         return set.domains.matches(input_.host) ? Answer::Yes : try_set(set.addresses);
     }
     Answer try_set(const RuleProgram& set) {
-        Answer all = Answer::No;
-        for (const RuleProgram::Entry& entry : set.entries) {
-            Answer one = std::visit(
-                [&](const auto& test) { return try_entry(test, set.rules, entry.first); },
-                entry.test);
-            if (one == Answer::Yes || one == Answer::Ask) return one;
-            if (one == Answer::Unknown) all = one;
-        }
-        return all;
+        static const RulesOff kNone;
+        const auto found =
+            try_rules(set, 0, kNone, [&](const Condition& rule) { return try_condition(rule); });
+        const bool is_decided = found.answer == Answer::Yes || found.answer == Answer::Ask;
+        return !is_decided && lacks_url(set, 0, kNoRule, kNone) ? lack_request() : found.answer;
     }
 
     Answer try_test(const test::And& test) {
@@ -329,9 +410,9 @@ GeoLookups AddressLookups::texts() const {
     return {codes(found_[0]), codes(found_[1]), system(found_[0]), system(found_[1])};
 }
 
-Evaluation evaluate(const RuleProgram& program, const RuleProgram::Entry& entry, uint32_t lowest,
+Evaluation evaluate(const RuleProgram& program, uint32_t lowest, const RulesOff& off,
                     const RuleMatchInput& input, AddressLookups& lookups, uint32_t unanswered) {
-    return Evaluator(input, lookups, unanswered).evaluate(program, entry, lowest);
+    return Evaluator(input, lookups, unanswered).evaluate(program, lowest, off);
 }
 
 bool rule_set_matches(const RuleSet& set, std::string_view name, std::optional<IpAddress> address,

@@ -35,10 +35,23 @@ TextList make_rules() {
     return rules;
 }
 
-void BM_match_50k_rules(benchmark::State& state) {
+// As many in 2,500 blocks, as subscriptions write them: names of one service, then its networks.
+TextList make_alternating_rules() {
+    std::mt19937 random(1);
+    TextList rules;
+    for (size_t i = 0; i < kRules; i++)
+        if (i % 20 < 10)
+            rules.add("DOMAIN-SUFFIX," + random_name(random) + ".com,Proxy");
+        else
+            rules.add("IP-CIDR,10." + std::to_string(random() % 256) + "." +
+                      std::to_string(random() % 256) + ".0/24,Proxy,no-resolve");
+    return rules;
+}
+
+void match(benchmark::State& state, const TextList& lines) {
     RuleSetTable no_sets;
     RuleSources sources{std::make_shared<GeoDatabases>(Home::open("/").value()), &no_sets};
-    auto rules = compile_profile_rules(make_rules(), {}, sources).value().programs;
+    auto rules = compile_profile_rules(lines, {}, sources).value().programs;
 
     InboundRequest request{.inbound = std::make_shared<InboundInfo>(),
                            .destination = DomainAddress()};
@@ -58,7 +71,15 @@ void BM_match_50k_rules(benchmark::State& state) {
     }
     state.counters["allocations"] = static_cast<double>(allocations - before);
 }
+void BM_match_50k_rules(benchmark::State& state) {
+    match(state, make_rules());
+}
 BENCHMARK(BM_match_50k_rules);
+
+void BM_match_50k_alternating_rules(benchmark::State& state) {
+    match(state, make_alternating_rules());
+}
+BENCHMARK(BM_match_50k_alternating_rules);
 
 void BM_compile_50k_rules(benchmark::State& state) {
     RuleSetTable no_sets;

@@ -34,18 +34,28 @@ struct Connection {
 };
 
 struct Outcome {
-    std::string target;
+    std::string target = "none";
     uint32_t rule = 0;  // at the top
+    bool resolved = false;
+    bool looked_for_process = false;
 
     bool operator==(const Outcome&) const = default;
     friend std::ostream& operator<<(std::ostream& out, const Outcome& outcome) {
-        return out << outcome.target << " by " << outcome.rule;
+        return out << outcome.target << " by " << outcome.rule
+                   << (outcome.resolved ? ", resolved" : "")
+                   << (outcome.looked_for_process ? ", process" : "");
     }
+};
+
+struct TopRule {
+    RuleLine line;
+    bool disabled = false;
+    uint64_t misses = 0;
 };
 
 class PlainMatcher {
   public:
-    PlainMatcher(const std::vector<RuleLine>& rules, const std::vector<SubRuleList>& sub_rules,
+    PlainMatcher(std::vector<TopRule>& rules, const std::vector<SubRuleList>& sub_rules,
                  const RuleSetLines& rule_sets, const Connection& connection)
         : rules_(rules),
           sub_rules_(sub_rules),
@@ -54,9 +64,15 @@ class PlainMatcher {
           address_(connection.address) {}
 
     Outcome match() {
-        for (uint32_t i = 0; i < rules_.size(); i++)
-            if (auto target = try_rule(rules_[i], true)) return {*target, i};
-        return {"none"};
+        for (uint32_t i = 0; i < rules_.size(); i++) {
+            TopRule& rule = rules_[i];
+            if (rule.disabled) continue;
+            has_missed_ = false;
+            auto target = try_rule(rule.line, true);
+            rule.misses += has_missed_;
+            if (target) return {*target, i, is_resolved_, looked_for_process_};
+        }
+        return {.resolved = is_resolved_, .looked_for_process = looked_for_process_};
     }
 
   private:
@@ -64,7 +80,10 @@ class PlainMatcher {
     struct Leave {};  // back to the first list
 
     std::optional<std::string> try_rule(const RuleLine& rule, bool at_top) {
-        if (test(rule.term, rule.extended_matching) != Yes) return {};
+        if (test(rule.term, rule.extended_matching) != Yes) {
+            has_missed_ |= at_top;
+            return {};
+        }
         if (rule.term.type == RuleType::SubRule) {
             auto list = std::ranges::find(sub_rules_, rule.target, &SubRuleList::name);
             if (list == sub_rules_.end()) return {};
@@ -162,6 +181,7 @@ class PlainMatcher {
             case InUser:
                 return truth(c_.inbound.user == term.payload);
             case ProcessName:
+                looked_for_process_ = true;
                 return truth(c_.process && equal_ignoring_case(c_.process->name, term.payload));
             case UrlRegex:
                 return c_.http ? truth(c_.http->url.find(term.payload) != std::string::npos)
@@ -216,12 +236,14 @@ class PlainMatcher {
         return is_there != negated;
     }
 
-    const std::vector<RuleLine>& rules_;
+    std::vector<TopRule>& rules_;
     const std::vector<SubRuleList>& sub_rules_;
     const RuleSetLines& rule_sets_;
     const Connection& c_;
     std::optional<IpAddress> address_;
     bool is_resolved_ = false;
+    bool looked_for_process_ = false;
+    bool has_missed_ = false;  // the rule at the top
     bool is_swapped_ = false;  // in a rule set that is tried on the source
     bool may_resolve_ = true;
 };
@@ -243,7 +265,7 @@ Outcome match(RuleProgramSet& rules, const Connection& c) {
             else if (match->target == "PASS-RULE" && match->in_sub_rule)
                 matcher->skip_match();
             else
-                return {match->target, match->rule.index};
+                return {match->target, match->rule.index, input.resolved, input.process_looked_up};
         } else if (std::holds_alternative<NeedResolve>(verdict)) {
             EXPECT_FALSE(input.resolved || input.destination_ip);
             input.resolved = true;
@@ -256,7 +278,7 @@ Outcome match(RuleProgramSet& rules, const Connection& c) {
             scripts.emplace_back(script->number, c.script);
             input.script_results = scripts;
         } else {
-            return {"none"};
+            return {.resolved = input.resolved, .looked_for_process = input.process_looked_up};
         }
     }
 }
@@ -450,10 +472,10 @@ TEST_F(Matching, EqualsAPlainMatcher) {
     for (uint32_t seed = 0; seed < 300; seed++) {
         Generator generate(seed);
         TextList rules;
-        std::vector<RuleLine> lines;
+        std::vector<TopRule> lines;
         for (const std::string& rule : generate.rules(generate.below(200), 0, kLists)) {
             rules.add(rule);
-            lines.push_back(parse_rule_line(rule).value());
+            lines.push_back({parse_rule_line(rule).value(), generate.below(10) == 0});
         }
         std::vector<SubRuleList> sub_rules;
         for (size_t i = 0; i < kLists; i++) {
@@ -463,6 +485,9 @@ TEST_F(Matching, EqualsAPlainMatcher) {
         }
         auto compiled = compile_profile_rules(rules, sub_rules, sources);
         ASSERT_TRUE(compiled) << compiled.error().text();
+        compiled->programs->count_hits(true);
+        for (uint32_t rule = 0; rule < lines.size(); rule++)
+            compiled->programs->disable(rule, lines[rule].disabled);
         for (int i = 0; i < 100; i++) {
             Connection connection = generate.connection();
             connection.request.inbound = std::make_shared<InboundInfo>(connection.inbound);
@@ -472,6 +497,9 @@ TEST_F(Matching, EqualsAPlainMatcher) {
             matched += expected.target != "none";
             total++;
         }
+        const std::vector<RuleView> views = compiled->programs->list();
+        for (size_t i = 0; i < views.size(); i++)
+            ASSERT_EQ(views[i].misses, lines[i].misses) << "seed " << seed << ", rule " << i;
     }
     EXPECT_GT(matched, total / 2);
 }

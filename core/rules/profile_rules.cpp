@@ -70,63 +70,44 @@ class Matcher final : public RuleMatcher {
   private:
     struct Position {
         uint32_t program = 0;
-        uint32_t entry = 0;
         uint32_t rule = 0;  // those before it are done with
     };
 
     RuleVerdict find(const RuleMatchInput& input) {
+        static const RulesOff kNone;
         while (!positions_.empty()) {
             Position& at = positions_.back();
             if (at.program >= set_->programs.size() ||
-                at.entry == set_->programs[at.program].entries.size()) {
+                at.rule >= set_->programs[at.program].rules.size()) {
                 positions_.pop_back();
                 continue;
             }
             const RuleProgram& program = set_->programs[at.program];
-            const RuleProgram::Entry& entry = program.entries[at.entry];
-            at.rule = std::max(at.rule, entry.first);
-            if (at.rule == entry.end) {
-                at.entry++;
-                continue;
-            }
             const bool is_listed = positions_.size() == 1 && at.program == 0;
             RuleStatistics* statistics = is_listed ? set_->statistics.get() : nullptr;
-            if (statistics && statistics->is_disabled(at.rule)) {
-                at.rule++;
-                continue;
-            }
 
-            Evaluation found = evaluate(program, entry, at.rule, input, lookups_, unanswered_);
+            const Evaluation found =
+                evaluate(program, at.rule, statistics ? statistics->off() : kNone, input, lookups_,
+                         unanswered_);
+            unanswered_ = found.unanswered;
+            is_incomplete_ |= found.lacks_request;
+            if (statistics) statistics->count_misses(at.rule, found.rule);
+            at.rule = found.rule;
             if (found.answer == Answer::Ask) return ask(found);
-            unanswered_ = 0;
-            const bool matches = found.answer == Answer::Yes;
-            const uint32_t end = matches ? found.rule : entry.end;
-            if (statistics) statistics->count_misses(entry, at.rule, end);
-            at.rule = end;
-            if (!matches) {
-                is_incomplete_ |= found.answer == Answer::Unknown && found.lacks_request;
-            } else if (auto* sub_rule = sub_rule_of(entry)) {
-                at.rule++;
-                if (positions_.size() == 1) entered_ = end;
-                // No list can lead back to itself, so there are never more positions than lists.
-                if (positions_.size() < set_->programs.size())
-                    positions_.push_back({sub_rule->program});
-            } else if (!statistics || !statistics->is_disabled(end)) {
-                return match(program, end);
-            }
+            if (found.answer == Answer::No) continue;
+            if (!found.sub_rule) return match(program, found.rule);
+            at.rule++;
+            if (positions_.size() == 1) entered_ = found.rule;
+            // No list can lead back to itself, so there are never more positions than lists.
+            if (positions_.size() < set_->programs.size())
+                positions_.push_back({found.sub_rule->program});
         }
         return NoMatch();
-    }
-
-    static const test::SubRule* sub_rule_of(const RuleProgram::Entry& entry) {
-        auto* condition = std::get_if<Condition>(&entry.test);
-        return condition ? std::get_if<test::SubRule>(&condition->test) : nullptr;
     }
 
     RuleVerdict ask(const Evaluation& found) {
         switch (found.question) {
             case Evaluation::Question::Address:
-                unanswered_ = found.unanswered;
                 return NeedResolve();
             case Evaluation::Question::Process:
                 return NeedProcess();
@@ -183,8 +164,7 @@ class ProgramSet final : public RuleProgramSet {
             views[rule].payload = program.rules.payload(rule);
             views[rule].target = set_->targets[program.targets[rule]];
         }
-        for (const RuleProgram::Entry& entry : program.entries)
-            if (set_->statistics) set_->statistics->show(entry, views);
+        if (set_->statistics) set_->statistics->show(views);
         return views;
     }
 
@@ -201,14 +181,12 @@ class ProgramSet final : public RuleProgramSet {
         const auto before = std::exchange(
             set_->statistics,
             on ? std::make_unique<RuleStatistics>(set_->programs[0].rules.size()) : nullptr);
-        return before && before->disables_any();
+        return before && !before->off().empty();
     }
 
     bool disable(uint32_t rule, bool disabled) override {
-        const std::vector<RuleProgram::Entry>& entries = set_->programs[0].entries;
-        auto entry = std::ranges::upper_bound(entries, rule, {}, &RuleProgram::Entry::end);
-        if (!set_->statistics || entry == entries.end()) return false;
-        return set_->statistics->disable(*entry, rule, disabled);
+        if (!set_->statistics || rule >= set_->programs[0].rules.size()) return false;
+        return set_->statistics->disable(rule, disabled);
     }
 
   private:

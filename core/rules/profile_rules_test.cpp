@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "geo/sample_files.h"
+#include "rules/rule_set_compiler.h"
 #include "rules/testing.h"
 
 namespace torvale {
@@ -155,6 +156,32 @@ TEST_F(ProfileRules, TestWhatTheirTypesSay) {
 TEST_F(ProfileRules, FoldsNamesOfEveryScript) {
     auto rules = compile({"DOMAIN-SUFFIX,ÄÖ.example,X"}).value().programs;
     EXPECT_EQ(target(*rules, "a.ÄÖ.example"), "X");
+}
+
+// A rule set that may not resolve says no for want of an address. The question of a later test
+// brings one, but then another question has the whole rule tried again, and it must still say no.
+TEST_F(ProfileRules, AnswersStayWhateverIsAskedLater) {
+    TextList entries;
+    for (const char* entry : {"IP-CIDR,10.0.0.1/32", "DST-PORT,1"})
+        entries.add(entry);
+    const auto behavior = RuleSetBehavior::Classical;
+    rule_sets["set"] = std::make_shared<RuleSetSlot>(behavior);
+    rule_sets["set"]->replace(compile_rule_set(entries, behavior, sources).set);
+    const auto rules = compile({"OR,((RULE-SET,set,no-resolve),(IP-CIDR,11.0.0.0/8),"
+                                "(PROCESS-NAME,none)),X"})
+                           .value()
+                           .programs;
+
+    const InboundRequest request{.inbound = std::make_shared<InboundInfo>(),
+                                 .destination = DomainAddress()};
+    RuleMatchInput input{.request = &request, .host = "a.test"};
+    const auto matcher = rules->start();
+    EXPECT_TRUE(std::holds_alternative<NeedResolve>(matcher->next(input)));
+    input.resolved = true;
+    input.destination_ip = IpAddress::parse("10.0.0.1");
+    EXPECT_TRUE(std::holds_alternative<NeedProcess>(matcher->next(input)));
+    input.process_looked_up = true;
+    EXPECT_TRUE(std::holds_alternative<NoMatch>(matcher->next(input)));
 }
 
 TEST_F(ProfileRules, CountsHitsAndMisses) {

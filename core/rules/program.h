@@ -1,33 +1,32 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
-#include <string>
-#include <string_view>
-#include <variant>
 #include <vector>
 
 #include "rules/condition.h"
-#include "rules/rule_type.h"
-#include "rules/runs.h"
+#include "rules/rule_index.h"
 
 namespace torvale {
 
-// One list of rules, compiled: a profile's, a sub-rule's or a classical rule set's. Immutable. Its
-// entries cover the rules in their order. Many plain rules of one kind in a row share an entry that
-// finds the first of them that matches without trying each.
+// One list of rules, compiled: a profile's, a sub-rule's or a classical rule set's. Immutable.
+// Plain rules about names, networks and URLs are found by an index, so that neither their number
+// nor their order matters; the others are tried one by one.
 struct RuleProgram {
-    struct Entry {
-        uint32_t first;  // of the rules that it covers
-        uint32_t end;
-        std::variant<Condition, std::unique_ptr<DomainRun>, std::unique_ptr<NetworkRun>,
-                     std::unique_ptr<UrlRun>>
-            test;
+    struct Other {
+        uint32_t rule;
+        uint32_t networks_before;  // in `networks`
+        Condition test;
     };
 
     RuleListing rules;
     std::vector<uint32_t> targets;  // of each rule, by number
-    std::vector<Entry> entries;
+
+    HostIndex hosts;
+    HostIndex all_hosts;  // of rules for which each name of the connection counts
+    NetworkIndex source_networks;
+    NetworkIndex networks;  // of destinations
+    UrlIndex urls;
+    std::vector<Other> others;
 
     size_t memory() const;  // about
 };

@@ -11,8 +11,6 @@
 namespace torvale {
 namespace {
 
-constexpr size_t kLeastRun = 8;  // fewer rules are as quick to try one by one
-
 std::unexpected<Error> refuse(std::string message) {
     return fail(ErrorKind::InvalidInput, std::move(message));
 }
@@ -75,72 +73,45 @@ Result<> ProgramBuilder::add(const RuleLine& line) {
                                program == scope_->sub_rules.end() ? UINT32_MAX : program->second});
     }
 
-    // Rules that pass a connection on stay apart: listings count them by themselves.
-    Group group = line.target == "PASS" ? Group() : group_of(condition);
-    if (group != group_ || group.kind == Group::Kind::None) close_group();
-    group_ = group;
+    const uint32_t rule = program_.rules.size();
     program_.rules.add(line.term.type, line.term.src, listing_payload(line.term));
     if (scope_) program_.targets.push_back(scope_->targets.number_of(line.target));
-    waiting_.push_back(std::move(condition));
+    place(rule, std::move(condition));
     return {};
 }
 
-size_t RuleProgram::memory() const {
-    constexpr size_t kIndexed = 24;  // what the index of a run takes for one of its rules
-    size_t memory =
-        rules.memory() + targets.capacity() * sizeof(uint32_t) + entries.capacity() * sizeof(Entry);
-    for (const Entry& entry : entries)
-        if (!std::holds_alternative<Condition>(entry.test))
-            memory += (entry.end - entry.first) * kIndexed;
-    return memory;
+void ProgramBuilder::place(uint32_t rule, Condition condition) {
+    if (auto* host = std::get_if<test::Host>(&condition.test)) {
+        (host->any_name ? all_hosts_ : hosts_).push_back({rule, host->match});
+    } else if (auto* pattern = std::get_if<test::HostPattern>(&condition.test)) {
+        hosts_.push_back({rule, std::move(pattern->pattern)});
+    } else if (auto* in = std::get_if<test::InNetwork>(&condition.test)) {
+        (in->address.src ? source_networks_ : networks_)
+            .push_back({rule, in->network, in->address.resolve});
+    } else if (auto* url = std::get_if<test::Url>(&condition.test)) {
+        urls_.push_back({rule, std::move(url->pattern)});
+    } else {
+        const auto networks_before = static_cast<uint32_t>(networks_.size());
+        program_.others.push_back({rule, networks_before, std::move(condition)});
+    }
 }
 
 RuleProgram ProgramBuilder::finish() && {
-    close_group();
-    program_.entries.shrink_to_fit();
+    const RuleListing& rules = program_.rules;
+    program_.hosts = HostIndex(std::move(hosts_), rules);
+    program_.all_hosts = HostIndex(std::move(all_hosts_), rules);
+    program_.source_networks = NetworkIndex(std::move(source_networks_));
+    program_.networks = NetworkIndex(std::move(networks_));
+    program_.urls = UrlIndex(std::move(urls_), rules);
+    program_.others.shrink_to_fit();
     program_.targets.shrink_to_fit();
     return std::move(program_);
 }
 
-ProgramBuilder::Group ProgramBuilder::group_of(const Condition& condition) {
-    if (auto* host = std::get_if<test::Host>(&condition.test))
-        return {.kind = Group::Kind::Domains, .any_name = host->any_name};
-    if (std::holds_alternative<test::HostPattern>(condition.test))
-        return {.kind = Group::Kind::Domains};
-    if (auto* network = std::get_if<test::InNetwork>(&condition.test))
-        return {.kind = Group::Kind::Networks, .address = network->address};
-    if (std::holds_alternative<test::Url>(condition.test)) return {.kind = Group::Kind::Urls};
-    return {};
-}
-
-void ProgramBuilder::close_group() {
-    const uint32_t end = program_.rules.size();
-    uint32_t first = end - static_cast<uint32_t>(waiting_.size());
-    if (waiting_.size() < kLeastRun) {
-        for (Condition& condition : waiting_) {
-            program_.entries.push_back({first, first + 1, std::move(condition)});
-            first++;
-        }
-    } else if (group_.kind == Group::Kind::Domains) {
-        program_.entries.push_back({first, end,
-                                    std::make_unique<DomainRun>(std::move(waiting_), first,
-                                                                group_.any_name, program_.rules)});
-    } else if (group_.kind == Group::Kind::Networks) {
-        std::vector<IpNetwork> networks;
-        for (const Condition& condition : waiting_)
-            networks.push_back(std::get<test::InNetwork>(condition.test).network);
-        program_.entries.push_back(
-            {first, end, std::make_unique<NetworkRun>(std::move(networks), first, group_.address)});
-    } else {
-        std::vector<PatternSet::Member> patterns;
-        for (Condition& condition : waiting_)
-            patterns.push_back(
-                {program_.rules.payload(first + static_cast<uint32_t>(patterns.size())),
-                 std::move(std::get<test::Url>(condition.test).pattern)});
-        program_.entries.push_back(
-            {first, end, std::make_unique<UrlRun>(std::move(patterns), first)});
-    }
-    waiting_.clear();
+size_t RuleProgram::memory() const {
+    constexpr size_t kIndexed = 24;  // what an index takes for a rule
+    return rules.memory() + targets.capacity() * sizeof(uint32_t) +
+           others.capacity() * sizeof(Other) + (rules.size() - others.size()) * kIndexed;
 }
 
 Result<Condition> ProgramBuilder::compile(const RuleTerm& term) {

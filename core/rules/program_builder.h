@@ -41,7 +41,7 @@ struct ProfileRuleScope {
     bool misses_asn_database = false;
 };
 
-// Compiles one list of rules. Rules of one kind in a row wait until it is known how many they are.
+// Compiles one list of rules.
 class ProgramBuilder {
   public:
     // Errors name the list. Without a scope these are the rules of a classical rule set.
@@ -57,30 +57,22 @@ class ProgramBuilder {
     RuleProgram finish() &&;
 
   private:
-    // Rules of equal groups can share an entry.
-    struct Group {
-        enum class Kind : uint8_t { None, Domains, Networks, Urls };
-        Kind kind = Kind::None;
-        bool any_name = false;
-        AddressChoice address;
-
-        bool operator==(const Group&) const = default;
-    };
-    static Group group_of(const Condition& condition);
-
     Result<Condition> compile(const RuleTerm& term);
     Result<std::vector<Condition>> compile_all(const std::vector<RuleTerm>& terms);
     Result<Condition> compile_country(const RuleTerm& term);
     Result<Condition> compile_as_number(const RuleTerm& term);
     Result<Condition> compile_rule_set(const RuleTerm& term);
-    void close_group();
+    void place(uint32_t rule, Condition condition);
 
     std::string list_;
     const RuleSources& sources_;
     ProfileRuleScope* scope_;
     RuleProgram program_;
-    std::vector<Condition> waiting_;  // the last rules, all of one group
-    Group group_;
+
+    // What the indexes are made of in the end.
+    std::vector<HostIndex::Rule> hosts_, all_hosts_;
+    std::vector<NetworkIndex::Rule> source_networks_, networks_;
+    std::vector<UrlIndex::Rule> urls_;
 };
 
 }  // namespace torvale

@@ -1,4 +1,4 @@
-#include "rules/runs.h"
+#include "rules/rule_index.h"
 
 #include <algorithm>
 
@@ -27,6 +27,15 @@ uint64_t network_hash(const IpAddress& address, int prefix_length) {
     return std::hash<IpAddress>()(first_address(address, prefix_length)) + prefix_length;
 }
 
+uint32_t find_pattern(const PatternSet& patterns, const std::vector<uint32_t>& rules,
+                      std::string_view text, uint32_t lowest, uint32_t best) {
+    const auto first = std::ranges::lower_bound(rules, lowest);
+    const auto end = std::lower_bound(first, rules.end(), best);
+    if (first == end) return best;
+    size_t found = patterns.find(text, first - rules.begin(), end - rules.begin());
+    return found == PatternSet::kNone ? best : rules[found];
+}
+
 }  // namespace
 
 void RuleListing::add(RuleType type, bool src, std::string_view payload) {
@@ -43,21 +52,18 @@ std::string_view RuleListing::payload(uint32_t rule) const {
     return std::string_view(payloads_).substr(start, rules_[rule].payload_end - start);
 }
 
-DomainRun::DomainRun(std::vector<Condition> tests, uint32_t first, bool any_name,
-                     const RuleListing& listing)
-    : any_name_(any_name) {
+HostIndex::HostIndex(std::vector<Rule> rules, const RuleListing& listing) : size_(rules.size()) {
     std::vector<HashIndex::Entry> exact, suffixes, by_ending;
     std::vector<KeywordSet::Keyword> keywords;
     std::vector<PatternSet::Member> patterns;
-    uint32_t rule = first;
-    for (Condition& condition : tests) {
+    for (auto& [rule, test] : rules) {
         std::string_view text = listing.payload(rule);
-        if (auto* pattern = std::get_if<test::HostPattern>(&condition.test)) {
-            patterns.push_back({text, std::move(pattern->pattern)});
-            pattern_rules_.push_back(rule++);
+        if (auto* pattern = std::get_if<Pattern>(&test)) {
+            patterns.push_back({text, std::move(*pattern)});
+            pattern_rules_.push_back(rule);
             continue;
         }
-        switch (std::get<test::Host>(condition.test).match) {
+        switch (std::get<test::Host::Match>(test)) {
             case test::Host::Match::Exact:
                 exact.push_back({BackwardHash::of(text), rule});
                 break;
@@ -74,7 +80,6 @@ DomainRun::DomainRun(std::vector<Condition> tests, uint32_t first, bool any_name
                     other_wildcards_.push_back(rule);
                 break;
         }
-        rule++;
     }
     exact_ = HashIndex(std::move(exact));
     suffixes_ = HashIndex(std::move(suffixes));
@@ -83,20 +88,18 @@ DomainRun::DomainRun(std::vector<Condition> tests, uint32_t first, bool any_name
     patterns_ = PatternSet(std::move(patterns), Letters::AnyCase);
 }
 
-uint32_t DomainRun::find(std::string_view host, uint32_t lowest, const RuleListing& listing) const {
-    uint32_t best =
-        std::min(find_by_ending(host, lowest, listing), keywords_.find_in(host, lowest));
+uint32_t HostIndex::find(std::string_view host, uint32_t lowest, uint32_t best,
+                         const RuleListing& listing) const {
+    if (size_ == 0) return best;
+    best = std::min({best, find_by_ending(host, lowest, listing), keywords_.find_in(host, lowest)});
     for (uint32_t rule : other_wildcards_) {
         if (rule >= best) break;
         if (rule >= lowest && wildcard_match(listing.payload(rule), host)) best = rule;
     }
-    auto pattern = std::ranges::lower_bound(pattern_rules_, lowest);
-    if (pattern == pattern_rules_.end() || *pattern > best) return best;
-    size_t found = patterns_.find(host, pattern - pattern_rules_.begin());
-    return found == PatternSet::kNone ? best : std::min(best, pattern_rules_[found]);
+    return find_pattern(patterns_, pattern_rules_, host, lowest, best);
 }
 
-uint32_t DomainRun::find_by_ending(std::string_view host, uint32_t lowest,
+uint32_t HostIndex::find_by_ending(std::string_view host, uint32_t lowest,
                                    const RuleListing& listing) const {
     uint32_t best = kNoRule;
     BackwardHash hash;
@@ -113,12 +116,12 @@ uint32_t DomainRun::find_by_ending(std::string_view host, uint32_t lowest,
     return best;
 }
 
-NetworkRun::NetworkRun(std::vector<IpNetwork> networks, uint32_t first, AddressChoice address)
-    : networks_(std::move(networks)), first_(first), address_(address) {
+NetworkIndex::NetworkIndex(std::vector<Rule> rules) : rules_(std::move(rules)) {
     std::vector<HashIndex::Entry> entries;
-    for (uint32_t i = 0; i < networks_.size(); i++) {
-        const IpNetwork& network = networks_[i];
-        entries.push_back({network_hash(network.address, network.prefix_length), first + i});
+    for (uint32_t position = 0; position < size(); position++) {
+        const IpNetwork& network = rules_[position].network;
+        entries.push_back({network_hash(network.address, network.prefix_length), position});
+        if (rules_[position].resolve) resolving_.push_back(position);
         auto& lengths = network.address.is_v4() ? v4_lengths_ : v6_lengths_;
         if (std::ranges::find(lengths, network.prefix_length) == lengths.end())
             lengths.push_back(network.prefix_length);
@@ -126,17 +129,36 @@ NetworkRun::NetworkRun(std::vector<IpNetwork> networks, uint32_t first, AddressC
     index_ = HashIndex(std::move(entries));
 }
 
-uint32_t NetworkRun::find(const IpAddress& address, uint32_t lowest) const {
-    uint32_t best = kNoRule;
-    auto contains = [&](uint32_t rule) { return networks_[rule - first_].contains(address); };
+uint32_t NetworkIndex::find(const IpAddress& address, uint32_t lowest, uint32_t best) const {
+    const uint32_t from = first_from(lowest);
+    uint32_t found = kNoRule;
+    auto contains = [&](uint32_t position) { return rules_[position].network.contains(address); };
     for (uint8_t length : address.is_v4() ? v4_lengths_ : v6_lengths_)
-        best = std::min(best, index_.find(network_hash(address, length), lowest, contains));
-    return best;
+        found = std::min(found, index_.find(network_hash(address, length), from, contains));
+    return found == kNoRule ? best : std::min(best, rule_at(found));
 }
 
-uint32_t UrlRun::find(std::string_view url, uint32_t lowest) const {
-    size_t found = patterns_.find(url, std::max(lowest, first_) - first_);
-    return found == PatternSet::kNone ? kNoRule : first_ + static_cast<uint32_t>(found);
+uint32_t NetworkIndex::first_from(uint32_t rule) const {
+    auto first = std::ranges::lower_bound(rules_, rule, {}, &Rule::number);
+    return static_cast<uint32_t>(first - rules_.begin());
+}
+
+uint32_t NetworkIndex::next_that_resolves(uint32_t position) const {
+    auto next = std::ranges::lower_bound(resolving_, position);
+    return next == resolving_.end() ? size() : *next;
+}
+
+UrlIndex::UrlIndex(std::vector<Rule> rules, const RuleListing& listing) {
+    std::vector<PatternSet::Member> patterns;
+    for (Rule& rule : rules) {
+        patterns.push_back({listing.payload(rule.number), std::move(rule.pattern)});
+        rules_.push_back(rule.number);
+    }
+    patterns_ = PatternSet(std::move(patterns), Letters::Exact);
+}
+
+uint32_t UrlIndex::find(std::string_view url, uint32_t lowest, uint32_t best) const {
+    return find_pattern(patterns_, rules_, url, lowest, best);
 }
 
 }  // namespace torvale
