@@ -51,7 +51,7 @@ Task<ApiResult<>> close_connections(ApiContext* api, ipc::ConnectionCloseParams 
 }
 
 std::shared_ptr<DnsEngine> running_dns(ApiContext& api) {
-    const auto snapshot = api.engine->tunnel().snapshot();
+    const auto snapshot = api.engine->snapshot();
     return snapshot ? snapshot->dns : nullptr;
 }
 

@@ -61,15 +61,14 @@ ipc::CoreStats view_stats(const ApiContext& api, std::optional<ipc::StatsView> v
     if (!view || !api.engine->ready()) return stats;
 
     stats.shared_idle_bytes = BufferPool::idle_bytes();
-    Tunnel& tunnel = api.engine->tunnel();
-    const auto snapshot = tunnel.snapshot();
+    const auto snapshot = api.engine->snapshot();
     const RuleUsage rules = snapshot ? snapshot->rules->usage() : RuleUsage();
     if (snapshot)
         stats.rules = {.main_table_bytes = rules.listed_memory, .main_count = rules.count};
     if (view == ipc::StatsView::Summary) return stats;
 
     if (memory) stats.process = view_of(*memory);
-    stats.connections = view_connections(tunnel);
+    stats.connections = view_connections(api.engine->tunnel());
     stats.runtime = view_of(Loop::here().runtime(), api.scope);
     if (!snapshot) return stats;
     const ResourceUsage resources = api.engine->resource_usage();

@@ -54,13 +54,12 @@ http::Reply say_version(const Call&) {
 }
 
 http::Reply flush_fake_ips(const Call& call) {
-    if (const auto snapshot = call.api->engine->tunnel().snapshot())
-        snapshot->dns->flush_fake_ips();
+    if (const auto snapshot = call.api->engine->snapshot()) snapshot->dns->flush_fake_ips();
     return empty_reply(204);
 }
 
 http::Reply clear_dns_cache(const Call& call) {
-    if (const auto snapshot = call.api->engine->tunnel().snapshot()) snapshot->dns->clear_cache();
+    if (const auto snapshot = call.api->engine->snapshot()) snapshot->dns->clear_cache();
     return empty_reply(204);
 }
 
@@ -140,7 +139,7 @@ std::string rules_text(const std::vector<RuleView>& rules) {
 }  // namespace
 
 Task<http::Reply> list_rules(Call call) {
-    const auto snapshot = call.api->engine->tunnel().snapshot();
+    const auto snapshot = call.api->engine->snapshot();
     std::vector<RuleView> rules;
     if (snapshot) rules = snapshot->rules->list();
     co_return json_reply(

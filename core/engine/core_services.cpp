@@ -169,7 +169,7 @@ Result<> CoreEngine::start_geo_update(GeoKind kind) {
 }
 
 void CoreEngine::disable_rules(std::span<const std::pair<uint32_t, bool>> rules) {
-    const auto snapshot = tunnel_->snapshot();
+    const auto snapshot = running_->get();
     if (!snapshot) return;
     bool changed = false;
     for (const auto& [index, is_disabled] : rules)
@@ -178,7 +178,7 @@ void CoreEngine::disable_rules(std::span<const std::pair<uint32_t, bool>> rules)
 }
 
 void CoreEngine::network_changed(NetworkChange change) {
-    const auto snapshot = tunnel_->snapshot();
+    const auto snapshot = running_->get();
     if (change.dns_servers) {
         log_info("[DNS] updateDns {}", fmt::join(*change.dns_servers, ","));
         system_servers_ = parse_servers(*change.dns_servers);
@@ -200,7 +200,7 @@ void CoreEngine::set_pressure(int32_t level) {
 }
 
 void CoreEngine::release_memory() {
-    if (const auto snapshot = tunnel_->snapshot())
+    if (const auto snapshot = running_->get())
         snapshot->outbounds->drop_sessions(OutboundRegistry::Change::Memory);
 }
 

@@ -103,7 +103,7 @@ void MemoryWatchdog::act(const MemoryJudge::Verdict& verdict, const MemorySample
     const bool closes = verdict.trigger && !settings.report_only;
     if (closes) {
         connections.close_all();
-        if (const auto snapshot = tunnel_->snapshot()) {
+        if (const auto snapshot = running_->get()) {
             snapshot->outbounds->drop_sessions(OutboundRegistry::Change::Memory);
             snapshot->dns->clear_cache();
         }

@@ -10,6 +10,7 @@
 
 namespace torvale {
 
+class RunningSnapshot;
 class Tunnel;
 
 // Tells all pools how short memory is, by its own samples and by what the host program says. Closes
@@ -17,8 +18,9 @@ class Tunnel;
 // end with the scope.
 class MemoryWatchdog : public std::enable_shared_from_this<MemoryWatchdog> {
   public:
-    MemoryWatchdog(TaskScope scope, std::shared_ptr<Tunnel> tunnel)
-        : scope_(std::move(scope)), tunnel_(std::move(tunnel)) {}
+    MemoryWatchdog(TaskScope scope, std::shared_ptr<const RunningSnapshot> running,
+                   std::shared_ptr<Tunnel> tunnel)
+        : scope_(std::move(scope)), running_(std::move(running)), tunnel_(std::move(tunnel)) {}
 
     // Absent: takes no samples. One that runs by the same settings goes on.
     void run_by(std::optional<WatchdogSettings> settings);
@@ -39,6 +41,7 @@ class MemoryWatchdog : public std::enable_shared_from_this<MemoryWatchdog> {
     void publish() const;
 
     const TaskScope scope_;
+    const std::shared_ptr<const RunningSnapshot> running_;
     const std::shared_ptr<Tunnel> tunnel_;
     std::optional<WatchdogSettings> settings_;
     Token stopped_;

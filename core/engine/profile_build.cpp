@@ -108,9 +108,9 @@ Task<Result<std::shared_ptr<ProfileOutbounds>>> build_outbounds(
                       .groups = std::move(profile->groups)};
     if (profile->mesh)
         plan.set_aside.push_back({kMeshOutbound, "Tailscale", "a mesh can't be joined yet"});
-    const auto dialing = [tunnel = environment->tunnel]() -> std::shared_ptr<const DialServices> {
-        const auto at_work = tunnel.lock();
-        const auto snapshot = at_work ? at_work->snapshot() : nullptr;
+    const auto dialing = [weak = std::weak_ptr(environment->running)] {
+        const auto running = weak.lock();
+        const auto snapshot = running ? running->get() : nullptr;
         return snapshot ? snapshot->dial_services : nullptr;
     };
     OutboundServices services{.dialing = dialing,
@@ -173,9 +173,10 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
                        .system_servers = system_dns_servers,
                        .listener = environment.dns_listener};
     if (profile->store_fake_ip) dns.fake_ip_home = environment.upkeep.home;
+    const auto previous = environment.running->get();
     BuiltDns built_dns = CO_TRY(co_await geo_repair.build<BuiltDns>([&] {
         return build_dns(profile->dns, profile->hosts, lists_of(environment.geo, rule_sets), dns,
-                         environment.previous ? environment.previous->dns : nullptr);
+                         previous ? previous->dns : nullptr);
     }));
     profile->hosts = {};
     snapshot->dns = std::move(built_dns.engine);
@@ -188,8 +189,7 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
     DialServices services;
     services.sockets = sockets;
     services.resolver = snapshot->resolver;
-    if (const auto tunnel = environment.tunnel.lock())
-        services.dns_messages = tunnel->dns_messages();
+    services.dns_messages = environment.running->dns_messages();
     services.own_sockets = environment.own_sockets;
     services.outbounds = std::make_shared<NamedDialer>(outbounds, environment.upkeep.events);
     snapshot->dial_services = with_settings(std::move(services), profile->general);

@@ -227,7 +227,8 @@ struct TestTunnel {
     std::shared_ptr<RuntimeSnapshot> snapshot = std::make_shared<RuntimeSnapshot>();
     std::shared_ptr<TaskTracker> tasks = std::make_shared<TaskTracker>();
     TaskScope scope{Loop::here(), tasks, Token()};
-    Tunnel tunnel{scope};
+    std::shared_ptr<RunningSnapshot> running = std::make_shared<RunningSnapshot>();
+    Tunnel tunnel{scope, running};
     StreamPair (*make_pair)() = tcp_pair;
 
     TestTunnel() {
@@ -238,7 +239,7 @@ struct TestTunnel {
         snapshot->policy = policy;
         snapshot->resolver = dns->names;
         snapshot->dial_services = std::make_shared<DialServices>();
-        tunnel.install(snapshot);
+        running->replace(snapshot);
         tunnel.admit(Admission::All);
     }
 

@@ -195,7 +195,7 @@ TEST(Tunnel, KeepsEachConnectionOnItsSnapshot) {
         const auto outbounds = std::make_shared<FakeOutbounds>();
         auto& after = outbounds->add("DIRECT", echo);
         next->outbounds = outbounds;
-        test.tunnel.install(next);
+        test.running->replace(next);
         const std::weak_ptr<RuntimeSnapshot> old = test.snapshot;
         test.snapshot.reset();
 

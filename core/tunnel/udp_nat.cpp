@@ -329,7 +329,8 @@ Task<> UdpNat::sweep(std::weak_ptr<UdpNat> weak) {
 }
 
 size_t UdpNat::drop_silent_ones(size_t most) {
-    const auto limit = (policy_ ? *policy_ : RoutingPolicy()).udp_idle;
+    const auto& snapshot = running_->get();
+    const auto limit = (snapshot ? *snapshot->policy : RoutingPolicy()).udp_idle;
     const auto now = Clock::now();
     size_t dropped = 0;
     for (; dropped < most; ++dropped) {
