@@ -37,8 +37,8 @@ Task<> ListenerService::reconcile(const GeneralSettings* settings,
                                   std::optional<Credential> host_program,
                                   std::shared_ptr<TlsConnectors> tls) {
     access_->replace(std::make_shared<AccessPolicy>(*settings, std::move(host_program)));
-    ListenerPlan plan = plan_listeners(*settings, *listeners, access_,
-                                       tls->get({}).value());  // fails for no plain options
+    ListenerPlan plan = plan_listeners(
+        *settings, *listeners, {access_, tls->get({}).value()});  // fails for no plain options
     const SocketOptions options{.keep_alive = settings->keep_alive,
                                 .keep_alive_idle = settings->keep_alive_idle,
                                 .keep_alive_interval = settings->keep_alive_interval};

@@ -75,16 +75,10 @@ RouteResolution ProfileOutbounds::resolve(EntryPtr entry, const FlowKey& flow, U
             continue;
         }
         const auto& outbound = std::get<std::shared_ptr<Outbound>>(entry->what);
-        switch (outbound->node_info().kind) {
-            case OutboundKind::Pass:
-                return PassRoute{};
-            case OutboundKind::PassRule:
-                return PassRuleRoute{};
-            case OutboundKind::Rematch:
-                return RematchRoute{outbound};
-            default:
-                break;
-        }
+        const OutboundKind kind = outbound->node_info().kind;
+        if (kind == OutboundKind::Pass) return PassRoute{};
+        if (kind == OutboundKind::PassRule) return PassRuleRoute{};
+        if (kind == OutboundKind::Rematch) return RematchRoute{outbound};
         route.outbound = outbound;
         route.udp = udp.value_or(outbound->node_info().udp);
         std::ranges::reverse(route.chain);

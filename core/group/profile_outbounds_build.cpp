@@ -33,21 +33,21 @@ Probe make_probe(std::string url, std::string_view expected, uint32_t timeout) {
 Result<std::shared_ptr<ProfileOutbounds>> ProfileOutbounds::build(OutboundPlan plan,
                                                                   OutboundServices services) {
     std::shared_ptr<ProfileOutbounds> all(new ProfileOutbounds(std::move(services)));
-    using enum OutboundKind;
+    using Kind = OutboundKind;
     const std::shared_ptr<Outbound> built_in[] = {
         std::make_shared<DirectOutbound>(),
-        std::make_shared<RefusingOutbound>("REJECT", Reject),
-        std::make_shared<RefusingOutbound>("REJECT-DROP", RejectDrop),
-        std::make_shared<DirectOutbound>(Compatible, "COMPATIBLE"),
-        std::make_shared<RefusingOutbound>("PASS", Pass),
-        std::make_shared<RefusingOutbound>("PASS-RULE", PassRule)};
+        std::make_shared<RefusingOutbound>("REJECT", Kind::Reject),
+        std::make_shared<RefusingOutbound>("REJECT-DROP", Kind::RejectDrop),
+        std::make_shared<DirectOutbound>(Kind::Compatible, "COMPATIBLE"),
+        std::make_shared<RefusingOutbound>("PASS", Kind::Pass),
+        std::make_shared<RefusingOutbound>("PASS-RULE", Kind::PassRule)};
     for (const auto& outbound : built_in) {
         all->nodes_.push_back(entry_of(outbound));
         TRY(all->add(all->nodes_.back()));
     }
     for (const char* name : {"REJECT-NO-DROP", "REJECT-TINYGIF", "REJECT-IMG", "REJECT-DICT",
                              "REJECT-ARRAY", "REJECT-200", "REJECT-VIDEO"})
-        TRY(all->add(entry_of(std::make_shared<RefusingOutbound>(name, Reject))));
+        TRY(all->add(entry_of(std::make_shared<RefusingOutbound>(name, Kind::Reject))));
     TRY(all->add_nodes(plan));
     for (StoredProvider& provider : plan.providers)
         all->add_provider(std::move(provider));

@@ -10,19 +10,9 @@ std::string_view name_of(GroupConfig::Kind kind) {
     return kNames[size_t(kind)];
 }
 
-std::string_view name_of(OutboundKind kind) {
-    constexpr std::string_view kNames[] = {
-        "Direct",    "Reject",    "RejectDrop",  "Compatible",   "Pass",      "PassRule",
-        "Dns",       "Rematch",   "Shadowsocks", "ShadowsocksR", "Snell",     "Socks5",
-        "GostRelay", "Http",      "Vmess",       "Vless",        "Trojan",    "Hysteria",
-        "Hysteria2", "WireGuard", "Masque",      "OpenVPN",      "Tailscale", "Tuic",
-        "Ssh",       "Mieru",     "AnyTLS",      "ShadowQuic",   "Naive"};
-    return kNames[size_t(kind)];
-}
-
 std::string_view type_name_of(const Entry& entry) {
     if (const Group* group = entry.group()) return name_of(group->config().kind);
-    if (const Outbound* outbound = entry.outbound()) return name_of(outbound->node_info().kind);
+    if (const Outbound* outbound = entry.outbound()) return outbound->node_info().kind.name;
     return entry.unsupported()->type;
 }
 

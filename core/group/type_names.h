@@ -9,7 +9,6 @@ namespace torvale {
 
 // As listings show them.
 std::string_view name_of(GroupConfig::Kind kind);
-std::string_view name_of(OutboundKind kind);
 std::string_view type_name_of(const Entry& entry);
 
 }  // namespace torvale

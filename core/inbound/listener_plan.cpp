@@ -5,13 +5,10 @@
 #include <string>
 #include <utility>
 
-#include "base/host_port.h"
 #include "base/text.h"
-#include "inbound/datagram_port.h"
-#include "inbound/direct_port.h"
-#include "inbound/proxy_port.h"
 #include "log/log.h"
-#include "proxy/catalogue/plain_listeners.h"
+#include "proxy/catalogue/kinds.h"
+#include "proxy/plain/listeners.h"
 
 namespace torvale {
 namespace {
@@ -42,17 +39,9 @@ std::vector<ListenAddress> listen_addresses(const std::vector<ListenPorts>& rang
     return addresses;
 }
 
-constexpr std::string_view kRedirected = "redir", kTransparent = "tproxy";
-
-// Redirecting loses where a datagram was to go, so they come as to a transparent port.
-bool takes_any_datagram(std::string_view type) {
-    return type == kRedirected || type == kTransparent;
-}
-
 class Planner {
   public:
-    Planner(std::shared_ptr<const Slot<AccessPolicy>> access, std::shared_ptr<TlsConnector> tls)
-        : access_(std::move(access)), tls_(std::move(tls)) {}
+    explicit Planner(ServerSupplies supplies) : supplies_(std::move(supplies)) {}
 
     void plan_ports(const GeneralSettings& settings) {
         struct Port {
@@ -81,21 +70,21 @@ class Planner {
                 plan.faults.push_back({{origin}, text, settings.bind_address, ip.error()});
                 continue;
             }
+            const ListenerKind& kind = find_listener_kind(type)->listener;
             plan.listeners.push_back({.id = {origin},
                                       .text = text,
                                       .addresses = {{*ip, *number}},
-                                      .any_address = type == kTransparent,
-                                      .any_datagram = takes_any_datagram(type),
-                                      .inbound = {.name = name},
+                                      .inbound = {.kind = kind.inbound, .name = name},
                                       .datagram_name = datagram_name,
-                                      .server = *build(type, nullptr)});
+                                      .server = *kind.build(nullptr, supplies_)});
         }
     }
 
     void plan_entry(const ListenerConfig& entry) {
         const ListenerId id{.name = entry.name};
         const std::string text = entry.type + " " + entry.name;
-        auto server = build(entry.type, entry.options.get());
+        const ListenerKind& kind = find_listener_kind(entry.type)->listener;
+        auto server = build(kind, entry);
         if (server && entry.listen.empty())
             server = fail(ErrorKind::InvalidInput, "no port to listen on");
         if (!server) {
@@ -106,9 +95,8 @@ class Planner {
         plan.listeners.push_back({.id = id,
                                   .text = text,
                                   .addresses = listen_addresses(entry.listen),
-                                  .any_address = entry.type == kTransparent,
-                                  .any_datagram = takes_any_datagram(entry.type),
-                                  .inbound = {.name = entry.name,
+                                  .inbound = {.kind = kind.inbound,
+                                              .name = entry.name,
                                               .special_proxy = entry.special_proxy,
                                               .special_rules = entry.special_rules},
                                   .server = std::move(*server)});
@@ -123,58 +111,27 @@ class Planner {
             {.id = {.name = text},
              .text = text,
              .addresses = {listen_address(tunnel.listen.ip, tunnel.listen.port)},
-             .inbound = {.name = text, .special_proxy = tunnel.proxy},
-             .server = forward(tunnel.target, tunnel.tcp, tunnel.udp)});
+             .inbound = {.kind = InboundKind::Tunnel, .name = text, .special_proxy = tunnel.proxy},
+             .server = forward_to(tunnel.target, tunnel.tcp, tunnel.udp)});
     }
 
     ListenerPlan plan;
 
   private:
-    static InboundServer forward(const Address& target, bool tcp, bool udp) {
-        return {InboundKind::Tunnel, tcp ? forwarded_port(target) : nullptr,
-                udp ? forwarded_datagrams(target) : nullptr};
+    Result<InboundServer> build(const ListenerKind& kind, const ListenerConfig& entry) const {
+        if (!kind.build)
+            return fail(ErrorKind::Unsupported, "this core has no server for " + entry.type);
+        return kind.build(entry.options.get(), supplies_);
     }
 
-    // `options` are null for a port of the general settings.
-    Result<InboundServer> build(std::string_view type, const ListenerOptions* options) const {
-        const bool http = type == "http" || type == "mixed";
-        const bool socks = type == "socks" || type == "mixed";
-        if (http || socks) {
-            const auto* own = static_cast<const ProxyPortOptions*>(options);
-            std::optional<UserTable> users;
-            if (own && own->users) users = user_table(*own->users);
-            const bool datagrams = socks && (!own || own->udp.value_or(true));
-            return InboundServer{socks ? InboundKind::Socks5 : InboundKind::Http,
-                                 std::make_shared<ProxyPort>(http, socks, std::move(users), access_,
-                                                             tls_, datagrams)};
-        }
-        if (type == kRedirected || type == kTransparent) {
-            const auto* own = static_cast<const TransparentPortOptions*>(options);
-            const auto datagrams = !own || own->udp ? transparent_datagrams() : nullptr;
-            if (type == kRedirected)
-                return InboundServer{InboundKind::Redir, redirected_port(), datagrams};
-            return InboundServer{InboundKind::TProxy, transparent_port(), datagrams};
-        }
-        if (type == "tunnel") {
-            const auto& fixed = static_cast<const FixedTargetOptions&>(*options);
-            const auto target = parse_host_port(fixed.target);
-            if (!target) return fail(ErrorKind::InvalidInput, "invalid target " + fixed.target);
-            return forward(Address::from_host_port(target->host, target->port), fixed.tcp,
-                           fixed.udp);
-        }
-        return fail(ErrorKind::Unsupported, fmt::format("this core has no server for {}", type));
-    }
-
-    const std::shared_ptr<const Slot<AccessPolicy>> access_;
-    const std::shared_ptr<TlsConnector> tls_;
+    const ServerSupplies supplies_;
 };
 
 }  // namespace
 
 ListenerPlan plan_listeners(const GeneralSettings& settings, const ProfileListeners& listeners,
-                            std::shared_ptr<const Slot<AccessPolicy>> access,
-                            std::shared_ptr<TlsConnector> tls) {
-    Planner planner(std::move(access), std::move(tls));
+                            ServerSupplies supplies) {
+    Planner planner(std::move(supplies));
     planner.plan_ports(settings);
     for (const ListenerConfig& entry : listeners.listeners)
         planner.plan_entry(entry);

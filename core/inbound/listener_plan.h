@@ -1,14 +1,11 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
-#include "base/slot.h"
 #include "inbound/listener_set.h"
 #include "options/general_settings.h"
 #include "proxy/catalogue/read_listeners.h"
-#include "server/access.h"
-#include "tls/connector.h"
+#include "server/supplies.h"
 
 namespace torvale {
 
@@ -18,9 +15,8 @@ struct ListenerPlan {
 };
 
 // The listeners that a profile asks for: first the ports of its general settings, then its own
-// list. `tls` is for requests that name an https URL to a port without a tunnel, and may be null.
+// list.
 ListenerPlan plan_listeners(const GeneralSettings& settings, const ProfileListeners& listeners,
-                            std::shared_ptr<const Slot<AccessPolicy>> access,
-                            std::shared_ptr<TlsConnector> tls);
+                            ServerSupplies supplies);
 
 }  // namespace torvale

@@ -34,8 +34,8 @@ struct Networks {
     explicit Networks(const ListenerSpec& spec)
         : streams(spec.server.streams != nullptr),
           datagrams(packet_handler_of(spec.server) != nullptr),
-          any_address(spec.any_address),
-          any_datagram(spec.any_datagram) {}
+          any_address(spec.server.any_address),
+          any_datagram(spec.server.any_datagram) {}
 
     bool streams, datagrams, any_address, any_datagram;
 
@@ -70,9 +70,7 @@ struct ListenerSet::Running {
     void follow(const ListenerSpec& spec, const std::shared_ptr<InboundHandler>& tunnel,
                 const SocketOptions& options) {
         handler = spec.server.streams;
-        InboundInfo inbound = spec.inbound;
-        inbound.kind = spec.server.kind;
-        ServerContext lent{scope, tunnel, std::move(inbound)};
+        ServerContext lent{scope, tunnel, spec.inbound};
         if (!spec.datagram_name.empty()) lent.datagram_name = spec.datagram_name;
         context = std::make_shared<ServerContext>(std::move(lent));
         packet_handler = packet_handler_of(spec.server);
@@ -107,15 +105,16 @@ Result<std::shared_ptr<ListenerSet::Running>> ListenerSet::start(const ListenerS
     if (!networks.streams && !networks.datagrams)
         return fail(ErrorKind::InvalidInput, "no network to listen on");
     std::unique_ptr<TcpListener> streams;
-    if (networks.streams) streams = TRY(open_socket<TcpListener>(address, spec.any_address));
+    if (networks.streams) streams = TRY(open_socket<TcpListener>(address, spec.server.any_address));
     std::shared_ptr<DatagramSocket> datagrams;
     if (networks.datagrams) {
         auto socket = streams ? UdpSocket::open(streams->address(),
-                                                {!address.ip.has_value(), spec.any_datagram})
-                              : open_socket<UdpSocket>(address, spec.any_datagram);
+                                                {!address.ip.has_value(), spec.server.any_datagram})
+                              : open_socket<UdpSocket>(address, spec.server.any_datagram);
         if (socket)
             datagrams = std::make_shared<DatagramSocket>(std::move(*socket));
-        else if (streams && spec.any_datagram)  // which takes rights that the rest does not need
+        else if (streams &&
+                 spec.server.any_datagram)  // which takes rights that the rest does not need
             log_warning("{} UDP listener failed: {}", spec.text, socket.error().text());
         else
             return fail(std::move(socket).error());

@@ -41,11 +41,7 @@ struct ListenerSpec {
     std::string text;  // what logs and faults call it
     std::vector<ListenAddress> addresses;
 
-    // Takes what the system steers here, whomever it is meant for.
-    bool any_address = false;
-    bool any_datagram = false;
-
-    InboundInfo inbound;        // its kind is the server's
+    InboundInfo inbound;        // as its connections begin
     std::string datagram_name;  // the listener, as its datagrams know it
     InboundServer server;
 };

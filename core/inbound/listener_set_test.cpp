@@ -5,14 +5,14 @@
 #include <sys/socket.h>
 
 #include "base/sockaddr.h"
-#include "inbound/direct_port.h"
 #include "inbound/listener_plan.h"
-#include "inbound/testing.h"
 #include "log/log_watch.h"
 #include "net/system_sockets.h"
 #include "net/tcp_listener.h"
 #include "platform/testing.h"
 #include "profile/profile.h"
+#include "proxy/plain/direct_port.h"
+#include "server/testing.h"
 
 namespace torvale {
 namespace {
@@ -56,7 +56,7 @@ ListenerSpec spec(std::string name, std::vector<ListenAddress> addresses, std::s
             .text = name,
             .addresses = std::move(addresses),
             .inbound = {InboundKind::Tunnel, name},
-            .server = {InboundKind::Tunnel, forwarded_port(DomainAddress{target, 1})}};
+            .server = {forwarded_port(DomainAddress{target, 1})}};
 }
 
 Task<std::unique_ptr<Stream>> connect(uint16_t port) {
@@ -145,7 +145,7 @@ TEST(ListenerSet, WaitsQuietlyForDescriptors) {
 // Each listener with its addresses, then each fault.
 std::string plan(const GeneralSettings& settings, const ProfileListeners& listeners = {}) {
     const auto plan =
-        plan_listeners(settings, listeners, std::make_shared<Slot<AccessPolicy>>(), nullptr);
+        plan_listeners(settings, listeners, {std::make_shared<Slot<AccessPolicy>>(), nullptr});
     std::string text;
     for (const auto& listener : plan.listeners) {
         text += listener.text + " " + listener.inbound.name;

@@ -206,6 +206,11 @@ void SectionReader::note(std::string_view code, std::string_view key, std::strin
     notes_->push_back({std::string(code), path_of(key), std::move(message), level});
 }
 
+bool SectionReader::was_read(std::string_view key) const {
+    const auto slot = std::ranges::lower_bound(slots_, key, {}, &Slot::normal);
+    return slot != slots_.end() && slot->normal == key && slot->was_read;
+}
+
 std::vector<std::string_view> SectionReader::unread_keys() const {
     std::vector<const YamlMapping::Entry*> unread;
     for (const Slot& slot : slots_)

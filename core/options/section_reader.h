@@ -138,6 +138,8 @@ class SectionReader {
               ProfileWarning::Level level = ProfileWarning::Level::Info);
     void remark(std::string message) { notes_->push_back({.message = std::move(message)}); }
 
+    bool was_read(std::string_view key) const;
+
     // Keys that nobody asked for, as they are written, in the order of the profile.
     std::vector<std::string_view> unread_keys() const;
 

@@ -46,8 +46,4 @@ struct NodeConfig {
     std::shared_ptr<const NodeOptions> options;  // null for kinds without any
 };
 
-struct RematchOptions : NodeOptions {
-    RematchTarget target;
-};
-
 }  // namespace torvale

@@ -1,7 +1,7 @@
 #include "profile/capabilities.h"
 
 #include "base/text.h"
-#include "proxy/catalogue/node_kinds.h"
+#include "proxy/catalogue/kinds.h"
 
 namespace torvale {
 namespace {
@@ -20,8 +20,8 @@ Capabilities core_capabilities() {
     Capabilities core{
         .transports = {"ws", "grpc", "h2", "http", "xhttp", "httpupgrade"},
         .shadowsocks_plugins = {"obfs", "v2ray-plugin", "shadow-tls", "jls", "gost-plugin"}};
-    for (const NodeKind& kind : node_kinds())
-        core.proxy_types.push_back(kind.type);
+    for (const ProxyKind* kind : proxy_kinds())
+        if (!kind->node.type.empty()) core.proxy_types.push_back(kind->node.type);
     for (std::string_view type : Split(kRuleTypes, ' '))
         core.rule_types.push_back(type);
     return core;

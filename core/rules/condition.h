@@ -74,7 +74,7 @@ struct Transport {
 };
 
 struct InboundTypes {
-    uint32_t kinds;  // a bit for each InboundKind
+    std::vector<std::string> names;  // in any letters
 };
 struct Names {
     enum class Of : uint8_t { InboundUser, Inbound, Rematch };

@@ -277,7 +277,9 @@ class Evaluator {
     }
 
     Answer try_test(const test::InboundTypes& test) {
-        return answer(test.kinds >> static_cast<int>(input_.request->inbound->kind) & 1);
+        const std::string_view own = input_.request->inbound->kind.name;
+        return answer(std::ranges::any_of(
+            test.names, [&](const std::string& name) { return equal_ignoring_case(name, own); }));
     }
     Answer try_test(const test::Names& test) {
         std::string_view name = input_.rematch_name;

@@ -33,18 +33,9 @@ const Value& value_of(const RuleTerm& term) {
     return std::get<Value>(term.value);
 }
 
-uint32_t inbound_kinds(const std::vector<std::string>& names) {
-    // By InboundKind.
-    constexpr std::string_view kNames[] = {
-        "HTTP",      "HTTPS",           "SOCKS4", "SOCKS5", "REDIR",      "TPROXY", "TUN",
-        "INNER",     "SHADOWSOCKS",     "SNELL",  "VMESS",  "VLESS",      "TROJAN", "TUIC",
-        "HYSTERIA2", "HYSTERIA2-REALM", "ANYTLS", "MIERU",  "SHADOWQUIC", "TUNNEL"};
-    uint32_t kinds = 0;
-    for (const std::string& name : names)
-        for (size_t kind = 0; kind < std::size(kNames); kind++)
-            if (name == kNames[kind] || (name == "SOCKS" && kNames[kind].starts_with(name)))
-                kinds |= 1u << kind;
-    return kinds;
+std::vector<std::string> inbound_types(std::vector<std::string> names) {
+    if (std::erase(names, "SOCKS")) names.insert(names.end(), {"SOCKS4", "SOCKS5"});
+    return names;
 }
 
 }  // namespace
@@ -171,7 +162,7 @@ Result<Condition> ProgramBuilder::compile(const RuleTerm& term) {
         case Uid:
             return make(test::UserId{value_of<Ranges>(term)});
         case InType:
-            return make(test::InboundTypes{inbound_kinds(value_of<Names>(term))});
+            return make(test::InboundTypes{inbound_types(value_of<Names>(term))});
         case InUser:
             return make(test::Names{test::Names::Of::InboundUser, value_of<Names>(term)});
         case InName:

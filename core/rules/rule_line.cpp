@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "regex/pattern.h"
+#include "rules/inbound_types.h"
 
 namespace torvale {
 namespace {
@@ -108,11 +109,7 @@ Result<std::vector<std::string>> read_inbound_types(std::string_view payload) {
     auto names = TRY(split_names(payload, "in type"));
     for (std::string& name : names) {
         std::string upper = to_upper(name);
-        if (!is_one_of(upper,
-                       {"HTTP",        "HTTPS",      "SOCKS4",    "SOCKS5", "SHADOWSOCKS", "SNELL",
-                        "VMESS",       "VLESS",      "REDIR",     "TPROXY", "TROJAN",      "TUNNEL",
-                        "TUN",         "TUIC",       "HYSTERIA2", "ANYTLS", "MIERU",       "SUDOKU",
-                        "TRUSTTUNNEL", "SHADOWQUIC", "INNER",     "SOCKS"}))
+        if (upper != "SOCKS" && !is_inbound_type(upper))
             return refuse(fmt::format("unknown type: {}", name));
         name = std::move(upper);
     }

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/addr_codec.h"
 #include "base/utf8.h"
 #include "net/prefixed_stream.h"
 
@@ -27,14 +26,6 @@ Result<Address> parse_destination(std::string_view host, uint16_t port) {
     host = host.substr(0, host.find_last_not_of('.') + 1);
     if (host.empty()) return fail(ErrorKind::InvalidData, "empty domain name");
     return Address::from_host_port(repair_utf8(std::string(host)), port);
-}
-
-Result<Address> parse_socks_destination(Bytes encoded) {
-    const Bytes port_bytes = encoded.last(2);
-    const auto port = uint16_t(port_bytes[0] << 8 | port_bytes[1]);
-    if (encoded[0] == kSocksAddrCodec.domain_type)
-        return parse_destination(as_text(encoded.subspan(2, encoded[1])), port);
-    return SocketAddress{IpAddress::from_bytes(encoded.subspan(1, encoded.size() - 3)), port};
 }
 
 }  // namespace torvale

@@ -11,13 +11,6 @@
 namespace torvale {
 namespace {
 
-// Outbounds that connect to addresses themselves; all others hand a name on.
-bool dials_addresses(OutboundKind kind) {
-    return is_direct_kind(kind) || kind == OutboundKind::WireGuard ||
-           kind == OutboundKind::Masque || kind == OutboundKind::OpenVpn ||
-           kind == OutboundKind::Mesh;
-}
-
 // Of a client's destination.
 std::optional<IpAddress> known_address(Metadata& metadata, const RuntimeSnapshot& snapshot) {
     // Datagrams go where the client's own look-up led it. A connection is dialed by name instead.
@@ -46,7 +39,7 @@ Task<Result<DialTarget>> find_target(DialJob job) {
     Metadata& metadata = job.entry->metadata;
     const Outbound& outbound = *job.entry->decision.route.outbound;
     const NodeInfo& node = outbound.node_info();
-    const bool is_as_asked = job.asked && dials_addresses(node.kind);
+    const bool is_as_asked = job.asked && outbound.dials_addresses();
 
     DialTarget target{metadata.destination()};
     if (const auto ip = job.entry->decision.destination_override)

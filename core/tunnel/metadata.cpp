@@ -47,18 +47,14 @@ Address Metadata::destination() const {
 }
 
 std::optional<SocketAddress> Metadata::client_peer() const {
+    if (is_inner()) return {};
+    const InboundKind kind = request.inbound->kind;
+    const bool is_steered = kind == InboundKind::Redir || kind == InboundKind::TProxy ||
+                            kind == InboundKind::Tun;  // by the system
     std::optional<SocketAddress> peer = request.inbound_address;
-    switch (request.inbound->kind) {
-        case InboundKind::Redir:
-        case InboundKind::TProxy:
-        case InboundKind::Tun:
-            peer.reset();
-            if (request.destination.socket()) peer = *request.destination.socket();
-            break;
-        case InboundKind::Inner:
-            return {};
-        default:
-            break;
+    if (is_steered) {
+        peer.reset();
+        if (request.destination.socket()) peer = *request.destination.socket();
     }
     return peer && !peer->ip.is_unspecified() ? peer : std::nullopt;
 }

@@ -145,8 +145,7 @@ struct FakeOutbound : Outbound {
     StreamPair (*make_pair)() = tcp_pair;
     TaskScope scope{Loop::here(), std::make_shared<TaskTracker>(), Token()};
 
-    FakeOutbound(std::string name, Serve server, OutboundKind kind = OutboundKind::Trojan)
-        : serve(server) {
+    FakeOutbound(std::string name, Serve server, OutboundKind kind = {"Trojan"}) : serve(server) {
         info.name = std::make_shared<const std::string>(std::move(name));
         info.kind = kind;
     }
@@ -175,8 +174,7 @@ struct FakeOutbounds : OutboundRegistry {
     std::vector<std::shared_ptr<Outbound>> next;  // further members of whatever may be retried
     std::vector<std::string> reports;
 
-    FakeOutbound& add(std::string name, FakeOutbound::Serve serve,
-                      OutboundKind kind = OutboundKind::Trojan) {
+    FakeOutbound& add(std::string name, FakeOutbound::Serve serve, OutboundKind kind = {"Trojan"}) {
         auto outbound = std::make_shared<FakeOutbound>(name, serve, kind);
         targets[name] = route_through(outbound);
         return *outbound;

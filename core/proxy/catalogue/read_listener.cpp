@@ -8,14 +8,13 @@
 #include "base/number_ranges.h"
 #include "base/text.h"
 #include "options/section_reader.h"
-#include "proxy/catalogue/listener_kinds.h"
+#include "proxy/catalogue/kinds.h"
 
 namespace torvale {
 namespace {
 
 const ListenerKind* find_kind(std::string_view type) {
-    auto kind = std::ranges::find(listener_kinds(), type, &ListenerKind::type);
-    if (kind != listener_kinds().end()) return &*kind;
+    if (const ProxyKind* kind = find_listener_kind(type)) return &kind->listener;
     if (is_one_of(type, {"tun", "sudoku", "trusttunnel"})) return nullptr;
     throw OptionError(fmt::format("unsupport proxy type: {}", type));
 }

@@ -3,14 +3,14 @@
 #include <gmock/gmock.h>
 
 #include "options/section_reader.h"
-#include "proxy/catalogue/listener_kinds.h"
-#include "proxy/catalogue/plain_listeners.h"
+#include "proxy/catalogue/kinds.h"
 #include "proxy/catalogue/testing.h"
 #include "proxy/shadowquic/listener.h"
 #include "proxy/shadowsocks/listener.h"
 #include "proxy/trojan/listener.h"
 #include "proxy/vless/listener.h"
 #include "proxy/vmess/listener.h"
+#include "server/proxy_port.h"
 
 namespace torvale {
 namespace {
@@ -64,9 +64,14 @@ Options read_options(std::string_view type, std::string_view rest) {
 }
 
 TEST(ReadListeners, KnowsEveryKind) {
-    for (const ListenerKind& kind : listener_kinds())
-        EXPECT_EQ(report(root_of(entry_of(kind.type, ""))), "") << kind.type;
-    EXPECT_EQ(listener_kinds().size(), 17u);
+    size_t known = 0;
+    for (const ProxyKind* kind : proxy_kinds()) {
+        const std::string_view type = kind->listener.type;
+        if (type.empty()) continue;
+        EXPECT_EQ(report(root_of(entry_of(type, ""))), "") << type;
+        ++known;
+    }
+    EXPECT_EQ(known, 17u);
 }
 
 TEST(ReadListeners, SaysWhatIsWrongWithTheSections) {

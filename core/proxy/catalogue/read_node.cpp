@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 #include "options/section_reader.h"
-#include "proxy/catalogue/node_kinds.h"
+#include "proxy/catalogue/kinds.h"
 
 namespace torvale {
 namespace {
@@ -17,9 +17,9 @@ const NodeKind& find_kind(std::string_view type) {
             "proxy type 'tailscale' is not supported; use 'mesh.tailscale' instead");
     if (is_one_of(type, {"easytier", "zerotier", "sudoku", "trusttunnel"}))
         throw OptionRefusal(fmt::format("proxy type '{}' is not supported by this core", type));
-    auto kind = std::ranges::find(node_kinds(), type, &NodeKind::type);
-    if (kind == node_kinds().end()) throw OptionRefusal("'type': unknown proxy type");
-    return *kind;
+    const ProxyKind* kind = find_node_kind(type);
+    if (!kind) throw OptionRefusal("'type': unknown proxy type");
+    return kind->node;
 }
 
 IpStrategy parse_ip_version(std::string_view text) {
@@ -67,10 +67,6 @@ void refuse_unsupported_blocks(SectionReader& reader) {
 }
 
 void read_shared_settings(SectionReader& reader, NodeConfig& node) {
-    if (!is_one_of(node.type, {"vmess", "vless", "trojan", "anytls"})) {
-        reader.not_applied("shadow-tls-opts", "this type does not use ShadowTLS");
-        reader.not_applied("jls-opts", "this type does not use JLS");
-    }
     node.tfo = reader.flag("tfo");
     node.mptcp = reader.flag("mptcp");
     node.interface_name = reader.text("interface-name");
@@ -82,6 +78,9 @@ void read_shared_settings(SectionReader& reader, NodeConfig& node) {
 }
 
 void note_unread_keys(SectionReader& reader) {
+    if (!reader.was_read("shadow-tls-opts"))
+        reader.not_applied("shadow-tls-opts", "this type does not use ShadowTLS");
+    if (!reader.was_read("jls-opts")) reader.not_applied("jls-opts", "this type does not use JLS");
     for (std::string_view key : reader.unread_keys()) {
         std::string normal = to_lower(key);
         std::ranges::replace(normal, '_', '-');
@@ -103,7 +102,7 @@ NodeEntry read_node(const YamlMapping& entry) {
     NodeConfig node{.name = reader.required_text("name"), .type = *type->text()};
     try {
         const NodeKind& kind = find_kind(node.type);
-        node.kind = kind.kind;
+        node.kind = kind.outbound;
         refuse_unsupported_blocks(reader);
         read_shared_settings(reader, node);
         if (kind.read) node.options = kind.read(reader);

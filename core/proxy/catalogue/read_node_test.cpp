@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "options/section_reader.h"
-#include "proxy/catalogue/node_kinds.h"
+#include "proxy/catalogue/kinds.h"
 #include "proxy/catalogue/testing.h"
 #include "proxy/openvpn/node.h"
 #include "proxy/shadowsocks/node.h"
@@ -69,9 +69,14 @@ Options read_options(std::string_view type, std::string_view rest) {
 }
 
 TEST(ReadNode, KnowsEveryKind) {
-    for (const NodeKind& kind : node_kinds())
-        EXPECT_EQ(report(entry_of(kind.type, "")), "") << kind.type;
-    EXPECT_EQ(node_kinds().size(), 24u);
+    size_t known = 0;
+    for (const ProxyKind* kind : proxy_kinds()) {
+        const std::string_view type = kind->node.type;
+        if (type.empty()) continue;
+        EXPECT_EQ(report(entry_of(type, "")), "") << type;
+        ++known;
+    }
+    EXPECT_EQ(known, 24u);
 }
 
 TEST(ReadNode, SaysWhatIsWrongWithAnEntry) {

@@ -22,10 +22,9 @@ struct Proxy {
     }
 
     Result<std::shared_ptr<Outbound>> build() const {
-        return build_http({.name = "node",
-                           .kind = OutboundKind::Http,
-                           .options = std::make_shared<HttpOptions>(options)},
-                          nullptr);
+        return build_http(
+            {.name = "node", .kind = {"Http"}, .options = std::make_shared<HttpOptions>(options)},
+            nullptr);
     }
 
     // What the client reads first, or the error.

@@ -21,15 +21,15 @@ constexpr auto kTlsLimit = 10s;
 Task<Result<std::unique_ptr<HttpUpstream>>> connect(HttpExchange* exchange,
                                                     const ForwardRequest* forward) {
     const bool is_secure = !forward->tls_name.empty();
-    if (is_secure && !exchange->tls)
+    if (is_secure && !exchange->client.tls)
         co_return fail(ErrorKind::Unsupported, "TLS dialer unavailable");
     auto [near, far] = make_pipe();
     exchange->client.context->tunnel->handle_tcp(
         exchange->client.request(InboundKind::Http, exchange->identity, forward->destination),
         std::move(far));
     if (is_secure)
-        near = CO_TRY(co_await timeout(kTlsLimit, exchange->tls->connect(std::move(near),
-                                                                         forward->tls_name, {})))
+        near = CO_TRY(co_await timeout(kTlsLimit, exchange->client.tls->connect(
+                                                      std::move(near), forward->tls_name, {})))
                    .stream;
     co_return std::make_unique<HttpUpstream>(std::move(near));
 }

@@ -9,7 +9,6 @@
 #include "proxy/http/upstream.h"
 #include "server/access.h"
 #include "server/proxy_client.h"
-#include "tls/connector.h"
 
 namespace torvale {
 
@@ -22,7 +21,6 @@ struct HttpExchange {
     ProxyClient& client;
     Identity identity;
     HttpUpstreams& upstreams;
-    TlsConnector* tls;  // for servers that are spoken to securely; may be null
     http::RequestHead request;
     http::BodyFraming framing;
     bool upgrade;                 // the client asks to go on with another protocol

@@ -104,7 +104,7 @@ Task<Result<>> close_slowly(ProxyClient* client) {
     co_return Result<>{};
 }
 
-Task<Result<>> serve_requests(ProxyClient* client, TlsConnector* tls, HttpUpstreams* upstreams) {
+Task<Result<>> serve_requests(ProxyClient* client, HttpUpstreams* upstreams) {
     HttpLogin login(client->login);
     // Holds until a request is forwarded, so that a client can't guess passwords for ever.
     std::optional<Clock::time_point> deadline = Clock::now() + kHandshakeLimit;
@@ -138,9 +138,9 @@ Task<Result<>> serve_requests(ProxyClient* client, TlsConnector* tls, HttpUpstre
             deadline.reset();
             const bool upgrade = request.headers.has_token("Connection", "upgrade");
             const bool keep_alive = wants_keep_alive(request.headers);
-            afterwards = CO_TRY(
-                co_await forward({*client, login.identity(), *upstreams, tls, std::move(request),
-                                  std::move(*framing), upgrade, keep_alive, afterwards}));
+            afterwards =
+                CO_TRY(co_await forward({*client, login.identity(), *upstreams, std::move(request),
+                                         std::move(*framing), upgrade, keep_alive, afterwards}));
         }
         switch (afterwards) {
             case Afterwards::NextRequest:
@@ -155,10 +155,15 @@ Task<Result<>> serve_requests(ProxyClient* client, TlsConnector* tls, HttpUpstre
 
 }  // namespace
 
-Task<Result<>> serve_http(ProxyClient* client, TlsConnector* tls) {
+Task<Result<>> serve_http(ProxyClient* client) {
     HttpUpstreams upstreams;
-    auto ended = co_await race(serve_requests(client, tls, &upstreams), upstreams.sweep());
+    auto ended = co_await race(serve_requests(client, &upstreams), upstreams.sweep());
     co_return std::get<0>(std::move(ended));
+}
+
+Result<InboundServer> build_http_server(const ListenerOptions* options,
+                                        const ServerSupplies& supplies) {
+    return build_proxy_port(serve_http, options, supplies);
 }
 
 }  // namespace torvale

@@ -11,7 +11,6 @@
 #include "net/stream_reader.h"
 #include "proxy/http/forward.h"
 #include "server/proxy_client.h"
-#include "tls/connector.h"
 
 namespace torvale {
 

@@ -6,12 +6,12 @@
 #include "async/race.h"
 #include "base/addr_codec.h"
 #include "datagram/relay.h"
-#include "datagram/socks_header.h"
 #include "net/prefixed_stream.h"
 #include "net/stream_reader.h"
 #include "outbound/node_stack.h"
 #include "proxy/socks5/handshake.h"
 #include "proxy/socks5/node.h"
+#include "proxy/socks5/protocol.h"
 
 namespace torvale {
 namespace {
@@ -37,13 +37,6 @@ struct Socks5Datagrams final : DatagramCodec {
         return fail(ErrorKind::InvalidData, "short socks5 udp packet");
     }
 };
-
-Task<> until_closed(Stream* control) {
-    for (;;) {
-        const auto data = co_await control->read();
-        if (!data || data->empty()) co_return;
-    }
-}
 
 // Lives as long as the connection on which the server granted it.
 class Association final : public PacketSession {
@@ -82,7 +75,7 @@ class Socks5Outbound final : public Outbound {
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override {
         auto stream = CO_TRY(co_await stack_.open(std::move(context)));
         StreamReader reader(*stream);
-        CO_TRY(co_await ask_socks5(stream.get(), &reader, login_, Socks5Command::Connect,
+        CO_TRY(co_await ask_socks5(stream.get(), &reader, login_, SocksCommand::Connect,
                                    std::move(to)));
         co_return with_prefix(reader.take_rest(), std::move(stream));
     }
@@ -91,7 +84,7 @@ class Socks5Outbound final : public Outbound {
         auto control = CO_TRY(co_await stack_.open(context));
         StreamReader reader(*control);
         const auto bound = co_await ask_socks5(control.get(), &reader, login_,
-                                               Socks5Command::Associate, SocketAddress{});
+                                               SocksCommand::Associate, SocketAddress{});
         if (!bound) co_return fail(bound.error().while_doing("client handshake error"));
         const SocketAddress server = CO_TRY(co_await relay_address(context, *bound, control.get()));
         auto relay = CO_TRY(co_await DatagramRelay::open(stack_.dial, std::move(context), server,

@@ -28,7 +28,7 @@ struct Server {
 
     std::shared_ptr<Outbound> client() const {
         return must(build_socks5({.name = "node",
-                                  .kind = OutboundKind::Socks5,
+                                  .kind = {"Socks5"},
                                   .udp = true,
                                   .options = std::make_shared<Socks5Options>(options)},
                                  nullptr));

@@ -11,9 +11,6 @@
 namespace torvale {
 namespace {
 
-constexpr uint8_t kVersion = 5;
-constexpr uint8_t kNoLogin = 0, kPassword = 2;
-
 std::unexpected<Error> refuse(const char* reason) {
     return fail(ErrorKind::Other, reason);
 }
@@ -33,45 +30,36 @@ Task<Result<>> log_in(Stream* stream, StreamReader* reader, const Credential* lo
     co_return Result<>{};
 }
 
-Task<Result<Address>> read_address(StreamReader* reader) {
-    for (;;) {
-        const size_t length = CO_TRY(kSocksAddrCodec.peek_length(reader->buffered()));
-        const Bytes bytes = CO_TRY(co_await reader->need(length));
-        if (auto decoded = CO_TRY(kSocksAddrCodec.decode(bytes))) {
-            reader->consume(decoded->length);
-            co_return std::move(decoded->address);
-        }
-    }
-}
-
 }  // namespace
 
 Task<Result<Address>> ask_socks5(Stream* stream, StreamReader* reader,
-                                 std::optional<Credential> login, Socks5Command command,
+                                 std::optional<Credential> login, SocksCommand command,
                                  Address target) {
-    std::vector<uint8_t> greeting{kVersion, 1, kNoLogin};
-    if (login) greeting = {kVersion, 2, kNoLogin, kPassword};
+    std::vector<uint8_t> greeting{kSocks5Version, 1, kSocksNoLogin};
+    if (login) greeting = {kSocks5Version, 2, kSocksNoLogin, kSocksPassword};
     CO_TRY(co_await stream->write(greeting));
     Bytes answer = CO_TRY(co_await reader->need(2));
     const uint8_t method = answer[1];
-    if (answer[0] != kVersion) co_return refuse("SOCKS version error");
+    if (answer[0] != kSocks5Version) co_return refuse("SOCKS version error");
     reader->consume(2);
-    if (method == kPassword && login)
+    if (method == kSocksPassword && login)
         CO_TRY(co_await log_in(stream, reader, &*login));
-    else if (method != kNoLogin)
+    else if (method != kSocksNoLogin)
         co_return refuse("SOCKS5 no acceptable authentication method");
 
-    std::vector<uint8_t> request{kVersion, uint8_t(command), 0};
+    std::vector<uint8_t> request{kSocks5Version, uint8_t(command), 0};
     CO_TRY(kSocksAddrCodec.append(target, request));
     CO_TRY(co_await stream->write(request));
     answer = CO_TRY(co_await reader->need(3));
     const uint8_t reply = answer[1];
-    if (answer[0] != kVersion) co_return refuse("SOCKS version error");
+    if (answer[0] != kSocks5Version) co_return refuse("SOCKS version error");
     if (reply != 0)
         co_return fail(refuse_dial(DialRefusal::Reason::TargetRefused,
                                    "SOCKS5 request failed, reply code " + std::to_string(reply)));
     reader->consume(3);
-    co_return co_await read_address(reader);
+    auto bound = CO_TRY(kSocksAddrCodec.decode(CO_TRY(co_await need_socks_address(reader))));
+    reader->consume(bound->length);
+    co_return std::move(bound->address);
 }
 
 }  // namespace torvale

@@ -6,7 +6,6 @@
 
 #include "async/race.h"
 #include "base/addr_codec.h"
-#include "datagram/socks_header.h"
 #include "log/log.h"
 #include "server/proxy_client.h"
 
@@ -34,13 +33,6 @@ Result<Address> take_header(Buffer& datagram) {
     Address destination = TRY(parse_socks_destination(rest.first(length)));
     datagram.consume(kSocksPrefix + length);
     return destination;
-}
-
-Task<> until_closed(std::unique_ptr<Stream> control) {
-    for (;;) {
-        const auto data = co_await control->read();
-        if (!data || data->empty()) co_return;
-    }
 }
 
 }  // namespace
@@ -120,7 +112,7 @@ Task<> SocksRelay::run(std::unique_ptr<Stream> control, std::shared_ptr<InboundH
             relay.client_.association->closed.cancel();
         }
     } end{*this};
-    (void)co_await race(race(until_closed(std::move(control)), until_silent()),
+    (void)co_await race(race(until_closed(control.get()), until_silent()),
                         receive(std::move(tunnel)));
 }
 

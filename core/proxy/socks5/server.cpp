@@ -14,8 +14,6 @@
 namespace torvale {
 namespace {
 
-constexpr uint8_t kConnect = 1, kAssociate = 3;
-
 std::unexpected<Error> refuse(std::string reason) {
     return fail(ErrorKind::InvalidData, std::move(reason));
 }
@@ -25,9 +23,6 @@ Task<Result<>> send(ProxyClient* client, std::vector<uint8_t> reply) {
 }
 
 namespace socks5 {
-
-constexpr uint8_t kVersion = 5;
-constexpr uint8_t kNoLogin = 0, kPassword = 2;
 
 Task<Result<Identity>> check_password(ProxyClient* client) {
     Bytes login = CO_TRY(co_await client->reader.need(2));
@@ -53,28 +48,24 @@ Task<Result<Identity>> agree_on_login(ProxyClient* client) {
     Bytes greeting = CO_TRY(co_await client->reader.need(2));
     const size_t size = 2 + greeting[1];
     greeting = CO_TRY(co_await client->reader.need(size)).first(size);
-    const bool offers_only_password = size == 3 && greeting[2] == kPassword;
+    const bool offers_only_password = size == 3 && greeting[2] == kSocksPassword;
     const bool wants_password = client->login.is_required() || offers_only_password;
     client->reader.consume(size);
-    CO_TRY(co_await send(client, {kVersion, wants_password ? kPassword : kNoLogin}));
+    CO_TRY(
+        co_await send(client, {kSocks5Version, wants_password ? kSocksPassword : kSocksNoLogin}));
     if (wants_password) co_return co_await check_password(client);
     co_return Identity{};
 }
 
 Task<Result<Address>> read_address(StreamReader* reader) {
-    Bytes bytes = reader->buffered();
-    size_t length = CO_TRY(kSocksAddrCodec.peek_length(bytes));
-    while (length > bytes.size()) {
-        bytes = CO_TRY(co_await reader->need(length));
-        length = CO_TRY(kSocksAddrCodec.peek_length(bytes));
-    }
-    Result<Address> address = parse_socks_destination(bytes.first(length));
-    reader->consume(length);
+    const Bytes bytes = CO_TRY(co_await need_socks_address(reader));
+    Result<Address> address = parse_socks_destination(bytes);
+    reader->consume(bytes.size());
     co_return address;
 }
 
 Task<Result<>> answer(ProxyClient* client, SocksReply reply, const SocketAddress bound = {}) {
-    std::vector<uint8_t> bytes{kVersion, uint8_t(reply), 0};
+    std::vector<uint8_t> bytes{kSocks5Version, uint8_t(reply), 0};
     CO_TRY(kSocksAddrCodec.append(bound, bytes));
     co_return co_await send(client, std::move(bytes));
 }
@@ -98,16 +89,16 @@ Task<Result<Request>> open_relay(ProxyClient* client, Identity identity, Address
 
 Task<Result<Request>> read_request(ProxyClient* client) {
     Identity identity = CO_TRY(co_await agree_on_login(client));
-    const uint8_t command = CO_TRY(co_await client->reader.need(3))[1];
+    const auto command = SocksCommand(CO_TRY(co_await client->reader.need(3))[1]);
     client->reader.consume(3);
     auto address = co_await read_address(&client->reader);
-    if (command == kAssociate) {
+    if (command == SocksCommand::Associate) {
         // A client that names no address is told so.
         if (!address) address = DomainAddress{};
         co_return co_await open_relay(client, std::move(identity), std::move(*address));
     }
     if (!address) co_return fail(std::move(address).error());
-    if (command != kConnect) co_return refuse("command not supported");
+    if (command != SocksCommand::Connect) co_return refuse("command not supported");
     CO_TRY(co_await answer(client, SocksReply::Granted, client->addresses.local));
     co_return client->request(InboundKind::Socks5, identity, std::move(*address));
 }
@@ -116,6 +107,7 @@ Task<Result<Request>> read_request(ProxyClient* client) {
 
 namespace socks4 {
 
+constexpr uint8_t kVersion = 4;
 constexpr size_t kFixedSize = 8;
 constexpr uint8_t kGranted = 90, kRejected = 93;
 
@@ -140,7 +132,7 @@ Task<Result<InboundRequest>> read_request(ProxyClient* client) {
     std::ranges::copy(CO_TRY(co_await client->reader.need(kFixedSize)).first(kFixedSize),
                       fixed.begin());
     client->reader.consume(kFixedSize);
-    if (fixed[1] != kConnect) co_return refuse("command not supported");
+    if (fixed[1] != uint8_t(SocksCommand::Connect)) co_return refuse("command not supported");
     const auto port = uint16_t(fixed[2] << 8 | fixed[3]);
     const Bytes ip = Bytes(fixed).last(4);
     const std::string user = CO_TRY(co_await read_text(&client->reader));
@@ -166,18 +158,28 @@ Task<Result<InboundRequest>> read_request(ProxyClient* client) {
 
 }  // namespace
 
-Task<Result<>> serve_socks4(ProxyClient* client) {
-    client->hand_over(CO_TRY(co_await timeout(kHandshakeLimit, socks4::read_request(client))));
-    co_return Result<>{};
-}
-
-Task<Result<>> serve_socks5(ProxyClient* client) {
+Task<Result<>> serve_socks(ProxyClient* client) {
+    const uint8_t version = client->reader.buffered()[0];
+    if (version == socks4::kVersion) {
+        client->hand_over(CO_TRY(co_await timeout(kHandshakeLimit, socks4::read_request(client))));
+        co_return Result<>{};
+    }
+    if (version != kSocks5Version) co_return refuse("unknown version");
     auto request = CO_TRY(co_await timeout(kHandshakeLimit, socks5::read_request(client)));
     if (const auto* relay = std::get_if<std::shared_ptr<SocksRelay>>(&request))
         co_await (*relay)->run(std::move(client->stream), client->context->tunnel);
     else
         client->hand_over(std::get<InboundRequest>(std::move(request)));
     co_return Result<>{};
+}
+
+bool begins_socks(uint8_t first_byte) {
+    return first_byte == socks4::kVersion || first_byte == kSocks5Version;
+}
+
+Result<InboundServer> build_socks_server(const ListenerOptions* options,
+                                         const ServerSupplies& supplies) {
+    return build_proxy_port(serve_socks, options, supplies);
 }
 
 }  // namespace torvale

@@ -2,13 +2,18 @@
 
 #include "async/task.h"
 #include "base/error.h"
-#include "server/proxy_client.h"
+#include "server/proxy_port.h"
 
 namespace torvale {
 
-// The SOCKS servers, from the first byte of the client on. They end when the tunnel has taken the
-// connection over; after an error it is only to be closed.
-Task<Result<>> serve_socks4(ProxyClient* client);  // with names, as in SOCKS4a
-Task<Result<>> serve_socks5(ProxyClient* client);
+// The SOCKS server of both versions, from the first byte of the client on. It ends when the tunnel
+// has taken the connection over; after an error it is only to be closed.
+Task<Result<>> serve_socks(ProxyClient* client);
+
+// Whether a client that begins so speaks SOCKS.
+bool begins_socks(uint8_t first_byte);
+
+Result<InboundServer> build_socks_server(const ListenerOptions* options,
+                                         const ServerSupplies& supplies);
 
 }  // namespace torvale

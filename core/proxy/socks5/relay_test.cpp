@@ -3,7 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "inbound/testing.h"
+#include "proxy/socks5/server.h"
+#include "server/testing.h"
 
 namespace torvale {
 namespace {
@@ -68,7 +69,7 @@ TEST(SocksUdp, AdmitsOnlyAddressesThatTheClientMaySpeakFor) {
 
 TEST(SocksUdp, RelaysForOneClientWhileItsConnectionIsOpen) {
     Runtime().run([]() -> Task<> {
-        Fixture fixture;
+        Fixture fixture(serve_socks);
         auto control = fixture.connect("::1");
         must(co_await control->write(as_bytes("\5\1\0"s + "\5\3\0\1\0\0\0\0\0\0"s)));
         const std::string reply = co_await read_all(control.get(), 24);
@@ -119,7 +120,7 @@ TEST(SocksUdp, RelaysForOneClientWhileItsConnectionIsOpen) {
 
 TEST(SocksUdp, EndsWhenNothingMovesForFiveMinutes) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        Fixture fixture;
+        Fixture fixture(serve_socks);
         const auto control = fixture.connect("::1");
         must(co_await control->write(as_bytes("\5\1\0"s + "\5\3\0\1\0\0\0\0\0\0"s)));
         EXPECT_EQ((co_await read_all(control.get(), 24)).size(), 24u);

@@ -1,4 +1,4 @@
-#include "inbound/direct_port.h"
+#include "proxy/plain/direct_port.h"
 
 #include <functional>
 #include <utility>

@@ -1,10 +1,12 @@
+#include "proxy/http/server.h"
+
 #include <gtest/gtest.h>
 
 #include <deque>
 
 #include "http/body.h"
 #include "http/head.h"
-#include "inbound/testing.h"
+#include "server/testing.h"
 
 namespace torvale {
 namespace {
@@ -80,7 +82,7 @@ std::string get(std::string_view headers = kKeep) {
 TEST(HttpProxy, KeepsTheConnectionsOfAClient) {
     run([]() -> Task<> {
         Server server{{kOk, kOk, kOk, "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nrest"}};
-        Fixture fixture(server.serve());
+        Fixture fixture(serve_http, server.serve());
         Client client{fixture.connect()};
         EXPECT_EQ(co_await client.ask(get()), "200 ok+");
         EXPECT_EQ(co_await client.ask(get()), "200 ok+");
@@ -92,7 +94,7 @@ TEST(HttpProxy, KeepsTheConnectionsOfAClient) {
         must(co_await client.stream->write(as_bytes(get() + get())));  // which come too late
         EXPECT_TRUE(must(co_await client.stream->read()).empty());
         EXPECT_EQ(fixture.tunnel->seen,
-                  (std::vector<std::string>{"http a.org:80 ", "http b.org:80 "}));
+                  (std::vector<std::string>{"HTTP a.org:80 ", "HTTP b.org:80 "}));
     }());
 }
 
@@ -106,14 +108,14 @@ TEST(HttpProxy, AsksAgainOnlyWhereThatIsSafe) {
     for (const auto& [request, expected] : cases)
         run([](std::string request, std::string expected) -> Task<> {
             Server server{{kOk, "", kOk}};
-            Fixture fixture(server.serve());
+            Fixture fixture(serve_http, server.serve());
             Client client{fixture.connect()};
             EXPECT_EQ(co_await client.ask(get()), "200 ok+");
             EXPECT_EQ(co_await client.ask(request), expected) << request;
         }(request, expected));
     run([]() -> Task<> {
         Server server{{"", kOk}};
-        Fixture fixture(server.serve());
+        Fixture fixture(serve_http, server.serve());
         Client client{fixture.connect()};
         EXPECT_EQ(co_await client.ask(get()), "502 +");  // a new connection: no second attempt
     }());
@@ -124,7 +126,7 @@ TEST(HttpProxy, RemembersWhoHasLoggedIn) {
         Server server{{kOk, kOk, kOk, kOk}};
         GeneralSettings settings;
         settings.authentication = {{"ann", "pw"}, {"bob", "pw"}};
-        Fixture fixture(server.serve(), settings);
+        Fixture fixture(serve_http, server.serve(), settings);
         Client client{fixture.connect()};
         const auto as = [](std::string_view login) {
             return get("proxy-authorization: " + std::string(login) + "\r\n" + std::string(kKeep));
@@ -140,7 +142,7 @@ TEST(HttpProxy, RemembersWhoHasLoggedIn) {
         EXPECT_EQ(co_await client.ask(as("Basic Ym9iOnB3")), "200 ok+");
         EXPECT_EQ(server.connections, 2);  // another user must not use the old one
         EXPECT_EQ(fixture.tunnel->seen,
-                  (std::vector<std::string>{"http a.org:80 ann", "http a.org:80 bob"}));
+                  (std::vector<std::string>{"HTTP a.org:80 ann", "HTTP a.org:80 bob"}));
 
         Client other{fixture.connect()};
         EXPECT_EQ(co_await other.ask("POST http://a.org/ HTTP/1.1\r\nContent-Length: 3\r\n" +
@@ -153,7 +155,7 @@ TEST(HttpProxy, PassesBodiesOnInBothForms) {
     run([]() -> Task<> {
         Server server{{"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nok\r\n0\r\n\r\n",
                        "HTTP/1.0 200 OK\r\nContent-Length: 2\r\n\r\nok"}};
-        Fixture fixture(server.serve());
+        Fixture fixture(serve_http, server.serve());
         Client client{fixture.connect()};
         EXPECT_EQ(
             co_await client.ask("POST http://a.org/ HTTP/1.1\r\nTransfer-Encoding: chunked\r\n" +
@@ -193,7 +195,7 @@ Task<> answer_at_once(std::unique_ptr<Stream> stream) {
 
 TEST(HttpProxy, CarriesRequestAndAnswerAtTheSameTime) {
     run([]() -> Task<> {
-        Fixture fixture(answer_at_once);
+        Fixture fixture(serve_http, answer_at_once);
         Client client{fixture.connect()};
         must(co_await client.stream->write(as_bytes(
             "POST http://a.org/ HTTP/1.1\r\nContent-Length: 20\r\n" + std::string(kKeep))));
@@ -209,7 +211,7 @@ TEST(HttpProxy, CarriesRequestAndAnswerAtTheSameTime) {
 
 TEST(HttpProxy, PassesAnEarlyRefusalOn) {
     run([]() -> Task<> {
-        Fixture fixture([](std::unique_ptr<Stream> stream) -> Task<> {
+        Fixture fixture(serve_http, [](std::unique_ptr<Stream> stream) -> Task<> {
             StreamReader reader(*stream);
             must(co_await http::read_request_head(&reader, 10'000));
             co_await say_and_shut(stream.get(),
@@ -226,7 +228,7 @@ TEST(HttpProxy, PassesAnEarlyRefusalOn) {
 
 TEST(HttpProxy, LetsAClientWaitForTheGoAhead) {
     run([]() -> Task<> {
-        Fixture fixture([](std::unique_ptr<Stream> stream) -> Task<> {
+        Fixture fixture(serve_http, [](std::unique_ptr<Stream> stream) -> Task<> {
             StreamReader reader(*stream);
             must(co_await http::read_request_head(&reader, 10'000));
             must(co_await stream->write(as_bytes("HTTP/1.1 100 Continue\r\n\r\n")));
@@ -244,7 +246,7 @@ TEST(HttpProxy, LetsAClientWaitForTheGoAhead) {
 
 TEST(HttpProxy, GivesUpOnInterimAnswersWithoutEnd) {
     run([]() -> Task<> {
-        Fixture fixture([](std::unique_ptr<Stream> stream) -> Task<> {
+        Fixture fixture(serve_http, [](std::unique_ptr<Stream> stream) -> Task<> {
             const std::string hints =
                 "HTTP/1.1 103 Hints\r\nLink: " + std::string(500'000, 'x') + "\r\n\r\n";
             while (co_await stream->write(as_bytes(hints))) {
@@ -259,7 +261,7 @@ TEST(HttpProxy, SwitchesProtocolsWithoutLosingAByte) {
     const std::string upgrade =
         "GET http://a.org/ HTTP/1.1\r\nConnection: Upgrade\r\nUpgrade: x\r\n\r\n";
     run([](std::string upgrade) -> Task<> {
-        Fixture fixture([](std::unique_ptr<Stream> stream) -> Task<> {
+        Fixture fixture(serve_http, [](std::unique_ptr<Stream> stream) -> Task<> {
             StreamReader reader(*stream);
             must(co_await http::read_request_head(&reader, 10'000));
             must(co_await stream->write(
@@ -275,7 +277,7 @@ TEST(HttpProxy, SwitchesProtocolsWithoutLosingAByte) {
     }(upgrade));
     run([](std::string upgrade) -> Task<> {
         Server server{{"HTTP/1.1 404 No\r\nContent-Length: 1\r\n\r\nx"}};
-        Fixture fixture(server.serve());
+        Fixture fixture(serve_http, server.serve());
         const auto client = fixture.connect();
         must(co_await client->write(as_bytes(upgrade)));
         EXPECT_EQ(co_await hear_out(client.get()), "HTTP/1.1 404 No\r\nContent-Length: 1\r\n\r\nx");
@@ -294,13 +296,13 @@ TEST(HttpProxy, SpeaksTlsWithServersNamedByHttps) {
     run([]() -> Task<> {
         const std::string request = "GET https://a.org/x HTTP/1.1\r\n" + std::string(kKeep);
         Server server{{"HTTP/1.1 100 Hello\r\n\r\n", kOk}};
-        Fixture fixture(server.serve(), {}, std::make_shared<FakeTls>());
+        Fixture fixture(serve_http, server.serve(), {}, std::make_shared<FakeTls>());
         Client client{fixture.connect()};
         EXPECT_EQ(co_await client.ask(request), "200 ok+");
         EXPECT_EQ(server.requests, (std::vector<std::string>{"GET a.org ", "GET /x "}));
-        EXPECT_EQ(fixture.tunnel->seen, std::vector<std::string>{"http a.org:443 "});
+        EXPECT_EQ(fixture.tunnel->seen, std::vector<std::string>{"HTTP a.org:443 "});
 
-        Fixture without(server.serve());
+        Fixture without(serve_http, server.serve());
         Client other{without.connect()};
         EXPECT_EQ(co_await other.ask(request), "502 +");
     }());
@@ -320,7 +322,7 @@ TEST(HttpProxy, LeavesAnIdleServerInTheEnd) {
     Clock::duration delay{};
     Clock::time_point left;  // outlives the loop: the last server leaves after the test's end
     run([](Clock::duration* delay, Clock::time_point* left) -> Task<> {
-        Fixture fixture([=](std::unique_ptr<Stream> stream) {
+        Fixture fixture(serve_http, [=](std::unique_ptr<Stream> stream) {
             return answer_after(*delay, std::move(stream), left);
         });
         Client client{fixture.connect()};
@@ -335,11 +337,11 @@ TEST(HttpProxy, LeavesAnIdleServerInTheEnd) {
 
 TEST(HttpProxy, DropsSilentAndSlowClients) {
     const std::tuple<std::string, Clock::duration> cases[] = {
-        {"", 15s}, {"GET http://a.org/ HTTP/1.1\r\n", 15s}, {get(), 4s}, {"\5", 15s}, {"\4", 15s}};
+        {"", 15s}, {"GET http://a.org/ HTTP/1.1\r\n", 15s}, {get(), 4s}};
     for (const auto& [said, limit] : cases)
         run([](std::string said, Clock::duration limit) -> Task<> {
             Server server{{kOk}};
-            Fixture fixture(server.serve());
+            Fixture fixture(serve_http, server.serve());
             const auto client = fixture.connect();
             const auto start = Clock::now();
             must(co_await client->write(as_bytes(said)));

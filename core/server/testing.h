@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -11,9 +10,9 @@
 
 #include "async/runtime.h"
 #include "async/task_scope.h"
-#include "inbound/proxy_port.h"
 #include "net/pipe.h"
 #include "net/testing.h"
+#include "server/proxy_port.h"
 
 // What tests of the proxy ports need; not part of the program.
 namespace torvale::testing {
@@ -30,11 +29,7 @@ struct FakeTunnel final : InboundHandler {
     FakeTunnel(TaskScope s, Serve f) : scope(std::move(s)), serve(std::move(f)) {}
 
     void handle_tcp(InboundRequest request, std::unique_ptr<Stream> stream) override {
-        const std::map<InboundKind, std::string_view> kinds = {{InboundKind::Http, "http"},
-                                                               {InboundKind::Https, "connect"},
-                                                               {InboundKind::Socks4, "socks4"},
-                                                               {InboundKind::Socks5, "socks5"}};
-        seen.push_back(fmt::format("{} {}:{} {}{}{}", kinds.at(request.inbound->kind),
+        seen.push_back(fmt::format("{} {}:{} {}{}{}", request.inbound->kind.name,
                                    request.destination.host_text(), request.destination.port(),
                                    request.inbound->user, request.intercept_exempt ? "host" : "",
                                    request.user_agent));
@@ -65,14 +60,15 @@ struct Fixture {
     std::shared_ptr<FakeTunnel> tunnel;
     std::shared_ptr<ProxyPort> port;
 
-    explicit Fixture(Serve serve = echo, const GeneralSettings& settings = {},
+    explicit Fixture(ProxyPort::Serve protocol, Serve server = echo,
+                     const GeneralSettings& settings = {},
                      std::shared_ptr<TlsConnector> tls = nullptr)
-        : tunnel(std::make_shared<FakeTunnel>(scope, std::move(serve))),
+        : tunnel(std::make_shared<FakeTunnel>(scope, std::move(server))),
           port(std::make_shared<ProxyPort>(
-              true, true, std::nullopt,
-              std::make_shared<Slot<AccessPolicy>>(
-                  std::make_shared<AccessPolicy>(settings, Credential{"host", "word"})),
-              std::move(tls), true)) {}
+              protocol, std::nullopt, true,
+              ServerSupplies{std::make_shared<Slot<AccessPolicy>>(std::make_shared<AccessPolicy>(
+                                 settings, Credential{"host", "word"})),
+                             std::move(tls)})) {}
 
     std::unique_ptr<Stream> connect(const char* from = "127.0.0.1") {
         auto [client, accepted] = make_pipe();

@@ -1,4 +1,5 @@
-#include "inbound/testing.h"
+#include "proxy/catalogue/mixed_port.h"
+#include "server/testing.h"
 
 namespace torvale {
 namespace {
@@ -12,7 +13,7 @@ Task<> serve(std::unique_ptr<Stream> stream, std::string answer) {
 }
 
 Task<> talk(std::string_view said, std::string_view answer) {
-    Fixture fixture([answer](std::unique_ptr<Stream> stream) {
+    Fixture fixture(serve_mixed, [answer](std::unique_ptr<Stream> stream) {
         return serve(std::move(stream), std::string(answer));
     });
     const auto client = fixture.connect();

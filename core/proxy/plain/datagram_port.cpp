@@ -1,4 +1,4 @@
-#include "inbound/datagram_port.h"
+#include "proxy/plain/datagram_port.h"
 
 #include <array>
 #include <chrono>

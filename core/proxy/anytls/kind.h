@@ -1,0 +1,14 @@
+#pragma once
+
+#include "proxy/anytls/link.h"
+#include "proxy/anytls/listener.h"
+#include "proxy/anytls/node.h"
+#include "proxy/kind.h"
+
+namespace torvale {
+
+inline constexpr ProxyKind kAnyTlsKind{.node = {"anytls", {"AnyTLS"}, read_anytls_options},
+                                       .listener = {"anytls", {"AnyTLS"}, read_anytls_listener},
+                                       .links = {"anytls", decode_anytls_link, encode_anytls_link}};
+
+}  // namespace torvale

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "proxy/gost_relay/node.h"
+#include "proxy/kind.h"
+
+namespace torvale {
+
+inline constexpr ProxyKind kGostRelayKind{
+    .node = {"gost-relay", {"GostRelay"}, read_gost_relay_options}};
+
+}  // namespace torvale

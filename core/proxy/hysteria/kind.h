@@ -1,0 +1,13 @@
+#pragma once
+
+#include "proxy/hysteria/link.h"
+#include "proxy/hysteria/node.h"
+#include "proxy/kind.h"
+
+namespace torvale {
+
+inline constexpr ProxyKind kHysteriaKind{
+    .node = {"hysteria", {"Hysteria"}, read_hysteria_options},
+    .links = {"hysteria", decode_hysteria_link, encode_hysteria_link}};
+
+}  // namespace torvale
