@@ -16,9 +16,10 @@ using Addresses = std::vector<IpAddress>;
 
 constexpr auto kHeadStart = std::chrono::milliseconds(300);
 
-// The core has decided against the dial: other addresses would fare no better. What a remote server
-// refuses says nothing about the next address.
+// The core has decided against the dial or can't make it: other addresses would fare no better. What
+// a remote server refuses says nothing about the next address.
 bool is_final(const Error& error) {
+    if (is_resource_exhaustion(error)) return true;
     const auto* refusal = error.find<DialRefusal>();
     return refusal && refusal->reason != DialRefusal::Reason::TargetRefused;
 }

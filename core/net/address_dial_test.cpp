@@ -62,7 +62,6 @@ std::string outcome(Fates fates, IpStrategy strategy, bool all_at_once) {
 TEST(AddressDial, OneAddressWinsOrAllFailuresAreTold) {
     const Error refused = Error::from_errno(ECONNREFUSED), away = Error::from_errno(EHOSTUNREACH);
     const Error no_descriptors = Error::from_errno(EMFILE);
-    const Error pressure = refuse_dial(DialRefusal::Reason::FdPressure);
     const Error by_server = refuse_dial(DialRefusal::Reason::TargetRefused, "by server");
     struct Case {
         Fates fates;
@@ -92,18 +91,18 @@ TEST(AddressDial, OneAddressWinsOrAllFailuresAreTold) {
          dual,
          false,
          "Connection refused; No route to host at 60"},
-        {{{"1.1.1.1", {60ms, refused}}, {"1.1.1.2", {50ms, no_descriptors}}},
-         dual,
-         true,
-         "Too many open files at 60"},
-        {{{"1.1.1.1", {10ms, pressure}}, {"1.1.1.2", {10ms}}},
+        {{{"1.1.1.1", {60ms, refused}}, {"::a", {50ms, no_descriptors}}},
          dual,
          false,
-         "the process is out of file descriptors at 10"},
-        {{{"1.1.1.1", {10ms, pressure}}, {"1.1.1.2", {20ms}}},
+         "Too many open files at 60"},
+        {{{"1.1.1.1", {10ms, no_descriptors}}, {"1.1.1.2", {10ms}}},
+         dual,
+         false,
+         "Too many open files at 10"},
+        {{{"1.1.1.1", {10ms, no_descriptors}}, {"1.1.1.2", {20ms}}},
          dual,
          true,
-         "the process is out of file descriptors at 10"},
+         "Too many open files at 10"},
         {{{"1.1.1.1", {10ms, by_server}}, {"1.1.1.2", {10ms}}}, dual, false, "1.1.1.2:443 at 20"},
     };
     for (const Case& c : cases)

@@ -17,8 +17,6 @@ std::string DialRefusal::text() const {
             return "proxy " + subject + " not found";
         case Reason::QuarantinedNode:
             return "proxy " + subject + " is not supported by this core";
-        case Reason::FdPressure:
-            return "the process is out of file descriptors";
         case Reason::IpNotFound:
             return "no IP found for " + subject;
         case Reason::Ipv6Disabled:
@@ -62,8 +60,6 @@ bool is_connection_refused(const Error& error) {
 bool is_resource_exhaustion(const Error& error) {
     if (error.kind == ErrorKind::OutOfResources) return true;
     const ErrorCause* cause = error.cause.get();
-    if (auto* refusal = dynamic_cast<const DialRefusal*>(cause))
-        return refusal->reason == DialRefusal::Reason::FdPressure;
     if (auto* joined = dynamic_cast<const JoinedDialError*>(cause))
         return std::ranges::any_of(joined->errors, is_resource_exhaustion);
     return cause && cause->source() && is_resource_exhaustion(*cause->source());

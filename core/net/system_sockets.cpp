@@ -13,7 +13,6 @@
 #include "base/big_endian.h"
 #include "base/sockaddr.h"
 #include "log/log.h"
-#include "net/dial_refusal.h"
 #include "net/tcp_stream.h"
 #include "net/udp_socket.h"
 #include "platform/routes.h"
@@ -47,7 +46,7 @@ Result<int> open_socket(const IpAddress& toward, int type, int protocol) {
     const int fd = socket(family_of(toward), type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol);
     if (fd >= 0) return fd;
     if (errno == EMFILE || errno == ENFILE)
-        return fail(refuse_dial(DialRefusal::Reason::FdPressure));
+        return fail(ErrorKind::OutOfResources, "the process is out of file descriptors");
     const Error error = Error::from_errno(errno);
     return fail(protocol == IPPROTO_MPTCP ? error.while_doing("multipath TCP") : error);
 }
