@@ -9,8 +9,8 @@
 #include "base/host_port.h"
 #include "controller/endpoints.h"
 #include "controller/front.h"
+#include "dial/system_resolver.h"
 #include "log/log.h"
-#include "net/system_resolver.h"
 #include "net/tcp_listener.h"
 
 namespace torvale {

@@ -7,6 +7,7 @@
 
 #include "async/sync.h"
 #include "async/task_scope.h"
+#include "dial/own_sockets.h"
 #include "engine/dns_service.h"
 #include "engine/engine.h"
 #include "engine/later_services.h"
@@ -16,7 +17,6 @@
 #include "engine/profile_build.h"
 #include "engine/profile_source.h"
 #include "engine/selections.h"
-#include "net/own_sockets.h"
 #include "resources/tunnel_fetcher.h"
 #include "tunnel/tunnel.h"
 #include "upkeep/provider.h"

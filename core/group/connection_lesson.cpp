@@ -1,8 +1,8 @@
 #include "group/connection_lesson.h"
 
+#include "dial/refusal.h"
 #include "group/group.h"
 #include "group/smart_book.h"
-#include "net/dial_refusal.h"
 
 namespace torvale {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <utility>
 
+#include "dial/refusal.h"
 #include "group/connection_lesson.h"
 #include "group/late_outcome.h"
 #include "group/smart_book.h"
-#include "net/dial_refusal.h"
 
 namespace torvale {
 namespace {

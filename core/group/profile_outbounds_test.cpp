@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "async/runtime.h"
+#include "dial/refusal.h"
 #include "group/named_dialer.h"
-#include "net/dial_refusal.h"
 #include "net/testing.h"
 
 namespace torvale {

@@ -4,10 +4,10 @@
 #include <optional>
 #include <string_view>
 
+#include "dial/context.h"
 #include "http/body.h"
 #include "http/head.h"
 #include "http/url.h"
-#include "net/dial_context.h"
 #include "net/stream.h"
 #include "net/stream_reader.h"
 

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "net/dialer.h"
+#include "dial/dial.h"
 #include "options/endpoint.h"
 #include "options/node_tls.h"
 #include "outbound/node_config.h"

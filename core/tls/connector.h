@@ -7,7 +7,7 @@
 
 #include "async/task.h"
 #include "base/error.h"
-#include "net/dial_context.h"
+#include "dial/context.h"
 #include "net/stream.h"
 #include "tls/client_options.h"
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "async/race.h"
-#include "net/dial_plan.h"
+#include "dial/plan.h"
 #include "tunnel/destination.h"
 #include "tunnel/dial_target.h"
 #include "tunnel/router.h"

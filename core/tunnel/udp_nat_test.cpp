@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "net/own_sockets.h"
+#include "dial/own_sockets.h"
 #include "tunnel/quic_testing.h"
 #include "tunnel/sniffer.h"
 #include "tunnel/testing.h"

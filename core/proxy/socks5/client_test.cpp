@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "net/dial_refusal.h"
+#include "dial/refusal.h"
 #include "net/testing.h"
 #include "net/udp_socket.h"
 #include "proxy/socks5/node.h"

@@ -1,4 +1,4 @@
-#include "net/address_dial.h"
+#include "dial/address_dial.h"
 
 #include <algorithm>
 #include <chrono>
@@ -6,7 +6,7 @@
 
 #include "async/race.h"
 #include "async/task_set.h"
-#include "net/dial_refusal.h"
+#include "dial/refusal.h"
 
 namespace torvale {
 namespace {
@@ -16,8 +16,8 @@ using Addresses = std::vector<IpAddress>;
 
 constexpr auto kHeadStart = std::chrono::milliseconds(300);
 
-// The core has decided against the dial or can't make it: other addresses would fare no better. What
-// a remote server refuses says nothing about the next address.
+// The core has decided against the dial or can't make it: other addresses would fare no better.
+// What a remote server refuses says nothing about the next address.
 bool is_final(const Error& error) {
     if (is_resource_exhaustion(error)) return true;
     const auto* refusal = error.find<DialRefusal>();

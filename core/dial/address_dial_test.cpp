@@ -1,4 +1,4 @@
-#include "net/address_dial.h"
+#include "dial/address_dial.h"
 
 #include <fmt/core.h>
 #include <gtest/gtest.h>
@@ -6,7 +6,7 @@
 #include <map>
 
 #include "async/runtime.h"
-#include "net/dial_refusal.h"
+#include "dial/refusal.h"
 
 namespace torvale {
 namespace {

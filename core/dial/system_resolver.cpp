@@ -1,4 +1,4 @@
-#include "net/system_resolver.h"
+#include "dial/system_resolver.h"
 
 #include <netdb.h>
 
