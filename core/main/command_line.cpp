@@ -13,6 +13,13 @@
 namespace torvale {
 namespace {
 
+constexpr std::string_view kUsage =
+    R"(Usage: torvale run [-c <file>]  Run the core with a profile; `torvale run --help` says more
+       torvale -t -c <file>    Check a profile
+       torvale <endpoint>      Serve the program that waits there and gives a session token on
+                               standard input, as the GUI does
+)";
+
 constexpr std::string_view kCheckUsage =
     R"(Usage: torvale -t -c <file> [--android]
 
@@ -101,10 +108,14 @@ Command read_standalone(std::span<const std::string> arguments, std::optional<st
 
 }  // namespace
 
-Command read_command_line(std::span<const std::string> arguments, std::optional<std::string> home) {
-    if (arguments.empty()) return PrintAndExit{"", "Arguments error\n", 1};
+Command read_command_line(std::span<const std::string> arguments, std::optional<std::string> home,
+                          bool is_terminal) {
+    if (arguments.empty())
+        return PrintAndExit{"", is_terminal ? std::string(kUsage) : "Arguments error\n", 1};
+    if (arguments[0] == "-h" || arguments[0] == "--help") return PrintAndExit{std::string(kUsage)};
     if (arguments[0] == "-t") return read_check(arguments.subspan(1));
     if (arguments[0] == "run") return read_standalone(arguments.subspan(1), std::move(home));
+    if (is_terminal) return refuse("no session token comes from a terminal", kUsage);
     return HostedArgs{arguments[0]};
 }
 

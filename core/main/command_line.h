@@ -38,8 +38,10 @@ struct PrintAndExit {
 
 using Command = std::variant<CheckRequest, StandaloneArgs, HostedArgs, PrintAndExit>;
 
-// `arguments` without the program's own name. `home` is the user's home directory, if known.
-Command read_command_line(std::span<const std::string> arguments, std::optional<std::string> home);
+// `arguments` without the program's own name. `home` is the user's home directory, if known. A
+// terminal has no session token to give, so whoever sits there is told how to use the program.
+Command read_command_line(std::span<const std::string> arguments, std::optional<std::string> home,
+                          bool is_terminal);
 
 // Takes the line with the session token from a descriptor and never a byte more than it needs. The
 // error is one word: unreadable, missing or malformed.

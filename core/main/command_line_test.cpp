@@ -24,7 +24,7 @@ TEST(CommandLine, ErrorsNameTheirCauseAndTheUsageFollows) {
               "[ERROR] --memory-limit: invalid byte count 512MB\n\n"},
              {{"run", "--memory-limit", "18446744073709551616"},
               "[ERROR] --memory-limit: invalid byte count 18446744073709551616\n\n"}}) {
-        const Command command = read_command_line(c.arguments, {});
+        const Command command = read_command_line(c.arguments, {}, false);
         const auto* exit = std::get_if<PrintAndExit>(&command);
         ASSERT_TRUE(exit) << c.error;
         EXPECT_EQ(exit->error.substr(0, c.error.size()), c.error);
@@ -33,15 +33,32 @@ TEST(CommandLine, ErrorsNameTheirCauseAndTheUsageFollows) {
 }
 
 TEST(CommandLine, LaterValuesWinAndHelpEndsTheReading) {
-    auto command = read_command_line(std::vector<std::string>{"-t", "-c", "a", "-c", "b"}, {});
+    auto command =
+        read_command_line(std::vector<std::string>{"-t", "-c", "a", "-c", "b"}, {}, false);
     EXPECT_EQ(std::get<CheckRequest>(command).profile, "b");
-    command = read_command_line(std::vector<std::string>{"run", "-h", "--bogus"}, {});
+    command = read_command_line(std::vector<std::string>{"run", "-h", "--bogus"}, {}, false);
     EXPECT_EQ(std::get<PrintAndExit>(command).status, 0);
-    command = read_command_line(std::vector<std::string>{"run", "--memory-limit", "+1024"}, "/h");
+    command =
+        read_command_line(std::vector<std::string>{"run", "--memory-limit", "+1024"}, "/h", false);
     EXPECT_EQ(std::get<StandaloneArgs>(command).memory_limit, 1024u);
     EXPECT_EQ(std::get<StandaloneArgs>(command).directory, "/h/.config/torvale");
-    command = read_command_line(std::vector<std::string>{"--help"}, {});
-    EXPECT_EQ(std::get<HostedArgs>(command).endpoint, "--help");
+}
+
+TEST(CommandLine, TellsPeopleHowToUseIt) {
+    struct Case {
+        std::vector<std::string> arguments;
+        bool is_terminal;
+        int status;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {{}, true, 1}, {{"--help"}, false, 0}, {{"-h"}, true, 0}, {{"endpoint"}, true, 1}}) {
+        const Command command = read_command_line(c.arguments, {}, c.is_terminal);
+        const auto& exit = std::get<PrintAndExit>(command);
+        EXPECT_NE((exit.status ? exit.error : exit.out).find("Usage: "), std::string::npos);
+        EXPECT_EQ(exit.status, c.status);
+    }
+    const Command hosted = read_command_line(std::vector<std::string>{"endpoint"}, {}, false);
+    EXPECT_EQ(std::get<HostedArgs>(hosted).endpoint, "endpoint");
 }
 
 TEST(CommandLine, TheTokenIsOneExactLine) {

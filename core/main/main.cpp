@@ -72,8 +72,8 @@ int main(int count, char** values) {
     Signals::block({SIGINT, SIGTERM});
     const std::vector<std::string> arguments(values + (count > 0), values + count);
     const char* home = std::getenv("HOME");
-    const Command command =
-        read_command_line(arguments, home ? std::optional<std::string>(home) : std::nullopt);
+    const Command command = read_command_line(
+        arguments, home ? std::optional<std::string>(home) : std::nullopt, isatty(STDIN_FILENO));
     try {
         return std::visit(Start{}, command);
     } catch (const std::exception& e) {

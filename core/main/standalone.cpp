@@ -59,7 +59,7 @@ class Standalone {
             Result<> result = fail(ErrorKind::Other, "SIGHUP before the core had started");
             if (outcome->index() == 1) result = std::get<1>(std::move(*outcome));
             if (result) {
-                fmt::print(stderr, "[INFO] started\n");
+                if (!tell_closed_ports()) fmt::print(stderr, "[INFO] started\n");
                 co_await serve();
             } else {
                 fmt::print(stderr, "[ERROR] {}\n", escape_controls(result.error().text()));
@@ -86,12 +86,30 @@ class Standalone {
             if (signal.index() == 0) co_return;
             const auto outcome = co_await race(stop_.next(), apply());
             if (outcome.index() == 0) co_return;
-            if (const Result<>& reloaded = std::get<1>(outcome))
-                fmt::print(stderr, "[INFO] reloaded the config\n");
-            else
+            if (const Result<>& reloaded = std::get<1>(outcome); !reloaded) {
                 fmt::print(stderr, "[ERROR] reload: {}\n",
                            escape_controls(reloaded.error().text()));
+                continue;
+            }
+            fmt::print(stderr, "[INFO] reloaded the config\n");
+            tell_closed_ports();
         }
+    }
+
+    // Whether there are any that should be open. The core goes on with the others.
+    bool tell_closed_ports() const {
+        bool any = false;
+        for (const ServiceFault& fault : engine_->status().faults) {
+            if (fault.service == ServiceFault::Service::Tun ||
+                fault.service == ServiceFault::Service::Mesh)
+                continue;
+            const bool is_taken = fault.reason == ServiceFault::Reason::AddressInUse;
+            fmt::print(stderr, "[ERROR] the core does not listen at {}: {}\n",
+                       escape_controls(fault.address),
+                       is_taken ? "another program has that port" : escape_controls(fault.message));
+            any = true;
+        }
+        return any;
     }
 
     Task<Result<>> apply() {
@@ -134,8 +152,8 @@ Task<int> run_standalone(StandaloneArgs arguments) {
     const TaskScope log(Loop::here(), std::make_shared<TaskTracker>(), Token());
     log.start_until_cancelled(print_log(LogWatch(LogLevel::Debug)));
     Loop::here().report_stalls(std::chrono::milliseconds(10), [](auto held, uintptr_t code) {
-        log_warning("the main loop was held for {} ms by the code at {:#x}",
-                    std::chrono::duration_cast<std::chrono::milliseconds>(held).count(), code);
+        log_debug("the main loop was held for {} ms by the code at {:#x}",
+                  std::chrono::duration_cast<std::chrono::milliseconds>(held).count(), code);
     });
     Standalone standalone(std::move(arguments));
     co_return co_await standalone.run();
