@@ -23,11 +23,9 @@ Result<> recover_destination(Metadata& metadata, DnsEngine& dns) {
 
 std::optional<IpAddress> hosts_address(const Metadata& metadata, const RuntimeSnapshot& snapshot) {
     if (metadata.host.empty()) return {};
-    auto entry = snapshot.dns->hosts_entry(metadata.host);
+    const auto entry = snapshot.dns->hosts_entry(metadata.host);
     if (!entry || !entry->addresses || entry->addresses->empty()) return {};
-    std::vector<IpAddress>& addresses = *entry->addresses;
-    if (!snapshot.dial_services->ipv6 && std::ranges::any_of(addresses, &IpAddress::is_v4))
-        std::erase_if(addresses, [](const IpAddress& ip) { return !ip.is_v4(); });
+    const std::vector<IpAddress>& addresses = *entry->addresses;
     if (metadata.destination_ip &&
         std::ranges::find(addresses, metadata.destination_ip) != addresses.end())
         return metadata.destination_ip;

@@ -87,13 +87,6 @@ TEST(Dialer, DialsWhatTheHostsSay) {
         EXPECT_THAT(node.dialed, ElementsAre(Address(SocketAddress{kIp, 1}),
                                              Address(DomainAddress{"fake.example", 1}),
                                              Address(DomainAddress{"b.example", 1})));
-
-        std::vector<IpAddress> addresses(50, *IpAddress::parse("2001:db8::1"));
-        addresses.push_back(kIp);
-        test.dns->hosts["a.example"] = {"a.example", addresses};
-        test.snapshot->dial_services = std::make_shared<DialServices>(DialServices{.ipv6 = false});
-        EXPECT_EQ(co_await dial_to(&test, DomainAddress{"a.example", 1}, "A"), "A");
-        EXPECT_EQ(node.dialed.back(), Address(SocketAddress{kIp, 1}));
     }());
 }
 
