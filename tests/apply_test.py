@@ -117,6 +117,22 @@ class Apply(unittest.TestCase):
             self.assertEqual(core.stop(), 0)
             self.assertEqual(sorted(os.listdir(core.home)), ["config.yaml", "profile.yaml"])
 
+    def test_a_second_core_is_told_what_it_lacks(self):
+        port = free_port()
+        with Core(f"mixed-port: {port}\n") as first:
+            command = [PROGRAM, "run", "-d", str(first.home)]
+            with subprocess.Popen(command, stderr=subprocess.PIPE, text=True) as second:
+                log = ""
+                while "does not listen" not in log:
+                    line = second.stderr.readline()
+                    self.assertTrue(line, log)
+                    log += line
+                second.terminate()
+                log += second.stderr.read()
+        self.assertIn(f"another core uses {first.home} too", log)
+        self.assertIn(f"does not listen at 127.0.0.1:{port}: another program has that port", log)
+        self.assertNotIn("[INFO] started", log)
+
     def test_a_stop_while_a_file_never_answers(self):
         with tempfile.TemporaryDirectory() as home:
             pathlib.Path(home, "config.yaml").touch()

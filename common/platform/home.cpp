@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <signal.h>
 #include <sys/auxv.h>
+#include <sys/file.h>
 #include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -207,6 +208,14 @@ Result<HomePath> Home::resolve_for_profile(std::string_view path) const {
 }
 
 // Another name of the same file may belong to one that must not be reached.
+Result<OwnedFd> Home::claim() const {
+    const Directory home = TRY(enter());
+    OwnedFd folder(::openat(home.fd.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (folder && flock(folder.get(), LOCK_EX | LOCK_NB) == 0) return folder;
+    if (errno == EWOULDBLOCK) return fail(ErrorKind::AlreadyExists, "the home is claimed");
+    return fail_errno(errno);
+}
+
 Result<OwnedFd> Home::open_file(const Directory& home, const HomePath& path) const {
     // Without O_NONBLOCK a pipe that somebody put there would hold this thread.
     OwnedFd file = TRY(open_beneath(home.fd, path.text_, O_RDONLY | O_NONBLOCK | O_NOCTTY));

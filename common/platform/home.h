@@ -95,6 +95,10 @@ class Home {
     Result<> remove_empty_folder(const HomePath& folder) const;
     Result<> remove_tree(const HomePath& path) const;  // fine if there is none
 
+    // Fails with `AlreadyExists` while another process, or another part of this one, holds a claim.
+    // Closing it gives it up.
+    Result<OwnedFd> claim() const;
+
     // Files beside those of the home itself that a process was saving when it was killed.
     void remove_leftovers() const;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/host_port.h"
 #include "base/text.h"
 #include "geo/geo_databases.h"
 #include "log/log.h"
@@ -150,6 +151,22 @@ std::optional<Credential> parse_credential(std::string_view text) {
     const auto parts = split_once(text, ":");
     if (!parts) return {};
     return Credential{std::string(parts->first), std::string(parts->second)};
+}
+
+std::vector<SocketAddress> parse_dns_servers(const std::vector<std::string>& texts) {
+    std::vector<SocketAddress> servers;
+    for (const std::string& text : texts) {
+        for (const std::string_view piece : Split(text, ',')) {
+            const std::string_view server = trim(piece);
+            if (server.empty()) continue;
+            const auto parts = parse_host_port(server);
+            if (const auto ip = parts ? IpAddress::parse(parts->host) : std::nullopt)
+                servers.push_back({*ip, parts->port});
+            else
+                log_warning("[DNS] updateDns: invalid address {}", server);
+        }
+    }
+    return servers;
 }
 
 }  // namespace torvale

@@ -4,14 +4,16 @@
 #include <tuple>
 
 #include "async/race.h"
-#include "base/host_port.h"
-#include "engine/core_engine.h"
+#include "engine/applied_settings.h"
+#include "engine/core_session.h"
 #include "engine/engine_error.h"
 #include "geo/geo_databases.h"
 #include "group/health_check.h"
 #include "group/profile_outbounds.h"
 #include "log/log.h"
+#include "resources/geo_updater.h"
 #include "resources/rule_providers.h"
+#include "tunnel/tunnel.h"
 
 namespace torvale {
 
@@ -53,25 +55,44 @@ ProviderView view_of(const ProxyProvider& provider) {
     return view;
 }
 
-// "address:port" each, with brackets around an IPv6 address.
-std::vector<SocketAddress> parse_servers(const std::vector<std::string>& texts) {
-    std::vector<SocketAddress> servers;
-    for (const std::string& text : texts) {
-        const auto parts = parse_host_port(text);
-        const auto ip = parts ? IpAddress::parse(parts->host) : std::nullopt;
-        if (ip)
-            servers.push_back({*ip, parts->port});
-        else
-            log_warning("[DNS] updateDns: invalid address {}", text);
-    }
-    return servers;
+std::shared_ptr<ProxyProvider> find_proxy_provider(const AppliedProfile* applied,
+                                                   std::string_view name) {
+    if (applied)
+        for (const auto& provider : applied->proxies->providers())
+            if (provider->config().name == name) return provider;
+    return nullptr;
+}
+
+std::shared_ptr<Provider> find_provider(const AppliedProfile* applied, ProviderView::Kind kind,
+                                        std::string_view name) {
+    if (kind == ProviderView::Kind::Proxy) return find_proxy_provider(applied, name);
+    if (applied)
+        for (const auto& provider : applied->rule_providers->list())
+            if (provider->config().name == name) return provider;
+    return nullptr;
+}
+
+Result<std::shared_ptr<Provider>> find_idle_provider(const AppliedProfile* applied,
+                                                     ProviderView::Kind kind,
+                                                     const std::string& name) {
+    auto found = find_provider(applied, kind, name);
+    if (!found) return fail(refusal(Reason::UnknownProvider, name));
+    if (found->is_updating()) return fail(refusal(Reason::ProviderUpdating, name));
+    return found;
+}
+
+// Another profile has providers of its own, which ask anew.
+Task<Result<>> while_applied(Token profile, Task<Result<>> update) {
+    auto outcome = co_await race(std::move(update), profile.wait());
+    if (outcome.index() == 1) co_return fail(ErrorKind::Cancelled, "superseded");
+    co_return std::get<0>(std::move(outcome));
 }
 
 }  // namespace
 
 Task<Result<SelectionResult>> CoreEngine::select_member(std::string group, std::string member,
                                                         uint8_t origin) {
-    if (!session_ || !session_->applied) co_return fail(refusal(Reason::NotApplied));
+    if (!applied()) co_return fail(refusal(Reason::NotApplied));
     const auto proxies = session_->applied->proxies;
     const auto selections = session_->selections;
     const std::string before = proxies->chosen(group);
@@ -85,13 +106,13 @@ Task<Result<SelectionResult>> CoreEngine::select_member(std::string group, std::
 
 // Groups of a profile before may still be at work for its connections.
 void CoreEngine::tell_lost_choice(const std::string& group) {
-    if (session_ && session_->applied && session_->applied->proxies->chosen(group).empty())
+    if (applied() && applied()->proxies->chosen(group).empty())
         announce(SelectionChanged{group, ""}, 0);
 }
 
 std::vector<ProviderView> CoreEngine::providers() const {
     std::vector<ProviderView> views;
-    if (!session_ || !session_->applied) return views;
+    if (!applied()) return views;
     for (const auto& provider : session_->applied->rule_providers->list())
         views.push_back(view_of(*provider));
     for (const auto& provider : session_->applied->proxies->providers())
@@ -101,59 +122,31 @@ std::vector<ProviderView> CoreEngine::providers() const {
     return views;
 }
 
-std::shared_ptr<ProxyProvider> CoreEngine::proxy_provider(std::string_view name) const {
-    if (session_ && session_->applied)
-        for (const auto& provider : session_->applied->proxies->providers())
-            if (provider->config().name == name) return provider;
-    return nullptr;
-}
-
-std::shared_ptr<Provider> CoreEngine::provider(ProviderView::Kind kind,
-                                               std::string_view name) const {
-    if (kind == ProviderView::Kind::Proxy) return proxy_provider(name);
-    if (session_ && session_->applied)
-        for (const auto& provider : session_->applied->rule_providers->list())
-            if (provider->config().name == name) return provider;
-    return nullptr;
-}
-
-Result<std::shared_ptr<Provider>> CoreEngine::idle_provider(ProviderView::Kind kind,
-                                                            const std::string& name) const {
-    auto found = provider(kind, name);
-    if (!found) return fail(refusal(Reason::UnknownProvider, name));
-    if (found->is_updating()) return fail(refusal(Reason::ProviderUpdating, name));
-    return found;
-}
-
-// Another profile has providers of its own, which ask anew.
-Task<Result<>> CoreEngine::while_applied(Task<Result<>> update) const {
-    const Token profile = session_->applied->token;
-    auto outcome = co_await race(std::move(update), profile.wait());
-    if (outcome.index() == 1) co_return fail(ErrorKind::Cancelled, "superseded");
-    co_return std::get<0>(std::move(outcome));
-}
-
 Task<Result<>> CoreEngine::update_provider(ProviderView::Kind kind, std::string name) {
-    const auto provider = CO_TRY(idle_provider(kind, name));
-    co_return co_await while_applied(provider->update());
+    const auto provider = CO_TRY(find_idle_provider(applied(), kind, name));
+    co_return co_await while_applied(applied()->token, provider->update());
 }
 
 Task<Result<>> CoreEngine::load_provider(ProviderView::Kind kind, std::string name,
                                          std::string content) {
-    const auto provider = CO_TRY(idle_provider(kind, name));
-    co_return co_await while_applied(provider->load(std::move(content)));
+    const auto provider = CO_TRY(find_idle_provider(applied(), kind, name));
+    co_return co_await while_applied(applied()->token, provider->load(std::move(content)));
 }
 
 Task<Result<>> CoreEngine::check_provider(std::string name) {
-    const auto provider = proxy_provider(name);
+    const auto provider = find_proxy_provider(applied(), name);
     if (!provider) co_return fail(refusal(Reason::UnknownProvider, std::move(name)));
     co_await provider->check->run_once();
     co_return Result<>{};
 }
 
+std::shared_ptr<ResourceFetcher> CoreEngine::fetcher() const {
+    return session_ ? session_->upkeep.fetcher : nullptr;
+}
+
 ResourceUsage CoreEngine::resource_usage() const {
     ResourceUsage usage;
-    if (!session_ || !session_->applied) return usage;
+    if (!applied()) return usage;
     usage.geo = session_->geo->usage();
     for (const auto& provider : session_->applied->rule_providers->list()) {
         usage.rule_sets++;
@@ -181,22 +174,22 @@ void CoreEngine::network_changed(NetworkChange change) {
     const auto snapshot = running_->get();
     if (change.dns_servers) {
         log_info("[DNS] updateDns {}", fmt::join(*change.dns_servers, ","));
-        system_servers_ = parse_servers(*change.dns_servers);
-        if (snapshot) snapshot->dns->replace_system_servers(*system_servers_);
+        host_.dns_servers = parse_dns_servers(*change.dns_servers);
+        if (snapshot) snapshot->dns->replace_system_servers(*host_.dns_servers);
     }
     if (change.interface_changed) tunnel_->connections().close_all();
     if (snapshot) {
         snapshot->dns->network_changed();
         snapshot->dns->clear_cache();
     }
-    if (session_ && session_->applied) session_->applied->proxies->forget_lessons();
+    if (applied()) applied()->proxies->forget_lessons();
     if (!change.interface_changed) return;
     if (snapshot) snapshot->outbounds->drop_sessions(OutboundRegistry::Change::Link);
     bump_stamp(true);
 }
 
 void CoreEngine::set_pressure(int32_t level) {
-    if (session_) session_->watchdog->request(level);
+    if (session_) session_->services.watchdog->request(level);
 }
 
 void CoreEngine::release_memory() {

@@ -8,14 +8,16 @@
 
 namespace torvale {
 
-Task<> DnsService::reconcile(std::string listen) {
+Task<> DnsService::reconcile(const AppliedProfile& applied, const HostSettings&) {
+    const DnsConfig& dns = applied.profile->dns;
+    std::string listen = dns.enable ? dns.listen : "";
     if (running_ && running_->listen == listen) co_return;
     co_await stop();
     if (listen.empty()) co_return;
     auto listener = DnsListener::open(listen);
     if (!listener) {
-        fault_ = log_service_fault(ServiceFault::Service::Dns, "", listen, listener.error(),
-                                   "Start DNS server error: " + listener.error().text());
+        faults_ = {log_service_fault(ServiceFault::Service::Dns, "", listen, listener.error(),
+                                     "Start DNS server error: " + listener.error().text())};
         co_return;
     }
     *address_ = (*listener)->address();
@@ -27,7 +29,7 @@ Task<> DnsService::reconcile(std::string listen) {
 }
 
 Task<> DnsService::stop() {
-    fault_.reset();
+    faults_.clear();
     address_->reset();
     if (!running_) co_return;
     const Running stopped = *std::exchange(running_, std::nullopt);

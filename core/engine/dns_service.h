@@ -3,22 +3,24 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "async/task_scope.h"
 #include "dial/host_resolver.h"
-#include "engine/engine.h"
+#include "engine/engine_service.h"
 
 namespace torvale {
 
 // The address at which the core answers DNS queries of the whole machine.
-class DnsService {
+class DnsService final : public EngineService {
   public:
     DnsService(TaskScope scope, std::shared_ptr<DnsWireHandler> answers)
         : scope_(std::move(scope)), answers_(std::move(answers)) {}
 
-    Task<> reconcile(std::string listen);  // empty: nowhere
-    Task<> stop();
-    const std::optional<ServiceFault>& fault() const { return fault_; }
+    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
+    Task<> stop() override;
+    std::vector<ServiceFault> faults() const override { return faults_; }
+    bool waits_for_start() const override { return false; }
 
     // Where it listens now, for those who mustn't ask it themselves.
     std::shared_ptr<const std::optional<SocketAddress>> address() const { return address_; }
@@ -35,7 +37,7 @@ class DnsService {
     std::optional<Running> running_;
     const std::shared_ptr<std::optional<SocketAddress>> address_ =
         std::make_shared<std::optional<SocketAddress>>();
-    std::optional<ServiceFault> fault_;
+    std::vector<ServiceFault> faults_;
 };
 
 }  // namespace torvale

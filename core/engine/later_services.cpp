@@ -23,20 +23,31 @@ struct NoScripts final : ScriptHooks {
 
 }  // namespace
 
-void TunService::reconcile(const TunState& wanted) {
-    if (!wanted.enable) {
-        fault_.reset();
-    } else if (!fault_) {
-        fault_ = missing(Service::Tun, wanted.device, "Start TUN listening error: the device");
-    }
+Task<> TunService::reconcile(const AppliedProfile& applied, const HostSettings&) {
+    const TunState& wanted = applied.settings->tun;
+    if (!wanted.enable)
+        faults_.clear();
+    else if (faults_.empty())
+        faults_ = {missing(Service::Tun, wanted.device, "Start TUN listening error: the device")};
+    co_return;
 }
 
-void MeshService::reconcile(const std::optional<MeshConfig>& wanted) {
-    if (!wanted) {
-        fault_.reset();
-    } else if (!fault_) {
-        fault_ = missing(Service::Mesh, "", "[Tailscale] the mesh node");
-    }
+Task<> TunService::stop() {
+    faults_.clear();
+    co_return;
+}
+
+Task<> MeshService::reconcile(const AppliedProfile& applied, const HostSettings&) {
+    if (!applied.profile->mesh)
+        faults_.clear();
+    else if (faults_.empty())
+        faults_ = {missing(Service::Mesh, "", "[Tailscale] the mesh node")};
+    co_return;
+}
+
+Task<> MeshService::stop() {
+    faults_.clear();
+    co_return;
 }
 
 MitmInput read_interception(const YamlMapping& mitm) {

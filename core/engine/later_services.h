@@ -1,11 +1,10 @@
 #pragma once
 
 #include <memory>
-#include <optional>
+#include <vector>
 
 #include "dns/script_hooks.h"
-#include "engine/engine.h"
-#include "profile/mesh_config.h"
+#include "engine/engine_service.h"
 #include "profile/mitm_input.h"
 #include "yaml/value.h"
 
@@ -14,25 +13,25 @@
 namespace torvale {
 
 // The virtual network device, which catches the whole machine's traffic.
-class TunService {
+class TunService final : public EngineService {
   public:
-    void reconcile(const TunState& wanted);
-    void stop() { fault_.reset(); }
-    const std::optional<ServiceFault>& fault() const { return fault_; }
+    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
+    Task<> stop() override;
+    std::vector<ServiceFault> faults() const override { return faults_; }
 
   private:
-    std::optional<ServiceFault> fault_;
+    std::vector<ServiceFault> faults_;
 };
 
 // The core's own node in a tailnet.
-class MeshService {
+class MeshService final : public EngineService {
   public:
-    void reconcile(const std::optional<MeshConfig>& wanted);
-    void stop() { fault_.reset(); }
-    const std::optional<ServiceFault>& fault() const { return fault_; }
+    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
+    Task<> stop() override;
+    std::vector<ServiceFault> faults() const override { return faults_; }
 
   private:
-    std::optional<ServiceFault> fault_;
+    std::vector<ServiceFault> faults_;
 };
 
 // What a profile's `mitm` section adds to its other sections.

@@ -32,16 +32,15 @@ ServiceFault::Service service_of(ListenerId::Origin origin) {
 
 }  // namespace
 
-Task<> ListenerService::reconcile(const GeneralSettings* settings,
-                                  const ProfileListeners* listeners,
-                                  std::optional<Credential> host_program,
-                                  std::shared_ptr<TlsConnectors> tls) {
-    access_->replace(std::make_shared<AccessPolicy>(*settings, std::move(host_program)));
-    ListenerPlan plan = plan_listeners(
-        *settings, *listeners, {access_, tls->get({}).value()});  // fails for no plain options
-    const SocketOptions options{.keep_alive = settings->keep_alive,
-                                .keep_alive_idle = settings->keep_alive_idle,
-                                .keep_alive_interval = settings->keep_alive_interval};
+Task<> ListenerService::reconcile(const AppliedProfile& applied, const HostSettings& host) {
+    const GeneralSettings& settings = applied.settings->general;
+    access_->replace(std::make_shared<AccessPolicy>(settings, host.credential));
+    ListenerPlan plan =
+        plan_listeners(settings, applied.profile->listeners,
+                       {access_, applied.tls->get({}).value()});  // fails for no plain options
+    const SocketOptions options{.keep_alive = settings.keep_alive,
+                                .keep_alive_idle = settings.keep_alive_idle,
+                                .keep_alive_interval = settings.keep_alive_interval};
     std::vector<ListenerFault> faults = std::move(plan.faults);
     std::ranges::move(co_await running_.apply(std::move(plan.listeners), options),
                       std::back_inserter(faults));

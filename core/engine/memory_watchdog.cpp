@@ -44,8 +44,7 @@ std::string facts(const MemorySample& sample, const WatchdogSettings& settings) 
     return text;
 }
 
-}  // namespace
-
+// Any one of the memory settings turns the watchdog on. The host program's numbers come first.
 std::optional<WatchdogSettings> watchdog_settings(const HostOptions& options,
                                                   const GeneralSettings& general) {
     WatchdogSettings settings;
@@ -59,6 +58,18 @@ std::optional<WatchdogSettings> watchdog_settings(const HostOptions& options,
         options.memory_watchdog.value_or(false) || general.memory_watchdog.value_or(false);
     if (!settings.limit && !settings.margin && !settings.report_only && !is_on) return {};
     return settings;
+}
+
+}  // namespace
+
+Task<> MemoryWatchdog::reconcile(const AppliedProfile& applied, const HostSettings& host) {
+    run_by(watchdog_settings(host.options, applied.settings->general));
+    co_return;
+}
+
+Task<> MemoryWatchdog::stop() {
+    run_by({});
+    co_return;
 }
 
 void MemoryWatchdog::run_by(std::optional<WatchdogSettings> settings) {

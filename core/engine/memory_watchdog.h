@@ -5,7 +5,7 @@
 
 #include "async/sync.h"
 #include "async/task_scope.h"
-#include "engine/engine.h"
+#include "engine/engine_service.h"
 #include "engine/memory_judge.h"
 
 namespace torvale {
@@ -16,14 +16,15 @@ class Tunnel;
 // Tells all pools how short memory is, by its own samples and by what the host program says. Closes
 // all connections before the process would run out of it, unless it shall only report. Its tasks
 // end with the scope.
-class MemoryWatchdog : public std::enable_shared_from_this<MemoryWatchdog> {
+class MemoryWatchdog final : public EngineService,
+                             public std::enable_shared_from_this<MemoryWatchdog> {
   public:
     MemoryWatchdog(TaskScope scope, std::shared_ptr<const RunningSnapshot> running,
                    std::shared_ptr<Tunnel> tunnel)
         : scope_(std::move(scope)), running_(std::move(running)), tunnel_(std::move(tunnel)) {}
 
-    // Absent: takes no samples. One that runs by the same settings goes on.
-    void run_by(std::optional<WatchdogSettings> settings);
+    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
+    Task<> stop() override;
 
     // From 1 to 3, as the host program sees it. Holds for a minute; a lower one changes nothing.
     void request(int32_t level);
@@ -33,6 +34,9 @@ class MemoryWatchdog : public std::enable_shared_from_this<MemoryWatchdog> {
         uint8_t level;
         Token ended;
     };
+
+    // Absent: takes no samples. One that runs by the same settings goes on.
+    void run_by(std::optional<WatchdogSettings> settings);
 
     static Task<> watch(std::shared_ptr<MemoryWatchdog> self, WatchdogSettings settings);
     static Task<> end_request(std::shared_ptr<MemoryWatchdog> self);
@@ -49,9 +53,5 @@ class MemoryWatchdog : public std::enable_shared_from_this<MemoryWatchdog> {
     PressureLevel observed_ = PressureLevel::Normal;
     std::optional<Request> request_;
 };
-
-// Any one of the memory settings turns the watchdog on. The host program's numbers come first.
-std::optional<WatchdogSettings> watchdog_settings(const HostOptions& options,
-                                                  const GeneralSettings& general);
 
 }  // namespace torvale

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "engine/core_engine.h"
+#include "engine/selections.h"
+#include "engine/service_list.h"
+#include "platform/owned_fd.h"
+#include "upkeep/provider.h"
+
+namespace torvale {
+
+class GeoDatabases;
+class GeoUpdater;
+
+// What lives from the engine's `init` to a shutdown.
+struct CoreEngine::Session {
+    Session(std::pair<TaskScope, std::shared_ptr<TaskTracker>> level,
+            const std::shared_ptr<RunningSnapshot>& running, const std::shared_ptr<Tunnel>& tunnel)
+        : scope(std::move(level.first)),
+          tasks(std::move(level.second)),
+          services(scope, running, tunnel) {}
+
+    const TaskScope scope;
+    const std::shared_ptr<TaskTracker> tasks;
+    ServiceList services;
+    std::shared_ptr<Home> home;
+    OwnedFd home_claim;                        // by which other cores notice this one
+    std::shared_ptr<TlsConnectors> first_tls;  // for downloads before any profile is applied
+    std::shared_ptr<GeoDatabases> geo;
+    std::shared_ptr<GeoUpdater> geo_updater;
+    UpkeepServices upkeep;
+    std::shared_ptr<Selections> selections;
+    std::optional<AppliedProfile> applied;
+    std::shared_ptr<TaskTracker> fake_ip_saver;  // null before any profile with one
+    bool is_running = false;                     // between `start` and `stop`
+};
+
+}  // namespace torvale
