@@ -8,6 +8,7 @@
 
 #include "base/setting_words.h"
 #include "ipc/api_error.h"
+#include "ipc/method.h"
 #include "json/json.h"
 
 // The records of config.apply, config.patch, config.general and config.validate.
@@ -287,5 +288,12 @@ struct ConfigValidateResult {
 
     void describe(json::Record& record) { record("issues", issues); }
 };
+
+struct ConfigApply : SerializedMethod<"config.apply", ConfigApplyParams, WarningList> {};
+struct ConfigPatch : SerializedMethod<"config.patch", ConfigPatchParams, ChangeSeq> {};
+struct ConfigGeneral : RequestMethod<"config.general", Nothing, GeneralState> {};
+struct ConfigValidate
+    : RequestMethod<"config.validate", ConfigValidateParams, ConfigValidateResult> {};
+struct GeoUpdate : RequestMethod<"geo.update", GeoUpdateParams> {};
 
 }  // namespace torvale::ipc

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/address.h"
+#include "ipc/method.h"
 #include "ipc/params.h"
 #include "json/json.h"
 
@@ -290,5 +291,18 @@ struct UsageAckParams {
 
     void describe(json::Record& record) { record("id", id); }
 };
+
+struct TrafficWatch
+    : StreamMethod<"traffic.watch", StreamClass::Latest, TrafficWatchParams, Traffic, Traffic> {};
+struct TrafficReset : RequestMethod<"traffic.reset"> {};
+struct UsageTake : RequestMethod<"usage.take", Nothing, UsageBatch> {};
+struct UsageAck : RequestMethod<"usage.ack", UsageAckParams> {};
+struct UsageStop : RequestMethod<"usage.stop"> {};
+struct ConnectionWatch : StreamMethod<"connection.watch", StreamClass::Resync,
+                                      ConnectionWatchParams, ConnectionDelta, ConnectionSnapshot> {
+};
+struct ConnectionClose : RequestMethod<"connection.close", ConnectionCloseParams> {};
+struct NetworkReset : RequestMethod<"network.reset"> {};
+struct NetworkUpdate : SerializedMethod<"network.update", NetworkUpdateParams> {};
 
 }  // namespace torvale::ipc

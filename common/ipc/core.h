@@ -7,16 +7,12 @@
 
 #include "base/setting_words.h"
 #include "ipc/config.h"
+#include "ipc/method.h"
 #include "ipc/params.h"
 #include "json/json.h"
 
 // The records of core.* and engine.*, and of log.watch.
 namespace torvale::ipc {
-
-enum class EngineState : uint8_t { Created, Initialized, Configured, Running, Failed };
-constexpr std::array<std::string_view, 5> words(EngineState) {
-    return {"created", "initialized", "configured", "running", "failed"};
-}
 
 // A listener or service that failed to start.
 struct ServiceFault {
@@ -47,7 +43,9 @@ constexpr std::array<std::string_view, 4> words(ServiceFault::Reason) {
 }
 
 struct EngineStatus {
-    EngineState state = EngineState::Created;
+    enum class State : uint8_t { Created, Initialized, Configured, Running, Failed };
+
+    State state = State::Created;
     std::optional<std::string> kind;
     std::vector<ServiceFault> faults;
 
@@ -59,6 +57,9 @@ struct EngineStatus {
         record.unless_empty("faults", faults);
     }
 };
+constexpr std::array<std::string_view, 5> words(EngineStatus::State) {
+    return {"created", "initialized", "configured", "running", "failed"};
+}
 
 struct Features {
     bool mitm = false;
@@ -219,5 +220,24 @@ struct LogEntry {
         record("text", text);
     }
 };
+
+struct CoreHello {
+    using Params = HelloParams;
+    using Result = HelloResult;
+
+    static constexpr Method kMethod{"core.hello", MethodKind::Hello, Lane::Inline};
+};
+struct CoreInit : SerializedMethod<"core.init", CoreInitParams> {};
+struct CoreReleaseMemory : RequestMethod<"core.releaseMemory"> {};
+struct CoreCapabilities : RequestMethod<"core.capabilities", Nothing, Capabilities> {};
+struct CoreSetPressure : RequestMethod<"core.setPressure", SetPressureParams> {};
+struct CoreLastWarnings : RequestMethod<"core.lastWarnings", Nothing, WarningList> {};
+struct DebugCrash : RequestMethod<"debug.crash", Nothing, void, Lane::Concurrent, Gate::Debug> {};
+struct LogWatch : StreamMethod<"log.watch", StreamClass::DropOldest, LogWatchParams, LogEntry> {};
+struct EngineState
+    : StreamMethod<"engine.state", StreamClass::Latest, StreamCredit, EngineStatus, EngineStatus> {
+};
+struct EngineStart : SerializedMethod<"engine.start"> {};
+struct EngineStop : SerializedMethod<"engine.stop"> {};
 
 }  // namespace torvale::ipc

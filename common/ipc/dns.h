@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/core_events.h"
+#include "ipc/method.h"
 #include "ipc/params.h"
 #include "json/json.h"
 
@@ -101,5 +102,10 @@ struct DnsEntry {
         record("time", time);
     }
 };
+
+struct DnsClearCache : SerializedMethod<"dns.clearCache"> {};
+struct DnsFlushFakeIp : SerializedMethod<"dns.flushFakeIp"> {};
+struct DnsQuery : RequestMethod<"dns.query", DnsQueryParams, DnsQueryResult> {};
+struct DnsWatch : StreamMethod<"dns.watch", StreamClass::DropOldest, StreamCredit, DnsEntry> {};
 
 }  // namespace torvale::ipc

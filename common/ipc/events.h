@@ -9,6 +9,7 @@
 
 #include "base/core_events.h"
 #include "ipc/config.h"
+#include "ipc/method.h"
 #include "ipc/params.h"
 #include "json/json.h"
 
@@ -143,5 +144,10 @@ struct StateChangedEvent {
 
 using CoreEvent = std::variant<ResourceUpdateEvent, DialerLoopEvent, DelayEvent,
                                ScriptNotificationEvent, StateChangedEvent>;
+
+struct RouteWatch
+    : StreamMethod<"route.watch", StreamClass::Latest, StreamCredit, RouteStamp, RouteStamp> {};
+struct EventsWatch
+    : StreamMethod<"events.watch", StreamClass::Resync, EventsWatchParams, CoreEvent> {};
 
 }  // namespace torvale::ipc

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -18,6 +19,15 @@ inline constexpr size_t kLargestFromCore = 1 << 30;
 
 // The four bytes before a message: its length, lowest byte first.
 Result<std::array<uint8_t, 4>> frame_header(size_t length, size_t limit);
+
+// One of the handshake's messages with its header before it.
+template <size_t Size>
+std::array<uint8_t, 4 + Size> frame_of(const std::array<uint8_t, Size>& message) {
+    std::array<uint8_t, 4 + Size> frame;
+    const auto header = *frame_header(Size, Size);
+    std::ranges::copy(message, std::ranges::copy(header, frame.begin()).out);
+    return frame;
+}
 
 // Finds the messages in a stream of bytes. One that is too long is passed over without costing
 // memory, and the next one is found where it begins.

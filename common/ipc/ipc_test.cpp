@@ -1,10 +1,13 @@
 #include <gmock/gmock.h>
 
+#include "ipc/connections.h"
+#include "ipc/core.h"
 #include "ipc/endpoint.h"
 #include "ipc/frame.h"
 #include "ipc/handshake.h"
 #include "ipc/message.h"
 #include "ipc/methods.h"
+#include "ipc/proxies.h"
 
 namespace torvale::ipc {
 namespace {
@@ -87,7 +90,6 @@ TEST(Endpoint, IsAPortOrASocket) {
 }
 
 TEST(Methods, AreOfferedAsFarAsTheCoreHasThem) {
-    EXPECT_EQ(kMethods.size(), 82);
     const auto names = advertised_methods(true, false);
     EXPECT_EQ(names.size(), 81);
     EXPECT_EQ(names.front(), "core.hello");
@@ -133,6 +135,20 @@ TEST(Messages, HaveTheirExactForm) {
               R"({"sub":1,"seq":2,"data":[],"dropped":5})");
     EXPECT_EQ(json::write(Event{.sub = 1, .seq = 2, .resync = true}),
               R"({"sub":1,"seq":2,"resync":true})");
+}
+
+TEST(Messages, OfAClientReachTheCoreAsTheyWereMeant) {
+    const std::string text = json::write(call_of<ProxySelect>(7, {"group", "proxy"}));
+    EXPECT_EQ(text, R"({"jsonrpc":"2.0","id":7,"method":"proxy.select",)"
+                    R"("params":{"group":"group","proxy":"proxy"}})");
+    const auto request = read_request(text);
+    EXPECT_EQ(read_params<ProxySelect::Params>(request->params)->proxy, "proxy");
+    EXPECT_EQ(json::write(call_of<EngineStart>(8, {})),
+              R"({"jsonrpc":"2.0","id":8,"method":"engine.start"})");
+
+    TrafficWatch::Params params{.interval_ms = 1000};
+    credit_of(params).credit = 0;
+    EXPECT_EQ(json::write(params), R"({"intervalMs":1000,"credit":0})");
 }
 
 TEST(Messages, AreReadFromObjectsAndArrays) {

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "ipc/method.h"
 #include "ipc/params.h"
 #include "json/json.h"
 
@@ -78,7 +79,7 @@ constexpr std::array<std::string_view, 4> words(MeshLoginState) {
     return {"idle", "fetching", "ready", "failed"};
 }
 
-struct MeshLogin {
+struct MeshLoginInfo {
     MeshLoginState state = MeshLoginState::Idle;
     std::optional<std::string> url;    // only when ready
     std::optional<std::string> error;  // only when failed
@@ -120,10 +121,10 @@ struct MeshPeer {
     }
 };
 
-struct MeshStatus {
+struct MeshInfo {
     MeshNetwork network = MeshNetwork::Tailscale;
     MeshState state = MeshState::Starting;
-    MeshLogin login;
+    MeshLoginInfo login;
     std::string error;
     std::string name;
     std::optional<MeshPeer> own;
@@ -141,5 +142,13 @@ struct MeshStatus {
         record("peers", peers);
     }
 };
+
+struct MeshStatus : RequestMethod<"mesh.status", MeshParams, MeshInfo> {};
+struct MeshWatch
+    : StreamMethod<"mesh.watch", StreamClass::Latest, MeshWatchParams, MeshInfo, MeshInfo> {};
+struct MeshSetExitNode : SerializedMethod<"mesh.setExitNode", MeshExitNodeParams> {};
+struct MeshLogout : SerializedMethod<"mesh.logout", MeshParams> {};
+struct MeshLogin : SerializedMethod<"mesh.login", MeshParams> {};
+struct MeshPing : RequestMethod<"mesh.ping", MeshPingParams, MeshPingResult> {};
 
 }  // namespace torvale::ipc

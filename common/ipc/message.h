@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <concepts>
 #include <cstdint>
 #include <expected>
 #include <optional>
@@ -8,13 +10,42 @@
 #include <vector>
 
 #include "ipc/api_error.h"
+#include "ipc/frame.h"
+#include "ipc/params.h"
 #include "json/json.h"
 #include "json/value.h"
 
 // The JSON-RPC messages. Ids, params and results pass through them as the texts they are.
 namespace torvale::ipc {
 
-// A request of the GUI, or a notification when it has no id. May also be an array of the three.
+// The notifications: of the GUI, and of the core.
+inline constexpr std::string_view kCancel = "$/cancel";
+inline constexpr std::string_view kCredit = "$/credit";
+inline constexpr std::string_view kEvent = "$/event";
+
+// What the GUI sends: a request, or a notification when it has no id.
+struct Call {
+    std::optional<uint64_t> id;
+    std::string method;
+    std::optional<json::Raw> params;
+
+    void describe(json::Record& record) {
+        record.constant("jsonrpc", "2.0");
+        record("id", id);
+        record("method", method);
+        record("params", params);
+    }
+};
+
+template <class Method>
+Call call_of(uint64_t id, const typename Method::Params& params) {
+    Call call{.id = id, .method = std::string(Method::kMethod.name)};
+    if constexpr (!std::same_as<typename Method::Params, Nothing>)
+        call.params = json::Raw{json::write(params)};
+    return call;
+}
+
+// The same as the core reads it, from any client. May also be an array of the three.
 struct Request {
     std::optional<json::Raw> id;
     std::optional<std::string> method;
@@ -96,10 +127,20 @@ struct EventNotification {
 
     void describe(json::Record& record) {
         record.constant("jsonrpc", "2.0");
-        record.constant("method", "$/event");
+        record.constant("method", kEvent);
         record("params", params);
     }
 };
+
+// A message with its header before it. It must not be longer than the other side takes.
+template <class Message>
+std::string frame_of(const Message& message) {
+    std::string frame(4, 0);
+    json::write(frame, message);
+    const auto header = frame_header(frame.size() - 4, kLargestFromCore);
+    std::ranges::copy(*header, frame.begin());
+    return frame;
+}
 
 // The error of params that can't be read. It names the member that the message names.
 ApiError invalid_params(std::string message);

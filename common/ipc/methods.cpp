@@ -1,8 +1,21 @@
 #include "ipc/methods.h"
 
 #include <algorithm>
+#include <array>
+
+#include "ipc/method_list.h"
 
 namespace torvale::ipc {
+namespace {
+
+template <class... Methods>
+constexpr std::array<Method, sizeof...(Methods)> rows_of(MethodList<Methods...>) {
+    return {Methods::kMethod...};
+}
+
+constexpr std::array kMethods = rows_of(AllMethods());
+
+}  // namespace
 
 const Method* find_method(std::string_view name) {
     const auto method = std::ranges::find(kMethods, name, &Method::name);

@@ -9,9 +9,11 @@
 #include <variant>
 #include <vector>
 
+#include "ipc/method.h"
 #include "json/json.h"
 
-// The records of mitm.certificate and of the methods that check or read interception settings.
+// The records of the methods about the local certificate authority, interception settings and
+// scripts.
 // Lines are numbered within what they stand in.
 namespace torvale::ipc {
 
@@ -31,7 +33,7 @@ struct MitmCertificateInfo {
     }
 };
 
-struct MitmCertificate {
+struct MitmCertificateResult {
     std::optional<MitmCertificateInfo> certificate;
 
     void describe(json::Record& record) { record("certificate", certificate); }
@@ -298,91 +300,54 @@ struct MitmValidateResult {
     }
 };
 
-// How a module changes one list of the profile.
-struct MitmListEdit {
-    bool replace = false;
-    std::vector<std::string> before;
-    std::vector<std::string> after;
+struct MitmValidateParams {
+    json::Raw config;  // as the profile's `mitm` section
+
+    void describe(json::Record& record) { record("config", config); }
+};
+
+struct MitmIssueParams {
+    std::string host;
+
+    void describe(json::Record& record) { record("host", host); }
+};
+
+struct MitmPem {
+    std::string pem;
+
+    void describe(json::Record& record) { record("pem", pem); }
+};
+
+struct MitmScriptParams {
+    std::string name;
+
+    void describe(json::Record& record) { record("name", name); }
+};
+
+// A script that fails is an answer too.
+struct MitmScriptOutput {
+    std::vector<std::string> logs;
+    std::string result;
+    std::string error;
 
     void describe(json::Record& record) {
-        record("replace", replace);
-        record("before", before);
-        record("after", after);
+        record("logs", logs);
+        record.unless_empty("result", result);
+        record.unless_empty("error", error);
     }
 };
 
-struct MitmDomainEntry {
-    std::string domain;
-    std::vector<std::string> values;
+struct MitmScriptResult {
+    MitmScriptOutput result;
 
-    void describe(json::Record& record) {
-        record("domain", domain);
-        record("values", values);
-    }
+    void describe(json::Record& record) { record("result", result); }
 };
 
-struct MitmModuleNetwork {
-    std::optional<MitmListEdit> nameserver;
-    std::optional<MitmListEdit> default_nameserver;
-    std::optional<MitmListEdit> fake_ip_filter;
-    std::vector<MitmDomainEntry> nameserver_policy;
-    std::vector<MitmDomainEntry> hosts;
-    std::vector<std::string> route_address;
-    std::optional<MitmListEdit> route_exclude_address;
-    std::optional<MitmListEdit> bypass_domain;
-    std::vector<uint32_t> lines;
-
-    void describe(json::Record& record) {
-        record("nameserver", nameserver);
-        record("defaultNameserver", default_nameserver);
-        record("fakeIpFilter", fake_ip_filter);
-        record.unless_empty("nameserverPolicy", nameserver_policy);
-        record.unless_empty("hosts", hosts);
-        record.unless_empty("routeAddress", route_address);
-        record("routeExcludeAddress", route_exclude_address);
-        record("bypassDomain", bypass_domain);
-        record.unless_empty("lines", lines);
-    }
-};
-
-enum class MitmOffReason : uint8_t { Requirement, RequirementUnreadable };
-constexpr std::array<std::string_view, 2> words(MitmOffReason) {
-    return {"requirement", "requirementUnreadable"};
-}
-
-// Why a module is off.
-struct MitmModuleOff {
-    MitmOffReason reason = MitmOffReason::Requirement;
-
-    void describe(json::Record& record) { record("reason", reason); }
-};
-
-enum class MitmResourceKind : uint8_t { Script, MapLocal, Jq };
-constexpr std::array<std::string_view, 3> words(MitmResourceKind) {
-    return {"script", "map-local", "jq"};
-}
-
-struct MitmModuleResource {
-    std::string url;
-    MitmResourceKind kind = MitmResourceKind::Script;
-    std::vector<uint32_t> lines;
-
-    void describe(json::Record& record) {
-        record("url", url);
-        record("kind", kind);
-        record("lines", lines);
-    }
-};
-
-// Has one of the two.
-struct MitmRulePolicy {
-    std::optional<std::string> builtin;
-    std::optional<std::string> named;
-
-    void describe(json::Record& record) {
-        record("builtin", builtin);
-        record("named", named);
-    }
-};
+struct MitmCertificate : MitmMethod<"mitm.certificate", Nothing, MitmCertificateResult> {};
+struct MitmGenerateCertificate
+    : MitmMethod<"mitm.generateCertificate", Nothing, MitmCertificateResult> {};
+struct MitmIssueCertificate : MitmMethod<"mitm.issueCertificate", MitmIssueParams, MitmPem> {};
+struct MitmValidate : MitmMethod<"mitm.validate", MitmValidateParams, MitmValidateResult> {};
+struct MitmRunScript : MitmMethod<"mitm.runScript", MitmScriptParams, MitmScriptResult> {};
 
 }  // namespace torvale::ipc

@@ -12,7 +12,7 @@ struct Nothing {
     void describe(json::Record&) {}
 };
 
-// Stands among the params of every stream method.
+// Stands among the params of every stream method, as `credit` where it isn't all of them.
 struct StreamCredit {
     std::optional<uint32_t> credit;        // events that may be sent at once
     std::optional<uint32_t> max_batch_ms;  // how long items gather
@@ -24,5 +24,12 @@ struct StreamCredit {
         record("maxBatchBytes", max_batch_bytes);
     }
 };
+
+inline StreamCredit& credit_of(StreamCredit& params) {
+    return params;
+}
+StreamCredit& credit_of(auto& params) {
+    return params.credit;
+}
 
 }  // namespace torvale::ipc

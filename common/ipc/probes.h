@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "ipc/method.h"
 #include "json/json.h"
 
 // The records of probe.*. Numbers of the route are those of RouteStamp.
@@ -83,5 +84,8 @@ struct ServiceList {
 
     void describe(json::Record& record) { record("items", items); }
 };
+
+struct ProbeOutboundIp : RequestMethod<"probe.outboundIp", OutboundIpParams, OutboundIp> {};
+struct ProbeServices : RequestMethod<"probe.services", ServicesParams, ServiceList> {};
 
 }  // namespace torvale::ipc

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "ipc/config.h"
+#include "ipc/method.h"
 #include "json/json.h"
 
 // The records of profile.*, provider.*, ruleSet.* and of the methods that check or convert parts of
@@ -30,7 +31,7 @@ struct OutboundRef {
     }
 };
 
-struct ProfileOutbounds {
+struct ProfileOutboundsResult {
     std::vector<OutboundRef> proxies;
     std::vector<OutboundRef> proxy_groups;
 
@@ -100,7 +101,7 @@ struct ConfigReadResult {
     }
 };
 
-struct ProfileInspect {
+struct ProfileInspectResult {
     json::Raw config;    // less the lists that are counted here
     std::string digest;  // SHA-256 of the file
     std::vector<std::string> match_rules;
@@ -239,7 +240,7 @@ struct ProviderInfo {
     }
 };
 
-struct ProviderList {
+struct ProviderListResult {
     std::vector<ProviderInfo> providers;
 
     void describe(json::Record& record) { record("providers", providers); }
@@ -257,7 +258,7 @@ struct RuleEntry {
     }
 };
 
-struct RuleList {
+struct RuleListResult {
     std::vector<RuleEntry> rules;
 
     void describe(json::Record& record) { record("rules", rules); }
@@ -282,5 +283,28 @@ struct RuleSetInfo {
         record("format", format);
     }
 };
+
+struct ConfigDecrypt : RequestMethod<"config.decrypt", ConfigDecryptParams, TextResult> {};
+struct ConfigRead : RequestMethod<"config.read", ReadFileParams, ConfigReadResult> {};
+struct ProfileInspect : RequestMethod<"profile.inspect", ProfileParams, ProfileInspectResult> {};
+struct ProfileOutbounds
+    : RequestMethod<"profile.outbounds", ProfileParams, ProfileOutboundsResult> {};
+struct ProfileBuild : RequestMethod<"profile.build", ProfileBuildParams, TextResult> {};
+struct ProfileClearEffect : RequestMethod<"profile.clearEffect", ClearEffectParams> {};
+struct ValidateProxies : RequestMethod<"validate.proxies", ProxyList, IssueList> {};
+struct ValidateFilters : RequestMethod<"validate.filters", FilterList, IssueList> {};
+struct ConvertSubscription : RequestMethod<"convert.subscription", ProfileParams, ProxyList> {};
+struct ConvertEncodeLinks : RequestMethod<"convert.encodeLinks", ProxyList, LinkList> {};
+struct ConvertDecodeLinks : RequestMethod<"convert.decodeLinks", DecodeLinksParams, DecodedLinks> {
+};
+struct ProviderList : RequestMethod<"provider.list", Nothing, ProviderListResult> {};
+struct ProviderGet : RequestMethod<"provider.get", ProviderNameParams, ProviderInfo> {};
+struct ProviderUpdate : RequestMethod<"provider.update", ProviderNameParams> {};
+struct ProviderSideLoad : RequestMethod<"provider.sideLoad", ProviderSideLoadParams> {};
+struct ProviderHealthCheck : RequestMethod<"provider.healthCheck", ProviderNameParams> {};
+struct RuleList : RequestMethod<"rule.list", Nothing, RuleListResult> {};
+struct RuleSetDump : RequestMethod<"ruleSet.dump", ReadFileParams, TextResult> {};
+struct RuleSetCompile : RequestMethod<"ruleSet.compile", RuleSetCompileParams, RuleSetInfo> {};
+struct RuleSetInspect : RequestMethod<"ruleSet.inspect", RuleSetCompileParams, RuleSetInfo> {};
 
 }  // namespace torvale::ipc

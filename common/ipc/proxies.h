@@ -6,6 +6,7 @@
 #include <variant>
 #include <vector>
 
+#include "ipc/method.h"
 #include "ipc/params.h"
 #include "json/json.h"
 
@@ -50,7 +51,7 @@ struct NodeInfo {
     }
 };
 
-struct ProxyGroups {
+struct ProxyListing {
     std::vector<std::string> order;
     std::vector<GroupInfo> groups;
     std::vector<NodeInfo> nodes;
@@ -103,7 +104,7 @@ struct ProxyDefinitionParams {
     void describe(json::Record& record) { record("name", name); }
 };
 
-struct ProxyDefinition {
+struct ProxyDefinitionResult {
     json::Raw proxy;
 
     void describe(json::Record& record) { record("proxy", proxy); }
@@ -153,7 +154,7 @@ struct ProxyState {
     }
 };
 
-struct ProxyStates {
+struct ProxyStatesResult {
     std::vector<ProxyState> proxies;
 
     void describe(json::Record& record) { record("proxies", proxies); }
@@ -243,5 +244,16 @@ struct NodePingResult {
 
     void describe(json::Record& record) { record("delay", delay); }
 };
+
+struct ProxyGroups : RequestMethod<"proxy.groups", Nothing, ProxyListing> {};
+struct ProxyWatch
+    : StreamMethod<"proxy.watch", StreamClass::Latest, StreamCredit, ProxyDelta, ProxyListing> {};
+struct ProxySelect : RequestMethod<"proxy.select", ProxySelectParams, ProxySelectResult> {};
+struct ProxyDefinition
+    : RequestMethod<"proxy.definition", ProxyDefinitionParams, ProxyDefinitionResult> {};
+struct ProxyStates : RequestMethod<"proxy.states", ProxyStatesParams, ProxyStatesResult> {};
+struct DelayTest : RequestMethod<"delay.test", DelayTestParams, DelayResult> {};
+struct DelayRun : StreamMethod<"delay.run", StreamClass::Resync, DelayRunParams, DelayRunEvent> {};
+struct NodePing : RequestMethod<"node.ping", NodePingParams, NodePingResult> {};
 
 }  // namespace torvale::ipc

@@ -49,7 +49,7 @@ TEST(Records, LeaveOutWhatIsAbsent) {
               R"({"service":"mesh","reason":"other","message":"m"})");
     EXPECT_EQ(json::write(ConnectionDelta{}), "{}");
     EXPECT_EQ(json::write(TextResult{}), "{}");
-    EXPECT_EQ(json::write(MeshStatus{}),
+    EXPECT_EQ(json::write(MeshInfo{}),
               R"({"network":"tailscale","state":"starting","login":{"state":"idle"},"name":"",)"
               R"("exitNode":"","peers":[]})");
     EXPECT_EQ(json::write(CoreEvent(StateChangedEvent{.change = SelectedChange{"g", "p"}})),

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "ipc/method.h"
 #include "json/json.h"
 
 // The records of core.stats. What was not measured is absent; all sizes are bytes.
@@ -189,7 +190,7 @@ struct RuntimeStats {
     }
 };
 
-struct CoreStats {
+struct CoreStatsResult {
     uint64_t rss = 0;
     std::optional<ProcessStats> process;
     std::optional<GeoStats> geo;
@@ -218,5 +219,7 @@ struct CoreStats {
         record("runtime", runtime);
     }
 };
+
+struct CoreStats : RequestMethod<"core.stats", StatsParams, CoreStatsResult> {};
 
 }  // namespace torvale::ipc

@@ -6,6 +6,7 @@
 #include <variant>
 #include <vector>
 
+#include "ipc/method.h"
 #include "json/json.h"
 
 // The records of tun.*.
@@ -46,5 +47,8 @@ struct TunStartParams {
         record("congestionController", congestion_controller);
     }
 };
+
+struct TunStart : SerializedMethod<"tun.start", TunStartParams> {};
+struct TunStop : SerializedMethod<"tun.stop"> {};
 
 }  // namespace torvale::ipc

@@ -3,8 +3,9 @@
 #include <memory>
 #include <string_view>
 
-#include "api/method.h"
+#include "api/context.h"
 #include "base/version.h"
+#include "rpc/api.h"
 
 namespace torvale {
 
@@ -23,7 +24,6 @@ class CoreApi final : public rpc::Api {
 
   private:
     std::shared_ptr<ApiContext> context_;
-    Methods methods_;
 };
 
 }  // namespace torvale

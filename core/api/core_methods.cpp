@@ -51,7 +51,7 @@ Task<ApiResult<ipc::WarningList>> last_warnings(ApiContext* api, ipc::Nothing) {
     co_return ipc::WarningList{view_warnings(*settings->warnings)};
 }
 
-Task<ApiResult<ipc::CoreStats>> stats(ApiContext* api, ipc::StatsParams params) {
+Task<ApiResult<ipc::CoreStatsResult>> stats(ApiContext* api, ipc::StatsParams params) {
     co_return view_stats(*api, params.view);
 }
 
@@ -76,7 +76,7 @@ class StatusStream final : public rpc::ItemStream {
         ipc::EngineStatus now = view_status(api_.engine->status());
         if (now == last_) return {};
         last_ = std::move(now);
-        return rpc::Item{json::write(last_)};
+        return rpc::Item{ipc::write_item<ipc::EngineState>(last_)};
     }
     Task<> wait() override { co_await api_.status_changed.wait(); }
 
@@ -85,15 +85,14 @@ class StatusStream final : public rpc::ItemStream {
     ipc::EngineStatus last_;
 };
 
-Task<ApiResult<rpc::Subscription>> watch_state(ApiContext* api, ipc::StreamCredit credit) {
+Task<ApiResult<rpc::Subscription>> watch_state(ApiContext* api, ipc::StreamCredit) {
     auto stream = std::make_unique<StatusStream>(*api);
-    std::string first = json::write(stream->last());
-    co_return rpc::Subscription{std::move(stream), std::move(first), credit};
+    std::string first = ipc::write_snapshot<ipc::EngineState>(stream->last());
+    co_return rpc::Subscription{std::move(stream), std::move(first)};
 }
 
 Task<ApiResult<rpc::Subscription>> watch_events(ApiContext* api, ipc::EventsWatchParams params) {
-    co_return rpc::Subscription{
-        api->events->watch_events(params.delays, params.state), {}, params.credit};
+    co_return rpc::Subscription{api->events->watch_events(params.delays, params.state)};
 }
 
 class LogStream final : public rpc::ItemStream {
@@ -106,7 +105,7 @@ class LogStream final : public rpc::ItemStream {
         const LogLine line = std::move(lines_.lines.front());
         lines_.lines.pop_front();
         const ipc::LogEntry entry{line.level, epoch_millis(line.time), line.text};
-        return rpc::Item{json::write(entry), std::exchange(lines_.lost, 0)};
+        return rpc::Item{ipc::write_item<ipc::LogWatch>(entry), std::exchange(lines_.lost, 0)};
     }
     Task<> wait() override { return watch_.wait(); }
 
@@ -119,25 +118,21 @@ Task<ApiResult<rpc::Subscription>> watch_log(ApiContext*, ipc::LogWatchParams pa
     const auto scope =
         params.ignore_log_level.value_or(false) ? LogWatch::Scope::Forced : LogWatch::Scope::AsSet;
     co_return rpc::Subscription{
-        std::make_unique<LogStream>(params.level.value_or(LogLevel::Info), scope),
-        {},
-        params.credit};
+        std::make_unique<LogStream>(params.level.value_or(LogLevel::Info), scope)};
 }
 
 }  // namespace
 
-void add_core_methods(Methods& methods) {
-    methods["core.init"] = method(init);
-    methods["core.releaseMemory"] = method(release_memory);
-    methods["core.capabilities"] = method(capabilities);
-    methods["core.setPressure"] = method(set_pressure);
-    methods["core.lastWarnings"] = method(last_warnings);
-    methods["core.stats"] = method(stats);
-    methods["engine.start"] = method(start);
-    methods["engine.stop"] = method(stop);
-    methods["engine.state"] = method(watch_state);
-    methods["events.watch"] = method(watch_events);
-    methods["log.watch"] = method(watch_log);
-}
+SERVE(CoreInit, init);
+SERVE(CoreReleaseMemory, release_memory);
+SERVE(CoreCapabilities, capabilities);
+SERVE(CoreSetPressure, set_pressure);
+SERVE(CoreLastWarnings, last_warnings);
+SERVE(CoreStats, stats);
+SERVE(EngineStart, start);
+SERVE(EngineStop, stop);
+SERVE(EngineState, watch_state);
+SERVE(EventsWatch, watch_events);
+SERVE(LogWatch, watch_log);
 
 }  // namespace torvale

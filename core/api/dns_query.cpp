@@ -50,8 +50,6 @@ Task<ipc::ApiResult<ipc::DnsQueryResult>> query_dns(ApiContext* api, ipc::DnsQue
     co_return view_of(CO_TRY(api_result(dns::decode(answer), lookup_error)));
 }
 
-void add_dns_query_method(Methods& methods) {
-    methods["dns.query"] = method(query_dns);
-}
+SERVE(DnsQuery, query_dns);
 
 }  // namespace torvale

@@ -63,24 +63,25 @@ class EventHub::Stream final : public EventQueue {
 };
 
 std::unique_ptr<rpc::ItemStream> EventHub::watch_routes() {
-    return std::make_unique<Stream>(routes_, ipc::StreamClass::Latest, 1, Filter());
+    return std::make_unique<Stream>(routes_, ipc::RouteWatch::kStreamClass, 1, Filter());
 }
 
 std::unique_ptr<rpc::ItemStream> EventHub::watch_dns() {
-    return std::make_unique<Stream>(dns_, ipc::StreamClass::DropOldest, kQueue, Filter());
+    return std::make_unique<Stream>(dns_, ipc::DnsWatch::kStreamClass, kQueue, Filter());
 }
 
 std::unique_ptr<rpc::ItemStream> EventHub::watch_events(bool delays, bool state) {
-    return std::make_unique<Stream>(events_, ipc::StreamClass::Resync, kQueue,
+    return std::make_unique<Stream>(events_, ipc::EventsWatch::kStreamClass, kQueue,
                                     Filter{delays, state});
 }
 
-template <class Record>
-void EventHub::send(const Streams& streams, const Record& record, bool Filter::* only) {
+template <class Method>
+void EventHub::send(const Streams& streams, const typename Method::Item& item,
+                    bool Filter::* only) {
     std::string json;
     for (Stream* stream : streams) {
         if (only && !(stream->filter.*only)) continue;
-        if (json.empty()) json = json::write(record);
+        if (json.empty()) json = ipc::write_item<Method>(item);
         stream->push(json);
     }
 }
@@ -90,22 +91,24 @@ void EventHub::deliver(CoreEvent event) {
         EventHub& hub;
 
         void operator()(DnsQueryRecord& query) const {
-            if (!hub.dns_.empty()) hub.send(hub.dns_, view(std::move(query)));
+            if (!hub.dns_.empty()) hub.send<ipc::DnsWatch>(hub.dns_, view(std::move(query)));
         }
         void operator()(DelayMeasured& delay) const {
-            hub.send(hub.events_, ipc::DelayEvent{delay.name, delay.url, delay_value(delay)},
-                     &Filter::delays);
+            hub.send<ipc::EventsWatch>(hub.events_,
+                                       ipc::DelayEvent{delay.name, delay.url, delay_value(delay)},
+                                       &Filter::delays);
         }
         void operator()(DialerLoop& loop) const {
-            hub.send(hub.events_, ipc::DialerLoopEvent{std::move(loop.name)});
+            hub.send<ipc::EventsWatch>(hub.events_, ipc::DialerLoopEvent{std::move(loop.name)});
         }
         void operator()(ResourceUpdate& update) const {
-            hub.send(hub.events_,
-                     ipc::ResourceUpdateEvent{update.kind, std::move(update.name), update.phase,
-                                              unless_empty(std::move(update.message))});
+            hub.send<ipc::EventsWatch>(
+                hub.events_,
+                ipc::ResourceUpdateEvent{update.kind, std::move(update.name), update.phase,
+                                         unless_empty(std::move(update.message))});
         }
         void operator()(RouteStamp& stamp) const {
-            hub.send(hub.routes_, ipc::RouteStamp{stamp.epoch, stamp.version, stamp.running});
+            hub.send<ipc::RouteWatch>(hub.routes_, {stamp.epoch, stamp.version, stamp.running});
         }
         void operator()(StateChanged& changed) const {
             if (hub.events_.empty()) return;
@@ -118,7 +121,7 @@ void EventHub::deliver(CoreEvent event) {
                 view.change = ipc::AppliedChange{};
             else
                 view.change = ipc::GeneralChange{hub.general_()};
-            hub.send(hub.events_, view, &Filter::state);
+            hub.send<ipc::EventsWatch>(hub.events_, view, &Filter::state);
         }
     };
     std::visit(Deliver{*this}, event);

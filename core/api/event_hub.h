@@ -37,8 +37,9 @@ class EventHub final : public EventSink {
     };
     using Streams = std::vector<Stream*>;
 
-    template <class Record>
-    void send(const Streams& streams, const Record& record, bool Filter::* only = nullptr);
+    template <class Method>
+    void send(const Streams& streams, const typename Method::Item& item,
+              bool Filter::* only = nullptr);
 
     const std::function<ipc::GeneralState()> general_;
     Streams routes_;

@@ -100,8 +100,6 @@ Task<ipc::ApiResult<ipc::NodePingResult>> ping_node(ApiContext* api, ipc::NodePi
 
 }  // namespace
 
-void add_ping_method(Methods& methods) {
-    methods["node.ping"] = method(ping_node);
-}
+SERVE(NodePing, ping_node);
 
 }  // namespace torvale

@@ -70,11 +70,11 @@ Task<ApiResult<ipc::ConfigReadResult>> read_config(ApiContext* api, ipc::ReadFil
     co_return result;
 }
 
-ipc::ProfileInspect summarise(std::string_view bytes, const RawProfile& profile) {
+ipc::ProfileInspectResult summarise(std::string_view bytes, const RawProfile& profile) {
     YamlMapping settings = to_mapping(profile, ProfileView::Settings);
     for (const char* list : {"proxies", "proxy-groups", "rules"})
         settings.take(list);
-    ipc::ProfileInspect result{
+    ipc::ProfileInspectResult result{
         .config = {to_json(std::move(settings))},
         .digest = to_hex(hash_of(Hash::Sha256, as_bytes(bytes))),
         .proxies = profile.proxies.size(),
@@ -89,7 +89,8 @@ ipc::ProfileInspect summarise(std::string_view bytes, const RawProfile& profile)
     return result;
 }
 
-Task<ApiResult<ipc::ProfileInspect>> inspect_profile(ApiContext* api, ipc::ProfileParams params) {
+Task<ApiResult<ipc::ProfileInspectResult>> inspect_profile(ApiContext* api,
+                                                           ipc::ProfileParams params) {
     return look_into(api, std::move(params.profile), summarise);
 }
 
@@ -104,11 +105,12 @@ std::vector<ipc::OutboundRef> name_all(const YamlSequence& entries) {
     return names;
 }
 
-ipc::ProfileOutbounds name_outbounds(std::string_view, const RawProfile& profile) {
+ipc::ProfileOutboundsResult name_outbounds(std::string_view, const RawProfile& profile) {
     return {name_all(profile.proxies), name_all(profile.proxy_groups)};
 }
 
-Task<ApiResult<ipc::ProfileOutbounds>> list_outbounds(ApiContext* api, ipc::ProfileParams params) {
+Task<ApiResult<ipc::ProfileOutboundsResult>> list_outbounds(ApiContext* api,
+                                                            ipc::ProfileParams params) {
     return look_into(api, std::move(params.profile), name_outbounds);
 }
 
@@ -235,18 +237,16 @@ Task<ApiResult<ipc::LinkList>> encode_links(ApiContext*, ipc::ProxyList params) 
 
 }  // namespace
 
-void add_profile_methods(Methods& methods) {
-    methods["config.decrypt"] = method(decrypt_config);
-    methods["config.read"] = method(read_config);
-    methods["profile.inspect"] = method(inspect_profile);
-    methods["profile.outbounds"] = method(list_outbounds);
-    methods["profile.build"] = method(build_profile);
-    methods["profile.clearEffect"] = method(clear_effect);
-    methods["validate.proxies"] = method(validate_proxies);
-    methods["validate.filters"] = method(validate_filters);
-    methods["convert.subscription"] = method(convert_subscription);
-    methods["convert.decodeLinks"] = method(convert_links);
-    methods["convert.encodeLinks"] = method(encode_links);
-}
+SERVE(ConfigDecrypt, decrypt_config);
+SERVE(ConfigRead, read_config);
+SERVE(ProfileInspect, inspect_profile);
+SERVE(ProfileOutbounds, list_outbounds);
+SERVE(ProfileBuild, build_profile);
+SERVE(ProfileClearEffect, clear_effect);
+SERVE(ValidateProxies, validate_proxies);
+SERVE(ValidateFilters, validate_filters);
+SERVE(ConvertSubscription, convert_subscription);
+SERVE(ConvertDecodeLinks, convert_links);
+SERVE(ConvertEncodeLinks, encode_links);
 
 }  // namespace torvale

@@ -42,8 +42,8 @@ bool is_inline(const ProviderView& provider) {
     return provider.vehicle == ProviderView::Vehicle::Inline;
 }
 
-Task<ApiResult<ipc::ProviderList>> list(ApiContext* api, ipc::Nothing) {
-    ipc::ProviderList list;
+Task<ApiResult<ipc::ProviderListResult>> list(ApiContext* api, ipc::Nothing) {
+    ipc::ProviderListResult list;
     for (const ProviderView& provider : api->engine->providers())
         if (!is_inline(provider)) list.providers.push_back(view(provider));
     co_return list;
@@ -94,28 +94,26 @@ Task<ApiResult<>> check_health(ApiContext* api, ipc::ProviderNameParams params) 
     co_return api_result(co_await api->engine->check_provider(std::move(params.name)));
 }
 
-// There may be hundreds of thousands, so they are written away from the main loop.
-Task<ApiResult<json::Raw>> list_rules(ApiContext* api, ipc::Nothing) {
+// There may be hundreds of thousands.
+Task<ApiResult<Written<ipc::RuleListResult>>> list_rules(ApiContext* api, ipc::Nothing) {
     std::vector<RuleView> rules;
     if (const auto snapshot = api->engine->snapshot()) rules = snapshot->rules->list();
     co_return co_await run_blocking([rules = std::move(rules)]() mutable {
-        ipc::RuleList list;
+        ipc::RuleListResult list;
         for (RuleView& rule : rules)
             list.rules.push_back(
                 {std::move(rule.type), std::move(rule.payload), std::move(rule.target)});
-        return json::Raw{json::write(list)};
+        return Written(list);
     });
 }
 
 }  // namespace
 
-void add_provider_methods(Methods& methods) {
-    methods["provider.list"] = method(list);
-    methods["provider.get"] = method(get);
-    methods["provider.update"] = method(update);
-    methods["provider.sideLoad"] = method(side_load);
-    methods["provider.healthCheck"] = method(check_health);
-    methods["rule.list"] = method(list_rules);
-}
+SERVE(ProviderList, list);
+SERVE(ProviderGet, get);
+SERVE(ProviderUpdate, update);
+SERVE(ProviderSideLoad, side_load);
+SERVE(ProviderHealthCheck, check_health);
+SERVE(RuleList, list_rules);
 
 }  // namespace torvale

@@ -52,11 +52,11 @@ ProxyListing listing(const Engine& engine) {
     return proxies ? proxies->listing() : ProxyListing{};
 }
 
-ipc::ProxyGroups view(const ProxyListing& listing) {
+ipc::ProxyListing view(const ProxyListing& listing) {
     return {listing.order, views(listing.groups), views(listing.nodes)};
 }
 
-Task<ApiResult<ipc::ProxyGroups>> groups(ApiContext* api, ipc::Nothing) {
+Task<ApiResult<ipc::ProxyListing>> groups(ApiContext* api, ipc::Nothing) {
     co_return view(listing(*api->engine));
 }
 
@@ -103,7 +103,7 @@ class ProxyStream final : public rpc::ItemStream {
         listed_ = std::move(now);
         if (!delta.order && delta.groups.empty() && delta.nodes.empty() && delta.removed.empty())
             return {};
-        return rpc::Item{json::write(delta)};
+        return rpc::Item{ipc::write_item<ipc::ProxyWatch>(delta)};
     }
 
     Task<> wait() override {
@@ -122,11 +122,11 @@ class ProxyStream final : public rpc::ItemStream {
     bool is_due_ = false;
 };
 
-Task<ApiResult<rpc::Subscription>> watch(ApiContext* api, ipc::StreamCredit credit) {
+Task<ApiResult<rpc::Subscription>> watch(ApiContext* api, ipc::StreamCredit) {
     ProxyListing listed = listing(*api->engine);
-    std::string snapshot = json::write(view(listed));
+    std::string snapshot = ipc::write_snapshot<ipc::ProxyWatch>(view(listed));
     co_return rpc::Subscription{std::make_unique<ProxyStream>(*api, std::move(listed)),
-                                std::move(snapshot), credit};
+                                std::move(snapshot)};
 }
 
 Task<ApiResult<ipc::ProxySelectResult>> select(ApiContext* api, ipc::ProxySelectParams params) {
@@ -155,15 +155,15 @@ Result<YamlMapping> find_in_profile(const Home& home, const std::string& name) {
     return YamlMapping();
 }
 
-Task<ApiResult<ipc::ProxyDefinition>> definition(ApiContext* api,
-                                                 ipc::ProxyDefinitionParams params) {
+Task<ApiResult<ipc::ProxyDefinitionResult>> definition(ApiContext* api,
+                                                       ipc::ProxyDefinitionParams params) {
     const std::string name = params.name;
     const auto not_found = [&] { return fail(ipc::ApiError::not_found("proxy", name)); };
     CO_TRY(require_init(*api->engine));
     if (const auto proxies = api->engine->proxies()) {
         const auto entry = co_await proxies->provider_entry(name);
         if (!entry) co_return not_found();
-        if (*entry) co_return ipc::ProxyDefinition{json::Raw{to_json(YamlValue(**entry))}};
+        if (*entry) co_return ipc::ProxyDefinitionResult{json::Raw{to_json(YamlValue(**entry))}};
     }
     const YamlMapping entry =
         CO_TRY(api_result(co_await run_blocking([home = api->engine->home(), name] {
@@ -171,7 +171,7 @@ Task<ApiResult<ipc::ProxyDefinition>> definition(ApiContext* api,
                           }),
                           api_rejection));
     if (entry.empty()) co_return not_found();
-    co_return ipc::ProxyDefinition{json::Raw{to_json(YamlValue(entry))}};
+    co_return ipc::ProxyDefinitionResult{json::Raw{to_json(YamlValue(entry))}};
 }
 
 std::vector<ipc::DelayRecord> view(const std::vector<DelayRecord>& history) {
@@ -182,8 +182,8 @@ std::vector<ipc::DelayRecord> view(const std::vector<DelayRecord>& history) {
     return records;
 }
 
-Task<ApiResult<ipc::ProxyStates>> states(ApiContext* api, ipc::ProxyStatesParams params) {
-    ipc::ProxyStates result;
+Task<ApiResult<ipc::ProxyStatesResult>> states(ApiContext* api, ipc::ProxyStatesParams params) {
+    ipc::ProxyStatesResult result;
     const auto proxies = api->engine->proxies();
     if (!proxies || (params.names && params.names->empty())) co_return result;
     for (const ProxyState& state :
@@ -229,7 +229,7 @@ Task<ApiResult<ipc::DelayResult>> test_delay(ApiContext* api, ipc::DelayTestPara
 // A queue that tasks of its own fill. Dropping it stops them.
 class DelayRun final : public EventQueue {
   public:
-    explicit DelayRun(size_t capacity) : EventQueue(ipc::StreamClass::Resync, capacity) {}
+    explicit DelayRun(size_t capacity) : EventQueue(ipc::DelayRun::kStreamClass, capacity) {}
     ~DelayRun() override { stop.cancel(); }
 
     Token stop;
@@ -251,11 +251,11 @@ Task<> test_in_turn(std::shared_ptr<RunState> state) {
         test.name = state->names[state->next++];
         const ipc::DelayResult result = co_await run_test(state->proxies, std::move(test));
         if (state->stop.is_cancelled()) co_return;
-        state->run->push(json::write(
-            ipc::DelayRunEvent(ipc::DelayFinished{result.name, result.url, result.value})));
+        state->run->push(ipc::write_item<ipc::DelayRun>(
+            ipc::DelayFinished{result.name, result.url, result.value}));
     }
     if (--state->running > 0) co_return;
-    state->run->push(json::write(ipc::DelayRunEvent(ipc::DelayRunDone{})));
+    state->run->push(ipc::write_item<ipc::DelayRun>(ipc::DelayRunDone{}));
     state->run->close();
 }
 
@@ -269,19 +269,17 @@ Task<ApiResult<rpc::Subscription>> run_delays(ApiContext* api, ipc::DelayRunPara
     const TaskScope scope = api->scope.with_token(run->stop);
     for (size_t i = state->running; i > 0; --i)
         scope.spawn_until_cancelled(test_in_turn(state));
-    co_return rpc::Subscription{std::move(run), {}, params.credit};
+    co_return rpc::Subscription{std::move(run)};
 }
 
 }  // namespace
 
-void add_proxy_methods(Methods& methods) {
-    methods["proxy.groups"] = method(groups);
-    methods["proxy.watch"] = method(watch);
-    methods["proxy.select"] = method(select);
-    methods["proxy.definition"] = method(definition);
-    methods["proxy.states"] = method(states);
-    methods["delay.test"] = method(test_delay);
-    methods["delay.run"] = method(run_delays);
-}
+SERVE(ProxyGroups, groups);
+SERVE(ProxyWatch, watch);
+SERVE(ProxySelect, select);
+SERVE(ProxyDefinition, definition);
+SERVE(ProxyStates, states);
+SERVE(DelayTest, test_delay);
+SERVE(DelayRun, run_delays);
 
 }  // namespace torvale

@@ -109,10 +109,8 @@ Task<ApiResult<ipc::RuleSetInfo>> inspect(ApiContext* api, ipc::RuleSetCompilePa
 
 }  // namespace
 
-void add_rule_set_methods(Methods& methods) {
-    methods["ruleSet.compile"] = method(compile);
-    methods["ruleSet.inspect"] = method(inspect);
-    methods["ruleSet.dump"] = method(dump_file);
-}
+SERVE(RuleSetCompile, compile);
+SERVE(RuleSetInspect, inspect);
+SERVE(RuleSetDump, dump_file);
 
 }  // namespace torvale

@@ -54,8 +54,8 @@ ipc::RuntimeStats view_of(Runtime& runtime, const TaskScope& scope) {
 
 }  // namespace
 
-ipc::CoreStats view_stats(const ApiContext& api, std::optional<ipc::StatsView> view) {
-    ipc::CoreStats stats;
+ipc::CoreStatsResult view_stats(const ApiContext& api, std::optional<ipc::StatsView> view) {
+    ipc::CoreStatsResult stats;
     const auto memory = process_memory();
     if (memory) stats.rss = memory->total();
     if (!view || !api.engine->ready()) return stats;

@@ -9,6 +9,6 @@ namespace torvale {
 
 // What the core takes of the machine. Without a view, and without an engine that is ready, that is
 // only the memory of the process.
-ipc::CoreStats view_stats(const ApiContext& api, std::optional<ipc::StatsView> view);
+ipc::CoreStatsResult view_stats(const ApiContext& api, std::optional<ipc::StatsView> view);
 
 }  // namespace torvale

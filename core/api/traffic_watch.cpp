@@ -31,7 +31,7 @@ class Samples final : public rpc::ItemStream {
         const auto now = Clock::now();
         if (now < next_) return {};
         next_ += interval_ * ((now - next_) / interval_ + 1);  // passes over what was missed
-        std::string sample = json::write(rates_->sample(scope_));
+        std::string sample = ipc::write_item<ipc::TrafficWatch>(rates_->sample(scope_));
         if (unchanged_) {
             if (sample == *unchanged_) return {};
             unchanged_ = sample;
@@ -80,11 +80,11 @@ rpc::Subscription watch_traffic(std::shared_ptr<TrafficRates> rates,
     const auto scope = params.only_proxy ? TrafficScope::Proxied : TrafficScope::All;
     const uint32_t given = params.interval_ms.value_or(0);
     const auto interval = std::chrono::milliseconds(given ? given : 1000);
-    std::string first = json::write(rates->sample(scope));
+    std::string first = ipc::write_snapshot<ipc::TrafficWatch>(rates->sample(scope));
     auto samples =
         std::make_unique<Samples>(std::move(rates), scope, interval,
                                   params.changes_only ? std::optional(first) : std::nullopt);
-    return {std::move(samples), std::move(first), params.credit};
+    return {std::move(samples), std::move(first)};
 }
 
 }  // namespace torvale

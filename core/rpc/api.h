@@ -9,7 +9,7 @@
 #include "async/task.h"
 #include "ipc/api_error.h"
 #include "ipc/message.h"
-#include "ipc/methods.h"
+#include "ipc/method.h"
 #include "ipc/params.h"
 
 namespace torvale::rpc {
@@ -33,8 +33,8 @@ class ItemStream {
 
 struct Subscription {
     std::unique_ptr<ItemStream> items;
-    std::optional<std::string> snapshot;  // JSON, as are results
-    ipc::StreamCredit credit;
+    std::optional<std::string> snapshot = {};  // JSON, as are results
+    ipc::StreamCredit credit = {};
 };
 
 using Outcome = std::variant<std::string, Subscription, ipc::ApiError>;

@@ -38,17 +38,9 @@ Task<Result<std::unique_ptr<TcpStream>>> dial(const sockaddr* address, socklen_t
     co_return link;
 }
 
-template <size_t Size>
-std::array<uint8_t, 4 + Size> framed(const std::array<uint8_t, Size>& message) {
-    std::array<uint8_t, 4 + Size> frame;
-    const auto header = *ipc::frame_header(Size, Size);
-    std::ranges::copy(message, std::ranges::copy(header, frame.begin()).out);
-    return frame;
-}
-
 Task<Result<>> shake_hands(Stream* link, std::string token) {
     const ipc::CoreHandshake handshake(token);
-    CO_TRY(co_await link->write(framed(handshake.opening())));
+    CO_TRY(co_await link->write(ipc::frame_of(handshake.opening())));
 
     StreamReader reader(*link);
     const auto expected = *ipc::frame_header(sizeof(ipc::GuiAnswer), sizeof(ipc::GuiAnswer));
@@ -62,7 +54,7 @@ Task<Result<>> shake_hands(Stream* link, std::string token) {
     const auto proof = handshake.finish(answer);
     if (!proof)
         co_return fail(ErrorKind::PermissionDenied, "the peer does not know the session token");
-    co_return co_await link->write(framed(*proof));
+    co_return co_await link->write(ipc::frame_of(*proof));
 }
 
 void report(bool& reported, std::string_view what, const Error& error) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "ipc/methods.h"
 #include "log/log.h"
 
 namespace torvale::rpc {
@@ -31,7 +32,7 @@ std::string answer_frame(const std::string& id, std::variant<std::string, ApiErr
     else
         answer.error = std::get<ApiError>(std::move(result));
     if (json::size(answer) > ipc::kLargestFromCore) return {};
-    return frame_of(answer);
+    return ipc::frame_of(answer);
 }
 
 }  // namespace
@@ -82,8 +83,8 @@ void Session::take(std::string_view text) {
         return refuse(std::move(request->id),
                       protocol_error(kInvalidRequest, "a request needs a method"));
     const std::string& name = *request->method;
-    if (name == "$/cancel") return cancel(request->params);
-    if (name == "$/credit") return add_credit(request->params);
+    if (name == ipc::kCancel) return cancel(request->params);
+    if (name == ipc::kCredit) return add_credit(request->params);
     if (!request->id) return log_debug("ignored the notification {}", name);
 
     const ipc::Method* method = ipc::find_method(name);

@@ -100,11 +100,11 @@ Task<> pump(uint64_t number, Credit* credit, Subscription* subscription,
                                                 .seq = ++sent,
                                                 .data = std::move(batch.items),
                                                 .dropped = batch.dropped}};
-            if (!co_await outbox->send(frame_of(event))) co_return;
+            if (!co_await outbox->send(ipc::frame_of(event))) co_return;
         }
         if (next && std::holds_alternative<Resync>(*next)) {
             const ipc::EventNotification event{{.sub = number, .seq = ++sent, .resync = true}};
-            (void)co_await outbox->send(frame_of(event));
+            (void)co_await outbox->send(ipc::frame_of(event));
             co_return;
         }
         if (next && std::holds_alternative<End>(*next)) co_return;

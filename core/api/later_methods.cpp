@@ -1,0 +1,37 @@
+#include "api/method.h"
+#include "ipc/core.h"
+#include "ipc/mesh.h"
+#include "ipc/mitm.h"
+#include "ipc/mitm_exchanges.h"
+#include "ipc/mitm_modules.h"
+#include "ipc/probes.h"
+#include "ipc/tun.h"
+
+// Who builds what one of these asks for moves its line to the file of the subject.
+namespace torvale {
+
+SERVE(DebugCrash, not_built);
+SERVE(TunStart, not_built);
+SERVE(TunStop, not_built);
+SERVE(MeshStatus, not_built);
+SERVE(MeshWatch, not_built);
+SERVE(MeshSetExitNode, not_built);
+SERVE(MeshLogout, not_built);
+SERVE(MeshLogin, not_built);
+SERVE(MeshPing, not_built);
+SERVE(ProbeOutboundIp, not_built);
+SERVE(ProbeServices, not_built);
+SERVE(MitmCertificate, not_built);
+SERVE(MitmGenerateCertificate, not_built);
+SERVE(MitmValidate, not_built);
+SERVE(MitmReadModule, not_built);
+SERVE(MitmModuleStatus, not_built);
+SERVE(MitmFetchModule, not_built);
+SERVE(MitmIssueCertificate, not_built);
+SERVE(MitmRunScript, not_built);
+SERVE(MitmExchanges, not_built);
+SERVE(MitmQuery, not_built);
+SERVE(MitmExchange, not_built);
+SERVE(MitmBody, not_built);
+
+}  // namespace torvale
