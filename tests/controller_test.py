@@ -103,6 +103,39 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
                     for _ in range(100):
                         client.sendall(b"x" * 1_000_000)
 
+    def test_nobody_takes_over_where_there_is_no_secret_and_any_origin_may_read(self):
+        port, mixed = free_port(), free_port()
+        with Core(f"mixed-port: {mixed}\nexternal-controller: 127.0.0.1:{port}\n") as core:
+            core.wait_for_log("RESTful API listening at")
+            own = f"127.0.0.1:{port}"
+            for method, host, origin, status in (
+                ("GET", "evil.test", None, 403),  # whose name leads here
+                ("GET", "router", None, 403),
+                ("GET", f"LocalHost:{port}", "http://evil.test", 200),
+                ("GET", "[::1]", None, 200),
+                ("POST", f"evil.test:{port}", f"http://evil.test:{port}", 403),
+                ("POST", own, "http://evil.test", 403),
+                ("POST", own, "null", 403),
+                ("POST", own, f"http://{own}", 204),
+                ("POST", own, None, 204),
+            ):
+                with self.subTest(f"{method} {host} {origin}"):
+                    headers = {"Host": host} | ({"Origin": origin} if origin else {})
+                    path = "/version" if method == "GET" else "/cache/dns/flush"
+                    reply, _ = ask_controller(port, method, path, headers=headers)
+                    self.assertEqual(reply.status, status)
+
+            for proxy in (f"http://127.0.0.1:{mixed}", f"socks5h://127.0.0.1:{mixed}"):
+                for host in ("127.0.0.1", "localhost"):
+                    self.assertEqual(curl("--proxy", proxy, "--noproxy", "",
+                                          f"http://{host}:{port}/version"),
+                                     b'{"message":"Forbidden"}\n')
+
+        # The class's own core has a secret: who knows it may come by any way.
+        self.assertIn(b"version", curl("--proxy", f"http://127.0.0.1:{self.mixed}", "--noproxy", "",
+                                       "--header", "Authorization: Bearer s3cret",
+                                       f"http://127.0.0.1:{self.port}/version"))
+
     def test_settings_can_be_read_and_changed_without_showing_secrets(self):
         _, text = self.ask("GET", "/configs")
         settings = json.loads(text)

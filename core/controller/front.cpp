@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/address.h"
+#include "base/host_port.h"
 #include "base/text.h"
 #include "crypto/secret.h"
 
@@ -57,22 +58,35 @@ bool is_authorised(const std::string& secret, const http::RequestHead& head) {
     return parts && parts->first == "Bearer" && equals(parts->second);
 }
 
-// Whether its owner can point this name at any machine: not an address, nor a name without a dot.
-bool is_domain(std::string_view host) {
-    return host.contains('.') && !host.starts_with('[') &&
-           !IpAddress::parse(host.substr(0, host.rfind(':')));
+// Whether nobody else can point this name at the controller.
+bool is_own_host(std::string_view host) {
+    if (const auto parts = parse_host_port(host)) host = parts->host;
+    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+    return equal_ignoring_case(host, "localhost") || IpAddress::parse(host);
+}
+
+// Whether the settings name this origin. "*" names none.
+bool is_named_origin(const std::vector<std::string>& allowed, std::string_view origin) {
+    return std::ranges::any_of(allowed, [&](const std::string& entry) {
+        return entry != "*" && allowed_origin({entry}, origin);
+    });
 }
 
 // Browsers let every page open WebSockets and send simple requests, and leave it to the server to
-// refuse them. Where no secret is asked for there is one more way in: a page whose own name leads
-// to this machine has the controller's origin, and may read its answers.
+// refuse them. Where no secret is asked for, a page could take over all traffic: with a request of
+// its own, or under a name that leads to this machine, which gives it the controller's origin.
 bool is_strangers_page(const ControllerSettings& settings, const http::RequestHead& head) {
-    const bool is_open = settings.secret.empty();
-    if (const auto origin = head.headers.find("origin"))
-        return !allowed_origin(settings.allow_origins, origin) &&
-               (head.headers.has("upgrade") || (is_open && head.method != "GET"));
-    const std::string host(head.headers.find("host").value_or(""));
-    return is_open && is_domain(host) && !allowed_origin(settings.allow_origins, "http://" + host);
+    const auto origin = head.headers.find("origin");
+    if (origin && head.headers.has("upgrade") && !allowed_origin(settings.allow_origins, origin))
+        return true;
+    if (!settings.secret.empty()) return false;
+
+    const auto host = head.headers.find("host");
+    const std::string own_origin = "http://" + std::string(host.value_or(""));
+    if (host && !is_own_host(*host) && !is_named_origin(settings.allow_origins, own_origin))
+        return true;
+    return origin && head.method != "GET" && *origin != own_origin &&
+           !is_named_origin(settings.allow_origins, *origin);
 }
 
 }  // namespace
