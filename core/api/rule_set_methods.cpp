@@ -6,10 +6,10 @@
 #include "api/named_files.h"
 #include "async/runtime.h"
 #include "http/status.h"
+#include "providers/provider.h"
+#include "providers/staged_file.h"
 #include "rules/rule_set_compiler.h"
 #include "rules/rule_set_dump.h"
-#include "upkeep/provider.h"
-#include "upkeep/staged_file.h"
 
 namespace torvale {
 namespace {

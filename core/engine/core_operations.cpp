@@ -8,11 +8,11 @@
 #include "engine/core_session.h"
 #include "engine/engine_error.h"
 #include "geo/geo_databases.h"
-#include "group/health_check.h"
 #include "group/profile_outbounds.h"
 #include "log/log.h"
-#include "resources/geo_updater.h"
-#include "resources/rule_providers.h"
+#include "outbound/health_check.h"
+#include "providers/geo_updater.h"
+#include "providers/rule_providers.h"
 #include "tunnel/tunnel.h"
 
 namespace torvale {

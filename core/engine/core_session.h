@@ -8,7 +8,7 @@
 #include "engine/selections.h"
 #include "engine/service_list.h"
 #include "platform/owned_fd.h"
-#include "upkeep/provider.h"
+#include "providers/provider.h"
 
 namespace torvale {
 

@@ -13,7 +13,7 @@
 #include "group/profile_outbounds.h"
 #include "net/system_sockets.h"
 #include "platform/dns_servers.h"
-#include "resources/rule_providers.h"
+#include "providers/rule_providers.h"
 #include "rules/profile_rules.h"
 #include "rules/rule_resources.h"
 #include "tls/connector.h"

@@ -9,8 +9,8 @@
 #include "base/error.h"
 #include "engine/engine.h"
 #include "profile/profile.h"
+#include "providers/provider.h"
 #include "tunnel/running_snapshot.h"
-#include "upkeep/provider.h"
 
 namespace torvale {
 

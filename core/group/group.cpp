@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "base/text.h"
-#include "group/health_check.h"
-#include "group/proxy_provider.h"
 #include "group/smart_choice.h"
 #include "group/type_names.h"
+#include "outbound/health_check.h"
+#include "providers/proxy_provider.h"
 
 namespace torvale {
 namespace {

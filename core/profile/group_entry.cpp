@@ -6,9 +6,9 @@
 
 #include "base/number_ranges.h"
 #include "base/text.h"
+#include "options/patterns.h"
 #include "options/section_reader.h"
 #include "profile/groups.h"
-#include "profile/providers.h"
 
 namespace torvale {
 namespace {

@@ -6,6 +6,7 @@
 #include "group/config.h"
 #include "options/warning.h"
 #include "profile/names.h"
+#include "providers/proxy_provider_config.h"
 #include "yaml/value.h"
 
 namespace torvale {

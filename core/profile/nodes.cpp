@@ -5,9 +5,9 @@
 #include <set>
 #include <unordered_map>
 
-#include "group/provider_filter.h"
 #include "options/notes.h"
 #include "profile/option_result.h"
+#include "providers/provider_filter.h"
 
 namespace torvale {
 namespace {

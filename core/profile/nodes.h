@@ -4,10 +4,10 @@
 #include <string>
 #include <vector>
 
-#include "group/config.h"
 #include "options/warning.h"
 #include "outbound/node_config.h"
 #include "profile/names.h"
+#include "providers/proxy_provider_config.h"
 #include "proxy/catalogue/read_node.h"
 #include "yaml/value.h"
 

@@ -14,7 +14,6 @@
 #include "profile/groups.h"
 #include "profile/module_overlay.h"
 #include "profile/option_result.h"
-#include "profile/providers.h"
 #include "profile/sections.h"
 
 namespace torvale {

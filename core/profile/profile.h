@@ -14,10 +14,11 @@
 #include "profile/nodes.h"
 #include "profile/ntp_config.h"
 #include "profile/raw_profile.h"
-#include "profile/rule_provider_config.h"
 #include "profile/rules_section.h"
 #include "profile/sniffer_config.h"
 #include "profile/tun_config.h"
+#include "providers/proxy_provider_config.h"
+#include "providers/rule_provider_config.h"
 #include "proxy/catalogue/read_listeners.h"
 
 namespace torvale {

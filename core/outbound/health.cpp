@@ -1,0 +1,77 @@
+#include "outbound/health.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/clock.h"
+
+namespace torvale {
+namespace {
+
+constexpr size_t kHistory = 10;
+constexpr size_t kUrls = 16;
+
+void add(std::deque<DelayRecord>& history, std::chrono::milliseconds delay) {
+    if (history.size() == kHistory) history.pop_front();
+    history.push_back({Clock::wall(), delay});
+}
+
+std::vector<DelayRecord> list_of(const std::deque<DelayRecord>& history) {
+    return {history.begin(), history.end()};
+}
+
+}  // namespace
+
+void Health::record(const std::string& url, std::optional<Measured> result, bool remember) {
+    const std::chrono::milliseconds failed{0};
+    is_alive_ = result.has_value();
+    add(history_, result ? result->delay : failed);
+
+    const auto known = std::ranges::find(recent_, url);
+    if (known != recent_.end()) {
+        recent_.erase(known);
+        if (remember) recent_.push_back(url);
+    } else if (remember && !by_url_.contains(url)) {
+        if (recent_.size() == kUrls) {
+            by_url_.erase(recent_.front());
+            recent_.pop_front();
+        }
+        recent_.push_back(url);
+    }
+    ForUrl& one = by_url_[url];
+    one.is_alive = result && result->accepted;
+    add(one.history, one.is_alive ? result->delay : failed);
+    ++version_;
+}
+
+bool Health::is_alive(const std::string& url) const {
+    const auto found = by_url_.find(url);
+    return found == by_url_.end() ? is_alive_ : found->second.is_alive;
+}
+
+uint32_t Health::last_delay(const std::string& url) const {
+    const auto found = by_url_.find(url);
+    const int64_t delay = found == by_url_.end() ? 0 : found->second.history.back().delay.count();
+    return delay ? uint32_t(std::min<int64_t>(delay, kNoDelay)) : kNoDelay;
+}
+
+std::optional<double> Health::usual_delay(const std::string& url) const {
+    const auto found = by_url_.find(url);
+    if (found == by_url_.end()) return {};
+    std::vector<int64_t> delays;
+    for (const DelayRecord& record : found->second.history)
+        if (record.delay.count()) delays.push_back(record.delay.count());
+    if (delays.empty()) return {};
+    std::ranges::sort(delays);
+    const size_t middle = delays.size() / 2;
+    return double(delays.size() % 2 ? delays[middle] : (delays[middle - 1] + delays[middle]) / 2);
+}
+
+void Health::show(ProxyState& state) const {
+    state.alive = is_alive_;
+    state.history = list_of(history_);
+    for (const auto& [url, one] : by_url_)
+        state.extra.push_back({url, one.is_alive, list_of(one.history)});
+}
+
+}  // namespace torvale

@@ -1,0 +1,84 @@
+#include "outbound/health_check.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "async/race.h"
+#include "async/task_set.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t kAtOnce = 10;
+
+Task<> asked(WaitList* list) {
+    co_await list->wait();
+}
+
+}  // namespace
+
+void HealthCheck::add_target(Target target, std::chrono::seconds interval) {
+    if (settings_.interval == 0s) settings_.interval = interval;
+    const auto known = std::ranges::find(targets_, target.probe.url,
+                                         [](const Target& one) { return one.probe.url; });
+    if (known == targets_.end()) {
+        targets_.push_back(std::move(target));
+    } else if (target.filter.empty() || known->filter.empty()) {
+        known->filter.clear();
+    } else {
+        std::ranges::move(target.filter, std::back_inserter(known->filter));
+    }
+}
+
+bool HealthCheck::is_due() const {
+    return !settings_.lazy || (last_use_ && Clock::now() - *last_use_ < settings_.interval);
+}
+
+Task<> HealthCheck::run_periodically() {
+    const Clock::duration interval = settings_.interval > 0s ? settings_.interval : 24h * 365;
+    if (settings_.interval > 0s) co_await run_once();
+    for (auto next = Clock::now() + interval;;) {
+        const auto woken = co_await race(asked(&wanted_), sleep(next - Clock::now()));
+        const bool is_wanted = woken.index() == 0;
+        if (is_wanted || is_due()) co_await run_once();
+        while (next <= Clock::now())
+            next += interval;  // tests that take longer than that leave times out
+    }
+}
+
+Task<> HealthCheck::run_once() {
+    const auto turn = co_await running_.lock();
+    for (Members members = members_(); !members.list.empty(); members = members_()) {
+        if (last_run_ && last_run_->members == members.version &&
+            Clock::now() - last_run_->end < 1s)
+            co_return;
+        std::erase_if(members.list, [](const EntryPtr& one) { return one->unsupported(); });
+        const auto targets = targets_;
+        for (const Target& target : targets)
+            co_await test_all(&target, &members.list);
+        last_run_ = {Clock::now(), members.version};
+        finished_();
+    }
+}
+
+Task<> HealthCheck::test_all(const Target* target, const std::vector<EntryPtr>* members) {
+    std::vector<EntryPtr> chosen;
+    std::ranges::copy_if(*members, std::back_inserter(chosen), [&](const EntryPtr& member) {
+        return target->filter.empty() || matches_any(target->filter, member->name);
+    });
+    TaskSet<Result<Health::Measured>> running;
+    size_t started = 0;
+    const auto start = [&] { running.start(test_(chosen[started++], target->probe)); };
+    while (started < std::min(chosen.size(), kAtOnce))
+        start();
+    for (size_t finished = 0; finished < chosen.size(); ++finished) {
+        (void)co_await running.next();  // it is in the member's health
+        co_await Yield{};               // without a network, all fail at once
+        if (started < chosen.size()) start();
+    }
+}
+
+}  // namespace torvale

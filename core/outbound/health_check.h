@@ -1,0 +1,71 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "async/sync.h"
+#include "base/clock.h"
+#include "outbound/entry.h"
+#include "outbound/probe.h"
+#include "regex/pattern.h"
+
+namespace torvale {
+
+// Tests the members of a group or the nodes of a provider again and again. A lazy check rests while
+// nobody uses them.
+class HealthCheck {
+  public:
+    struct Target {
+        Probe probe;
+        std::vector<Pattern> filter;  // only names that match one of them; empty: all
+    };
+    struct Members {
+        uint64_t version = 0;  // another one means other members
+        std::vector<EntryPtr> list;
+    };
+    struct Settings {
+        std::chrono::seconds interval{0};  // 0: only when asked
+        bool lazy = false;
+    };
+    using Test = std::function<Task<Result<Health::Measured>>(EntryPtr, Probe)>;
+
+    // `finished` is called after each round of tests.
+    HealthCheck(std::function<Members()> members, Settings settings, Test test,
+                std::function<void()> finished)
+        : members_(std::move(members)),
+          settings_(settings),
+          test_(std::move(test)),
+          finished_(std::move(finished)) {}
+
+    // Whoever shares a target shares its tests. A check without an interval takes the one given.
+    void add_target(Target target, std::chrono::seconds interval);
+    const std::vector<Target>& targets() const { return targets_; }
+
+    void used() { last_use_ = Clock::now(); }
+    void run_now() { wanted_.wake_all(); }  // also when it is lazy
+
+    Task<> run_periodically();
+    Task<> run_once();
+
+  private:
+    bool is_due() const;
+    Task<> test_all(const Target* target, const std::vector<EntryPtr>* members);
+
+    const std::function<Members()> members_;
+    Settings settings_;
+    const Test test_;
+    const std::function<void()> finished_;
+    std::vector<Target> targets_;
+    std::optional<Clock::time_point> last_use_;
+    struct Run {
+        Clock::time_point end;
+        uint64_t members;
+    };
+    std::optional<Run> last_run_;
+    Mutex running_;
+    WaitList wanted_;
+};
+
+}  // namespace torvale

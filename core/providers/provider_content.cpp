@@ -1,0 +1,150 @@
+#include "providers/provider_content.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+#include "base/clock.h"
+#include "base/hex.h"
+#include "crypto/hash.h"
+#include "log/log.h"
+#include "providers/provider.h"
+#include "providers/provider_file.h"
+#include "providers/provider_filter.h"
+
+namespace torvale {
+namespace {
+
+// The profile's author can mend a payload, so all of it has to work.
+Result<std::vector<NodeEntry>> read_payload(const ProxyProviderConfig& config,
+                                            const YamlSequence& entries) {
+    const YamlSequence chosen = TRY(filter_provider_entries(config, entries));
+    std::vector<NodeEntry> nodes;
+    nodes.reserve(chosen.size());
+    try {
+        for (const YamlValue& entry : chosen)
+            with_prefix(fmt::format("proxy {}: ", nodes.size()),
+                        [&] { nodes.push_back(read_node(*entry.mapping())); });
+    } catch (const OptionError& error) {
+        return fail(ErrorKind::InvalidData, error.what());
+    }
+    return nodes;
+}
+
+RefusedNode set_aside(const YamlMapping& entry, std::string reason) {
+    const auto text = [&](std::string_view key) {
+        const YamlValue* value = entry.find(key);
+        return value && value->text() ? *value->text() : "";
+    };
+    return {text("name"), text("type"), std::move(reason)};
+}
+
+// A file is somebody else's: a broken node in it must not take the others away.
+Result<std::vector<NodeEntry>> read_file_entries(const ProxyProviderConfig& config,
+                                                 const YamlSequence& entries) {
+    const YamlSequence chosen = TRY(filter_provider_entries(config, entries));
+    std::vector<NodeEntry> nodes;
+    nodes.reserve(chosen.size());
+    size_t broken = 0;
+    std::string first_fault;
+    for (const YamlValue& entry : chosen) {
+        try {
+            nodes.push_back(read_node(*entry.mapping()));
+        } catch (const OptionError& error) {
+            if (++broken == 1)
+                first_fault = fmt::format("proxy {}: {}", nodes.size(), error.message);
+            nodes.push_back({set_aside(*entry.mapping(), error.message), {}});
+        }
+    }
+    if (broken == nodes.size()) return fail(ErrorKind::InvalidData, std::move(first_fault));
+    if (broken > 0)
+        log_warning("[Provider] {} has {} broken proxies, which are left out: {}", config.name,
+                    broken, first_fault);
+    return nodes;
+}
+
+std::string path_of(const ProxyProviderConfig& config) {
+    if (auto* file = std::get_if<ProxyProviderConfig::File>(&config.source)) return file->path;
+    const auto& fetch = std::get<ProviderFetch>(config.source);
+    if (!fetch.path.empty()) return fetch.path;
+    return "proxies/" + to_hex(hash_of(Hash::Md5, as_bytes(fetch.url)));
+}
+
+std::optional<SubscriptionInfo> load_subscription(const ProxyProviderConfig& config,
+                                                  const Home& home, const HomePath& path) {
+    const auto load = [&]() -> Result<std::string> {
+        return home.read(TRY(subscription_file_of(path, home)), kLongestSubscriptionInfo);
+    };
+    const auto text = load();
+    if (text) return parse_subscription_info(*text);
+    if (text.error().kind != ErrorKind::NotFound)
+        log_warning("[Provider] {} ignore unreadable subscription info: {}", config.name,
+                    text.error().text());
+    return {};
+}
+
+uint64_t size_limit_of(const ProxyProviderConfig& config) {
+    return size_limit_of(std::get_if<ProviderFetch>(&config.source));
+}
+
+}  // namespace
+
+Result<std::vector<NodeEntry>> read_provider_nodes(const ProxyProviderConfig& config,
+                                                   std::string_view file) {
+    return read_file_entries(
+        config, TRY(read_provider_file(file, config.age_secret_key, size_limit_of(config))));
+}
+
+Result<ProviderContent> load_provider_file(const ProxyProviderConfig& config, const Home& home,
+                                           const HomePath& path) {
+    const auto facts = TRY(home.inspect(path));
+    const std::string text = TRY(home.read(path, size_limit_of(config)));
+    return ProviderContent{TRY(read_provider_nodes(config, text)), digest_of(text), facts.modified};
+}
+
+Result<YamlSequence> load_provider_entries(const ProxyProviderConfig& config, const Home& home,
+                                           const std::optional<HomePath>& path,
+                                           const std::string& digest) {
+    if (auto* payload = std::get_if<ProxyProviderConfig::Inline>(&config.source))
+        return filter_provider_entries(config, payload->proxies);
+    const uint64_t limit = size_limit_of(config);
+    const std::string text = TRY(home.read(*path, limit));
+    if (digest_of(text) != digest) return fail(ErrorKind::NotFound);
+    return filter_provider_entries(config,
+                                   TRY(read_provider_file(text, config.age_secret_key, limit)));
+}
+
+Result<HomePath> subscription_file_of(const HomePath& path, const Home& home) {
+    return home.resolve_for_profile(path.text() + ".subscription-info");
+}
+
+Result<StoredProvider> load_provider(ProxyProviderConfig config, const Home& home) {
+    const auto refuse = [&](const Error& error) {
+        return fail(ErrorKind::InvalidInput,
+                    fmt::format("parse proxy provider {} error: {}", config.name, error.text()));
+    };
+    StoredProvider provider;
+    if (auto* payload = std::get_if<ProxyProviderConfig::Inline>(&config.source)) {
+        provider.content.emplace(ProviderContent{{}, {}, Clock::wall()});
+        if (!payload->proxies.empty()) {
+            auto nodes = read_payload(config, payload->proxies);
+            if (!nodes) return refuse(nodes.error());
+            provider.content->nodes = std::move(*nodes);
+        }
+    } else {
+        const auto path = home.resolve_for_profile(path_of(config));
+        if (!path) return refuse(path.error());
+        provider.file = *path;
+        provider.subscription = load_subscription(config, home, *path);
+        auto content = load_provider_file(config, home, *path);
+        if (content)
+            provider.content = std::move(*content);
+        else if (content.error().kind != ErrorKind::NotFound)
+            log_warning("[Provider] {} local cache unusable ({}): {}", config.name, path->text(),
+                        content.error().text());
+    }
+    provider.config = std::move(config);
+    return provider;
+}
+
+}  // namespace torvale

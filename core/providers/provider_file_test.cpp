@@ -1,0 +1,42 @@
+#include "providers/provider_file.h"
+
+#include <gmock/gmock.h>
+
+#include "yaml/json.h"
+
+namespace torvale {
+namespace {
+
+TEST(ProviderFile, GivesTheProxiesOrTheReason) {
+    auto read = [](std::string_view bytes) {
+        auto entries = read_provider_file(bytes, "", 40);
+        return entries ? to_json(*entries) : entries.error().text();
+    };
+    EXPECT_EQ(read("\xEF\xBB\xBFproxies: [{name: a}]"), R"([{"name":"a"}])");
+    EXPECT_EQ(read("proxies: []"), "[]");
+    EXPECT_EQ(read("# empty"), "file must have a `proxies` field");
+    EXPECT_EQ(read("proxies: {a: 1}"),
+              "yaml: unmarshal errors: cannot unmarshal a non-sequence into proxies");
+    EXPECT_EQ(read("proxies: [1]"),
+              "yaml: unmarshal errors: cannot unmarshal a non-map into map[string]interface {}");
+    EXPECT_EQ(read("dmxlc3M6Ly8="),
+              "yaml: unmarshal errors: line 1: cannot unmarshal a non-mapping node into "
+              "config.RawConfig, convert v2ray subscribe error: format invalid");
+    EXPECT_THAT(read("dHJvamFuOi8vcEBhOjEjbg=="),
+                testing::StartsWith(R"([{"name":"n","type":"trojan","server":"a")"));
+    EXPECT_EQ(read(std::string(41, ' ')),
+              "decrypt config error: length limit exceeded (limit 40 bytes)");
+    EXPECT_THAT(read("-----BEGIN AGE ENCRYPTED FILE-----"),
+                testing::StartsWith("decrypt config error: "));
+}
+
+TEST(ProviderFile, RefusesMoreNodesThanMemoryBears) {
+    std::string links;
+    for (int i = 0; i < 200'000; ++i)
+        links += "http://a:1\n";
+    const auto entries = read_provider_file(links, "", links.size());
+    EXPECT_THAT(entries.error().text(), testing::EndsWith("more than 100000 links"));
+}
+
+}  // namespace
+}  // namespace torvale

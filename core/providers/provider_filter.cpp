@@ -1,0 +1,122 @@
+#include "providers/provider_filter.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "base/byte_budget.h"
+#include "base/text.h"
+#include "providers/provider.h"
+
+namespace torvale {
+namespace {
+
+// The value of a key that must be a text; null for everything else.
+const std::string* find_text(const YamlMapping& entry, std::string_view key) {
+    const YamlValue* value = entry.find(key);
+    return value ? value->text() : nullptr;
+}
+
+bool is_excluded_type(std::string_view exclude_type, const YamlMapping& entry) {
+    if (exclude_type.empty()) return false;
+    const std::string* type = find_text(entry, "type");
+    if (!type) return true;
+    for (std::string_view excluded : Split(exclude_type, '|'))
+        if (equal_ignoring_case(excluded, *type)) return true;
+    return false;
+}
+
+void write_settings(const ProxyProviderConfig& provider, YamlMapping& entry) {
+    const ProviderOverride& set = provider.override;
+    auto write = [&](std::string key, const auto& value) {
+        if (value) entry.set_option(std::move(key), *value);
+    };
+    if (!provider.dialer_proxy.empty()) entry.set_option("dialer-proxy", provider.dialer_proxy);
+    write("tfo", set.tfo);
+    write("mptcp", set.mptcp);
+    write("udp", set.udp);
+    write("udp-over-tcp", set.udp_over_tcp);
+    write("skip-cert-verify", set.skip_cert_verify);
+    write("up", set.up);
+    write("down", set.down);
+    write("dialer-proxy", set.dialer_proxy);
+    write("name-cert-verify", set.name_cert_verify);
+    write("interface-name", set.interface_name);
+    write("ip-version", set.ip_version);
+    write("routing-mark", set.routing_mark);
+}
+
+// Of the texts that `write_settings` copies into each node.
+uint64_t size_of_settings(const ProxyProviderConfig& provider) {
+    const ProviderOverride& set = provider.override;
+    uint64_t size = provider.dialer_proxy.size();
+    for (auto* text : {&set.up, &set.down, &set.dialer_proxy, &set.name_cert_verify,
+                       &set.interface_name, &set.ip_version})
+        if (*text) size += (*text)->size();
+    return size;
+}
+
+// Gives the nodes their new names. What patterns can make of short names is bounded.
+class Renamer {
+  public:
+    explicit Renamer(const ProxyProviderConfig& provider)
+        : rules_(provider.override.proxy_names),
+          prefix_(provider.override.additional_prefix.value_or("")),
+          suffix_(provider.override.additional_suffix.value_or("")),
+          limit_(size_limit_of(std::get_if<ProviderFetch>(&provider.source))),
+          budget_(limit_) {}
+
+    Result<std::string> rename(std::string name) {
+        for (const ProxyNameRule& rule : rules_) {
+            auto renamed = rule.pattern.replace(name, rule.target, limit_);
+            if (!renamed && renamed.error().find<BudgetExceeded>()) return renamed;
+            if (!renamed)
+                return fail(ErrorKind::InvalidData,
+                            "proxy name replace error: " + renamed.error().text());
+            name = std::move(*renamed);
+        }
+        name = prefix_ + name + suffix_;
+        TRY(budget_.spend(name.size()));
+        return name;
+    }
+
+  private:
+    const std::vector<ProxyNameRule>& rules_;
+    std::string prefix_;
+    std::string suffix_;
+    uint64_t limit_;
+    ByteBudget budget_;  // for all names together
+};
+
+}  // namespace
+
+Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider,
+                                             const YamlSequence& entries) {
+    YamlSequence kept;
+    Renamer renamer(provider);
+    ByteBudget settings(64 << 20);
+    std::unordered_set<std::string_view> taken;
+    for (const Pattern& filter : provider.filter_patterns) {
+        for (const YamlValue& value : entries) {
+            const YamlMapping& entry = *value.mapping();
+            const std::string* name = find_text(entry, "name");
+            if (!name || is_excluded_type(provider.exclude_type, entry) ||
+                matches_any(provider.exclude_patterns, *name) || !filter.matches(*name) ||
+                !taken.insert(*name).second)
+                continue;
+            YamlMapping changed = entry;
+            TRY(settings.spend(size_of_settings(provider)));
+            write_settings(provider, changed);
+            changed.set("name", TRY(renamer.rename(*name)));
+            kept.emplace_back(std::move(changed));
+        }
+    }
+    if (kept.empty())
+        return fail(ErrorKind::InvalidData,
+                    provider.filter.empty() ? "file doesn't have any proxy"
+                                            : "doesn't match any proxy, please check your filter");
+    return kept;
+}
+
+}  // namespace torvale

@@ -1,0 +1,119 @@
+#include "providers/proxy_provider.h"
+
+#include <utility>
+
+#include "async/runtime.h"
+#include "log/log.h"
+#include "outbound/health_check.h"
+#include "proxy/catalogue/build_node.h"
+
+namespace torvale {
+namespace {
+
+EntryPtr make_entry(const NodeEntry& node, const std::string& provider, TlsConnectors* tls) {
+    auto entry = std::make_shared<Entry>();
+    entry->provider = provider;
+    if (const auto* refused = std::get_if<RefusedNode>(&node.node)) {
+        entry->name = refused->name;
+        entry->what = UnsupportedNode{refused->type, refused->reason};
+        return entry;
+    }
+    const auto& config = std::get<NodeConfig>(node.node);
+    entry->name = config.name;
+    auto outbound = build_node(config, tls);
+    if (outbound)
+        entry->what = std::move(*outbound);
+    else
+        entry->what = UnsupportedNode{config.type, outbound.error().text()};
+    return entry;
+}
+
+std::vector<EntryPtr> make_entries(const std::vector<NodeEntry>& nodes, const std::string& provider,
+                                   TlsConnectors* tls) {
+    std::vector<EntryPtr> entries;
+    entries.reserve(nodes.size());
+    for (const NodeEntry& node : nodes)
+        entries.push_back(make_entry(node, provider, tls));
+    return entries;
+}
+
+}  // namespace
+
+ProxyProvider::ProxyProvider(StoredProvider stored, Services services,
+                             std::shared_ptr<TlsConnectors> tls)
+    : Provider({.kind = ResourceKind::ProxyProvider,
+                .name = stored.config.name,
+                .file = stored.file,
+                .interval = std::chrono::seconds(stored.config.interval)},
+               std::get_if<ProviderFetch>(&stored.config.source), std::move(services)),
+      config_(std::make_shared<const ProxyProviderConfig>(std::move(stored.config))),
+      tls_(std::move(tls)),
+      subscription_(stored.subscription) {
+    if (!stored.content) return;
+    install(make_entries(stored.content->nodes, config_->name, tls_.get()));
+    set_version(std::move(stored.content->digest), stored.content->updated_at);
+}
+
+void ProxyProvider::install(std::vector<EntryPtr> entries) {
+    for (const EntryPtr& entry : entries)
+        if (const auto before = find(entry->name))
+            entry->health = before->health;  // until the tests that follow
+    entries_ = std::move(entries);
+    by_name_.clear();
+    for (const EntryPtr& entry : entries_)
+        by_name_.emplace(entry->name, entry);
+    ++version_;
+}
+
+EntryPtr ProxyProvider::find(std::string_view name) const {
+    const auto found = by_name_.find(name);
+    return found == by_name_.end() ? nullptr : found->second;
+}
+
+Task<Result<YamlMapping>> ProxyProvider::definition(std::string node) const {
+    return run_blocking([config = config_, home = services().home, file = file(), digest = digest(),
+                         node = std::move(node)]() -> Result<YamlMapping> {
+        for (const YamlValue& entry : TRY(load_provider_entries(*config, *home, file, digest))) {
+            const YamlValue* name = entry.mapping()->find("name");
+            if (name && name->text() && *name->text() == node) return *entry.mapping();
+        }
+        return fail(ErrorKind::NotFound);
+    });
+}
+
+Task<Result<ProxyProvider::Install>> ProxyProvider::prepare(Reader read) {
+    auto entries = CO_TRY(co_await run_heavy(
+        [config = config_, tls = tls_, read = std::move(read)]() -> Result<std::vector<EntryPtr>> {
+            const auto nodes = TRY(read_provider_nodes(*config, TRY(read())));
+            return make_entries(nodes, config->name, tls.get());
+        }));
+    co_return Install([this, entries = std::move(entries)]() mutable {
+        install(std::move(entries));
+        if (check) check->run_now();
+    });
+}
+
+Task<> ProxyProvider::take_headers(HeaderList headers) {
+    for (const auto& [name, value] : headers)
+        if (name == "subscription-userinfo") co_await keep_subscription(value);
+}
+
+Task<> ProxyProvider::keep_subscription(std::string text) {
+    if (text.size() > kLongestSubscriptionInfo) {
+        log_warning(
+            "[Provider] {} ignore oversized subscription-userinfo: length limit exceeded (limit {} "
+            "bytes)",
+            config_->name, kLongestSubscriptionInfo);
+        co_return;
+    }
+    subscription_ = parse_subscription_info(text);
+    const auto kept = co_await run_blocking(
+        [home = services().home, file = *file(), text = std::move(text)]() -> Result<> {
+            TRY(home->save(TRY(subscription_file_of(file, *home)), as_bytes(text)));
+            return {};
+        });
+    if (!kept)
+        log_debug("[Provider] {} keep subscription info: {}", config_->name, kept.error().text());
+}
+
+}  // namespace torvale

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "outbound/entry.h"
+#include "providers/provider.h"
+#include "providers/provider_content.h"
+
+namespace torvale {
+
+class HealthCheck;
+class TlsConnectors;
+
+// A source of nodes that stays up to date: a subscription, a file or a list in the profile. Lives
+// on the main loop.
+class ProxyProvider final : public Provider {
+  public:
+    // `tls` is for its nodes. Null: those that want TLS can't be used.
+    ProxyProvider(StoredProvider stored, Services services, std::shared_ptr<TlsConnectors> tls);
+
+    const ProxyProviderConfig& config() const { return *config_; }
+    const std::vector<EntryPtr>& entries() const { return entries_; }
+    EntryPtr find(std::string_view name) const;    // null: there is none
+    uint64_t version() const { return version_; }  // rises when the entries change
+    const std::optional<SubscriptionInfo>& subscription() const { return subscription_; }
+
+    // A node as the file has it, with the provider's settings. `NotFound` when that isn't the file
+    // any more that the nodes come from.
+    Task<Result<YamlMapping>> definition(std::string node) const;
+
+    std::shared_ptr<HealthCheck> check;  // never null once the outbounds are built
+
+  private:
+    Task<Result<Install>> prepare(Reader read) override;
+    Task<> take_headers(HeaderList headers) override;
+    Task<> keep_subscription(std::string text);
+    void install(std::vector<EntryPtr> entries);
+
+    const std::shared_ptr<const ProxyProviderConfig> config_;
+    const std::shared_ptr<TlsConnectors> tls_;
+    std::vector<EntryPtr> entries_;
+    std::unordered_map<std::string_view, EntryPtr> by_name_;
+    std::optional<SubscriptionInfo> subscription_;
+    uint64_t version_ = 0;
+};
+
+}  // namespace torvale

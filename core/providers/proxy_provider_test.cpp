@@ -1,0 +1,124 @@
+#include "providers/proxy_provider.h"
+
+#include <gtest/gtest.h>
+
+#include "net/testing.h"
+#include "outbound/health_check.h"
+#include "providers/testing.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::must;
+using testing::ScriptedFetcher;
+using testing::UpdateLog;
+
+struct Fixture : testing::TemporaryHome {
+    std::shared_ptr<ScriptedFetcher> fetcher = std::make_shared<ScriptedFetcher>();
+    std::shared_ptr<UpdateLog> reports = std::make_shared<UpdateLog>();
+    ProxyProviderConfig config{.name = "sub", .source = ProviderFetch{.url = "http://a/"}};
+
+    Fixture() { config.filter_patterns.push_back(must(Pattern::compile(""))); }
+
+    std::shared_ptr<ProxyProvider> load() const {
+        return std::make_shared<ProxyProvider>(
+            must(load_provider(config, *home)),
+            ProxyProvider::Services{home, fetcher, reports, nullptr}, nullptr);
+    }
+    static std::string names(const ProxyProvider& provider) {
+        std::string text;
+        for (const EntryPtr& entry : provider.entries())
+            text += entry->name + " ";
+        return text;
+    }
+};
+
+constexpr const char* kOne = "proxies: [{name: one, type: direct}]";
+constexpr const char* kTwo = "proxies: [{name: one, type: direct}, {name: two, type: direct}]";
+
+TEST(ProxyProvider, KeepsWhatWorksAndSurvivesARestart) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        auto provider = f.load();
+        f.fetcher->response.headers = {{"subscription-userinfo", "upload=1; total=1.5e2;x=y"}};
+        f.fetcher->body = kOne;
+        must(co_await provider->update());
+        must(co_await provider->update());
+        EXPECT_EQ(f.names(*provider), "one ");
+        EXPECT_EQ(provider->version(), 1);
+        EXPECT_EQ(f.reports->seen,
+                  (std::vector<std::string>{"updating", "updated", "updating", "unchanged"}));
+
+        f.fetcher->body = "proxies: 5";
+        EXPECT_FALSE(co_await provider->update());
+        f.fetcher->body = kTwo;
+        f.fetcher->response.status = 404;
+        EXPECT_EQ((co_await provider->update()).error().text(), "404 Not Found");
+        f.fetcher->error = Error(ErrorKind::ConnectionReset);
+        EXPECT_FALSE(co_await provider->update());
+        EXPECT_EQ(f.names(*provider), "one ");
+
+        const auto again = f.load();
+        EXPECT_EQ(f.names(*again), "one ");
+        EXPECT_EQ(again->subscription(), (SubscriptionInfo{.upload = 1, .total = 150}));
+    }());
+}
+
+// As in subscriptions, where one bad link must not take a thousand good ones away.
+TEST(ProxyProvider, LeavesOutBrokenNodesOnly) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        const auto provider = f.load();
+        f.fetcher->body = "vless://u@a:1?security=reality&pbk=x#bad\nsocks5://a:1#good";
+        must(co_await provider->update());
+        EXPECT_EQ(f.names(*provider), "bad good ");
+        EXPECT_EQ(provider->find("bad")->unsupported()->reason, "invalid REALITY public key");
+        EXPECT_TRUE(provider->find("good")->outbound());
+        f.fetcher->body = "vless://u@a:1?security=reality&pbk=x#bad";
+        EXPECT_EQ((co_await provider->update()).error().text(),
+                  "proxy 0: invalid REALITY public key");
+    }());
+}
+
+TEST(ProxyProvider, WaitsLongerAfterEachFailure) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Fixture f;
+        f.config.interval = 60;
+        f.fetcher->error = Error(ErrorKind::ConnectionReset);
+        const auto provider = f.load();
+        (void)co_await timeout(200s, provider->keep_up_to_date());
+        EXPECT_EQ(f.fetcher->asked, (std::vector<int64_t>{0, 10, 30, 70, 130, 190}));
+        f.fetcher->error.reset();
+        f.fetcher->body = kOne;
+        f.fetcher->asked.clear();
+        (void)co_await timeout(150s, provider->keep_up_to_date());
+        EXPECT_EQ(f.fetcher->asked, (std::vector<int64_t>{200, 260, 320}));
+    }());
+}
+
+TEST(ProxyProvider, FollowsItsFile) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Fixture f;
+        f.config.source = ProxyProviderConfig::File{"nodes.yaml"};
+        f.write("nodes.yaml", kOne);
+        const auto provider = f.load();
+        EXPECT_EQ(f.names(*provider), "one ");
+        const auto change = [](const Fixture* f) -> Task<> {
+            co_await sleep(5s);
+            f->write("nodes.yaml", kTwo);
+            co_await sleep(5s);
+        };
+        (void)co_await race(provider->keep_up_to_date(), change(&f));
+        EXPECT_EQ(f.names(*provider), "one two ");
+
+        f.config.source = ProxyProviderConfig::File{"missing.yaml"};
+        f.reports->seen.clear();
+        (void)co_await timeout(5s, f.load()->keep_up_to_date());
+        EXPECT_EQ(f.reports->seen,
+                  (std::vector<std::string>{"updating", "failed No such file or directory"}));
+    }());
+}
+
+}  // namespace
+}  // namespace torvale

@@ -1,0 +1,151 @@
+#include "providers/rule_providers.h"
+
+#include <gtest/gtest.h>
+
+#include "geo/sample_files.h"
+#include "net/testing.h"
+#include "providers/testing.h"
+#include "rules/rule_resources.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::must;
+using Lines = std::vector<std::string>;
+
+struct Fixture : testing::Upkeep {
+    std::shared_ptr<GeoDatabases> geo = std::make_shared<GeoDatabases>(home);
+    std::shared_ptr<GeoUpdater> updater =
+        std::make_shared<GeoUpdater>(scope, geo, UpkeepServices{home, fetcher, nullptr, {}});
+    RuleProviderConfig config{.name = "set",
+                              .source = ProviderFetch{.url = "rules", .path = "set.txt"},
+                              .behavior = RuleSetBehavior::Domain,
+                              .format = RuleSetFormat::Text};
+    std::shared_ptr<const RuleSetTable> rule_sets;
+
+    std::shared_ptr<RuleProviders> load(const std::vector<StoredRuleProvider>& previous = {}) {
+        StoredRuleProviders stored = must(load_rule_providers({config}, previous, home, geo));
+        rule_sets = stored.rule_sets;
+        return RuleProviders::make(std::move(stored), updater, {home, fetcher, events, {}});
+    }
+    bool matches(const char* name) const {
+        return must(make_rule_resources({geo, rule_sets.get()})->domain_rule_set("set"))
+            ->matches(name);
+    }
+    Lines cached() const {
+        Lines names;
+        for (const auto& file : std::filesystem::directory_iterator(path / "rule-set-cache"))
+            names.push_back(file.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+};
+
+TEST(RuleProviders, UpdatesTakeEffectAtOnceAndLast) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Fixture f;
+        auto providers = f.load();
+        RuleProvider& provider = *providers->list()[0];
+        f.fetcher->body = "+.first.test\n";
+        must(co_await provider.update());
+        EXPECT_TRUE(f.matches("a.first.test"));
+        must(co_await provider.update());
+        f.fetcher->body = "+.second.test\n";
+        must(co_await provider.update());
+        EXPECT_TRUE(f.matches("a.second.test"));
+        EXPECT_FALSE(f.matches("a.first.test"));
+        EXPECT_EQ(f.events->take(),
+                  (Lines{"updating", "updated", "updating", "unchanged", "updating", "updated"}));
+
+        f.fetcher->body = "+.third.test\n";
+        f.fetcher->response.status = 500;
+        EXPECT_FALSE(co_await provider.update());
+        f.fetcher->error = Error(ErrorKind::UnexpectedEof);
+        EXPECT_FALSE(co_await provider.update());
+        EXPECT_TRUE(f.matches("a.second.test"));
+        EXPECT_EQ(f.read("set.txt"), "+.second.test\n");
+
+        // The next profile starts with the same rules, and with what came while it was being built.
+        providers = f.load(providers->stored());
+        EXPECT_TRUE(f.matches("a.second.test"));
+        f.write("set.txt", "+.later.test\n");
+        providers->start(f.scope);
+        co_await sleep(1s);
+        EXPECT_TRUE(f.matches("a.later.test"));
+        co_await f.close();
+    }());
+}
+
+TEST(RuleProviders, BrokenFilesLeaveTheOldRules) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Fixture f;
+        f.config.format = RuleSetFormat::Yaml;
+        f.write("set.txt", "payload: ['+.good.test']");
+        const auto providers = f.load();
+        for (const char* broken : {"payload: [", "<html>", "payload: {a: b}"}) {
+            f.fetcher->body = broken;
+            EXPECT_FALSE(co_await providers->list()[0]->update()) << broken;
+            EXPECT_TRUE(f.matches("good.test"));
+            EXPECT_EQ(f.read("set.txt"), "payload: ['+.good.test']");
+        }
+    }());
+}
+
+TEST(RuleProviders, CachesWhatIsInUse) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Fixture f;
+        const std::string digest(64, 'a');
+        const std::string unused = digest + "-domain-yaml-0.1.0-1.ors";
+        f.write("rule-set-cache/" + unused, "");
+        f.write("rule-set-cache/." + unused + ".12.5f.tmp", "");
+        f.write("rule-set-cache/" + digest + "-domain-yaml-0.9.0-1.ors", "other version");
+        f.write("rule-set-cache/notes", "somebody's");
+        f.write("set.txt", "+.old.test\n");
+        const auto providers = f.load();
+        providers->start(f.scope);
+        co_await sleep(1s);
+        const std::string entry = digest_of("+.old.test\n") + "-domain-text-0.1.0-2.ors";
+        EXPECT_EQ(f.cached(), (Lines{entry, digest + "-domain-yaml-0.9.0-1.ors", "notes"}));
+
+        // The next start takes the entry for the texts, unless it is damaged.
+        const std::string other = digest_of("+.new.test\n") + "-domain-text-0.1.0-2.ors";
+        std::filesystem::copy(f.path / "rule-set-cache" / entry, f.path / "rule-set-cache" / other);
+        f.write("set.txt", "+.new.test\n");
+        f.load();
+        EXPECT_TRUE(f.matches("old.test"));
+        f.write("rule-set-cache/" + other, "damaged");
+        f.load();
+        EXPECT_TRUE(f.matches("new.test"));
+
+        f.fetcher->body = "+.latest.test\n";
+        must(co_await providers->list()[0]->update());
+        co_await sleep(1s);
+        EXPECT_EQ(f.cached().size(), 3u);
+        EXPECT_FALSE(std::ranges::count(f.cached(), entry));
+        co_await f.close();
+    }());
+}
+
+TEST(RuleProviders, GetTheGeoDatabasesTheyNeed) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        for (const bool is_inline : {false, true}) {
+            Fixture f;
+            f.updater->configure({"mmdb", "asn", "geosite"}, {});
+            f.config.behavior = RuleSetBehavior::Classical;
+            if (is_inline)
+                f.config.source = RuleProviderConfig::Inline{{"GEOIP,CN", "DOMAIN,a.test"}};
+            f.fetcher->bodies = {{"rules", "GEOIP,CN\nDOMAIN,a.test\n"},
+                                 {"mmdb", sample::mmdb({{"10.0.0.0/8", sample::country("CN")}})}};
+            const auto providers = f.load();
+            providers->start(f.scope);
+            co_await sleep(1s);
+            EXPECT_EQ(providers->list()[0]->loaded().set->rule_count, 2u);
+            EXPECT_EQ(f.fetcher->urls.back(), "mmdb");
+            co_await f.close();
+        }
+    }());
+}
+
+}  // namespace
+}  // namespace torvale

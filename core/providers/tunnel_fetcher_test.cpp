@@ -1,0 +1,139 @@
+#include "providers/tunnel_fetcher.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include "async/runtime.h"
+#include "async/task_scope.h"
+#include "http/server.h"
+#include "net/pipe.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+std::string gzip(std::string_view text) {
+    z_stream stream{};
+    deflateInit2(&stream, 9, Z_DEFLATED, MAX_WBITS + 16, 8, Z_DEFAULT_STRATEGY);
+    std::string packed(deflateBound(&stream, text.size()), 0);
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
+    stream.avail_in = uInt(text.size());
+    stream.next_out = reinterpret_cast<Bytef*>(packed.data());
+    stream.avail_out = uInt(packed.size());
+    deflate(&stream, Z_FINISH);
+    packed.resize(stream.total_out);
+    deflateEnd(&stream);
+    return packed;
+}
+
+// Every server there is, behind a tunnel. Its handler answers by the path.
+struct Web final : TunnelDialer {
+    explicit Web(TaskScope in) : scope(in) {}
+
+    TaskScope scope;
+    std::vector<std::string> requests;
+
+    bool has_outbound(std::string_view) const override { return true; }
+    Task<Result<std::unique_ptr<PacketSession>>> open_udp(TunnelDial) override {
+        return fail(ErrorKind::Unsupported);
+    }
+    Task<Result<TunnelStream>> dial_tcp(TunnelDial dial) override {
+        if (dial.through == "broken") co_return fail(ErrorKind::ConnectionRefused);
+        auto [here, there] = make_pipe();
+        scope.spawn_until_cancelled(http::serve_connection(
+            std::move(there),
+            [this](http::Request* request) { return answer(this, &request->head); }));
+        co_return TunnelStream{std::move(here), {}};
+    }
+
+    static Task<http::Reply> answer(Web* web, const http::RequestHead* head) {
+        std::string seen = head->target;
+        for (const auto [name, value] : head->headers)
+            seen += fmt::format("|{}={}", name, value);
+        web->requests.push_back(seen);
+
+        http::Reply reply;
+        const std::string_view path = head->target;
+        if (path == "/silence") co_await sleep(1h);
+        if (path.starts_with("/hop/")) {
+            const int left = std::stoi(head->target.substr(5));
+            reply.status = 302;
+            reply.headers.add("Location", left > 1 ? std::to_string(left - 1) : "/end");
+        } else if (path == "/elsewhere") {
+            reply.status = 307;
+            reply.headers.add("Location", "//b:81/end?x");
+        } else if (path == "/ftp") {
+            reply.status = 301;
+            reply.headers.add("Location", "ftp://a/");
+        } else if (path == "/lost") {
+            reply.status = 302;
+            reply.body = "where?";
+        } else if (path.starts_with("/packed")) {
+            reply.headers.add("Content-Encoding", "GZIP");
+            reply.headers.add("X-Kept", "1");
+            reply.body = gzip(std::string(100'000, 'x'));
+            if (path == "/packed/cut") reply.body.resize(reply.body.size() - 9);
+        } else {
+            reply.body = "0123456789";
+        }
+        co_return reply;
+    }
+};
+
+// What a download gives: its status and content, or its error.
+std::string fetch(FetchRequest request, std::vector<std::string>* requests = nullptr) {
+    return Runtime(0, Loop::Time::Virtual)
+        .run([](FetchRequest request, std::vector<std::string>* requests) -> Task<std::string> {
+            const auto web = std::make_shared<Web>(
+                TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token()));
+            TunnelFetcher fetcher(web, [] { return TunnelFetcher::Settings{"me"}; });
+            std::string body;
+            const auto response =
+                co_await fetcher.fetch(std::move(request), [&body](Buffer piece) -> Task<Result<>> {
+                    body += as_text(piece.data());
+                    return Result<>{};
+                });
+            if (requests) *requests = web->requests;
+            if (!response) co_return response.error().text();
+            for (const auto& [name, value] : response->headers)
+                if (name != "content-length") body += "|" + name + "=" + value;
+            if (body.size() > 1000) body = std::to_string(body.size()) + " bytes";
+            co_return std::to_string(response->status) + " " + body;
+        }(std::move(request), requests));
+}
+
+TEST(TunnelFetcher, FollowsRedirectsAndKeepsToItsLimits) {
+    const std::pair<FetchRequest, std::string> cases[] = {
+        {{.url = "http://a/hop/9"}, "200 0123456789"},
+        {{.url = "http://a/hop/10"}, "stopped after 10 redirects"},
+        {{.url = "http://a/lost"}, "302 where?"},
+        {{.url = "http://a/ftp"}, "ftp scheme not Support"},
+        {{.url = "http://a/", .size_limit = 10}, "200 0123456789"},
+        {{.url = "http://a/", .size_limit = 9}, "length limit exceeded (limit 9 bytes)"},
+        {{.url = "http://a/packed"}, "200 100009 bytes"},
+        {{.url = "http://a/packed", .size_limit = 99'999},
+         "length limit exceeded (limit 99999 bytes)"},
+        {{.url = "http://a/packed/cut"}, Error(ErrorKind::UnexpectedEof).text()},
+        {{.url = "http://a/silence"}, "context deadline exceeded"},
+        {{.url = "http://a/", .proxy = "broken"}, Error(ErrorKind::ConnectionRefused).text()},
+        {{.url = "http://a/", .headers = {{"A", "b\nC: d"}}}, "invalid HTTP header \"A\""},
+    };
+    for (const auto& [request, expected] : cases)
+        EXPECT_EQ(fetch(request), expected) << request.url;
+}
+
+TEST(TunnelFetcher, TellsOtherServersNoSecrets) {
+    std::vector<std::string> requests;
+    fetch({.url = "http://a/elsewhere",
+           .headers = {{"authorization", "secret"}, {"host", "x"}, {"Range", "bytes=1-"}}},
+          &requests);
+    EXPECT_EQ(requests,
+              (std::vector<std::string>{"/elsewhere|Host=a|Authorization=secret|Range=bytes=1-"
+                                        "|User-Agent=me|Accept=*/*",
+                                        "/end?x|Host=b:81|User-Agent=me|Accept=*/*"}));
+}
+
+}  // namespace
+}  // namespace torvale
