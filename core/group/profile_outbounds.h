@@ -126,6 +126,8 @@ class ProfileOutbounds final : public OutboundRegistry,
     void count_dial(const std::vector<std::string>& chain, bool succeeded);
     std::optional<std::string> current_member(const Group& group) const;
     Task<Result<Health::Measured>> test(EntryPtr entry, Probe probe, bool remember);
+    static Task<Result<Health::Measured>> test_member(std::shared_ptr<ProfileOutbounds> all,
+                                                      EntryPtr member, Probe probe);
     void tell_change() const;
 
     OutboundServices services_;

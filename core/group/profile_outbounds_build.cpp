@@ -95,8 +95,10 @@ void ProfileOutbounds::add_provider(StoredProvider stored) {
     auto provider =
         std::make_shared<ProxyProvider>(std::move(stored), services_.upkeep, services_.tls);
     provider->check = make_check(
-        [source = provider.get()] {
-            return HealthCheck::Members{source->version(), source->entries()};
+        [weak = std::weak_ptr(provider)] {
+            const auto source = weak.lock();
+            return source ? HealthCheck::Members{source->version(), source->entries()}
+                          : HealthCheck::Members();
         },
         {.interval = std::chrono::seconds(config.enable && config.url ? config.interval : 0),
          .lazy = config.lazy});
@@ -106,14 +108,24 @@ void ProfileOutbounds::add_provider(StoredProvider stored) {
     providers_.push_back(std::move(provider));
 }
 
+Task<Result<Health::Measured>> ProfileOutbounds::test_member(std::shared_ptr<ProfileOutbounds> all,
+                                                             EntryPtr member, Probe probe) {
+    if (!all) co_return fail(ErrorKind::Cancelled);
+    co_return co_await all->test(std::move(member), std::move(probe), false);
+}
+
 std::shared_ptr<HealthCheck> ProfileOutbounds::make_check(
     std::function<HealthCheck::Members()> members, HealthCheck::Settings settings) {
+    // Whoever asked for a check may wait for it longer than the profile runs.
+    const auto weak = weak_from_this();
     checks_.push_back(std::make_shared<HealthCheck>(
         std::move(members), settings,
-        [this](EntryPtr member, Probe probe) {
-            return test(std::move(member), std::move(probe), false);
+        [weak](EntryPtr member, Probe probe) {
+            return test_member(weak.lock(), std::move(member), std::move(probe));
         },
-        [this] { tell_change(); }));
+        [weak] {
+            if (const auto all = weak.lock()) all->tell_change();
+        }));
     return checks_.back();
 }
 

@@ -6,6 +6,7 @@
 #include "dial/refusal.h"
 #include "group/named_dialer.h"
 #include "net/testing.h"
+#include "yaml/document.h"
 
 namespace torvale {
 namespace {
@@ -46,6 +47,23 @@ std::string describe(const RouteResolution& found) {
     }
     if (const auto* error = std::get_if<Error>(&found)) return error->text();
     return std::holds_alternative<UnknownTarget>(found) ? "unknown" : "pass";
+}
+
+TEST(ProfileOutbounds, MayGoWhileAProviderIsChecked) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        StoredProvider stored;
+        stored.config.name = "p";
+        stored.config.health_check.url = "http://127.0.0.1:1/";
+        stored.content.emplace();
+        stored.content->nodes.push_back(read_node(must(load_yaml("{name: a, type: direct}")).root));
+        OutboundPlan plan;
+        plan.providers.push_back(std::move(stored));
+        auto all = build(std::move(plan));
+        const auto provider = all->providers()[0];
+        all.reset();
+        co_await provider->check->run_once();
+        EXPECT_EQ(provider->entries()[0]->health.version(), 0u);
+    }());
 }
 
 TEST(ProfileOutbounds, FollowGroupsToAnOutbound) {
