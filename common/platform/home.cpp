@@ -60,7 +60,8 @@ bool is_protected(const std::string& path) {
     const std::string lower = to_lower(path);
     const std::string_view first = std::string_view(lower).substr(0, lower.find('/'));
     return first == "mitm" || first == "database.sqlite" || first.starts_with("database.sqlite-") ||
-           first == "shared_preferences.json" || first == "account.dat" ||
+           first == "shared_preferences.json" || first == "account.dat" || first == "config.yaml" ||
+           first == "selected.bin" || first == "fake-ip.cache" || first == "fake-ip6.cache" ||
            lower == "routing/profiles.json";
 }
 
@@ -271,6 +272,9 @@ Result<Home::Saved> Home::save(const HomePath& path,
     };
     if (const auto replaced = replace(); !replaced) {
         unlinkat(folder.get(), temporary.c_str(), 0);
+        const int code = replaced.error().os_code;
+        if (code == ENOSPC || code == EDQUOT)
+            return fail(replaced.error().while_doing("write " + path_ + "/" + path.text_));
         return fail(replaced.error());
     }
     const auto again = open_beneath(folder, "", O_RDONLY | O_DIRECTORY);

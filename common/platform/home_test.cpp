@@ -68,6 +68,10 @@ TEST_F(HomeTest, ProfilesReachOnlyTheirOwnFiles) {
         {"rules/../Shared_Preferences.json", is_protected},
         {"database.sqlite-journal", is_protected},
         {"account.dat", is_protected},
+        {"./Config.yaml", is_protected},
+        {"selected.bin", is_protected},
+        {"fake-ip.cache", is_protected},
+        {"fake-ip6.cache", is_protected},
         {"routing/profiles.json", is_protected},
         {std::string("a\0b", 3), "invalid input"},
     };
