@@ -15,6 +15,10 @@ namespace torvale {
 namespace {
 
 constexpr size_t kMaxOpenCollections = 255;
+
+// What the tree may hold beside the rules. A text of two bytes becomes a mapping of over a hundred.
+constexpr uint64_t kMostValues = 10'000'000;
+constexpr uint64_t kCollectionWeight = 5;
 constexpr size_t kMaxDepth = 1000;  // with what aliases bring: values are walked recursively
 
 constexpr std::string_view kStringTag = "tag:yaml.org,2002:str";
@@ -187,7 +191,13 @@ class Loader {
         if (!frames_.empty() && frames_.back().texts && tag.empty() && !anchor &&
             (!plain || !resolve_plain_scalar(text)))
             return frames_.back().texts->add(text);
+        count_value(1);
         attach(make_node(keeps_texts()));
+    }
+
+    void count_value(uint64_t weight) {
+        values_ += weight;
+        if (values_ > kMostValues) refuse_yaml("document contains too many values", line_);
     }
 
     void read_alias(std::string_view name) {
@@ -229,6 +239,7 @@ class Loader {
                 fmt::format("more than {} collections inside one another", kMaxOpenCollections),
                 line_);
         ++nodes_;
+        count_value(kCollectionWeight);
         record_item_line();
         return frames_.emplace_back(
             Frame{.keeps_texts = keeps_texts(), .line = line_, .anchor = define_anchor(anchor)});
@@ -419,6 +430,7 @@ class Loader {
     std::unordered_map<std::string, uint32_t> anchor_ids_;
     std::vector<std::optional<Anchored>> anchored_ = {std::nullopt};  // by id
 
+    uint64_t values_ = 0;  // in memory
     uint64_t nodes_ = 0;
     uint64_t aliased_nodes_ = 0;
 };

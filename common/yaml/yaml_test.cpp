@@ -151,6 +151,11 @@ TEST(Yaml, BoundsWhatASmallTextBecomes) {
     }
     EXPECT_EQ(read(bomb), "yaml: line 4: document contains excessive aliasing");
 
+    std::string many = "a: [";
+    for (int i = 0; i < 2'000'000; ++i)
+        many += "{},";
+    EXPECT_EQ(read(many + "]"), "yaml: line 1: document contains too many values");
+
     std::string open(255, '[');
     EXPECT_THAT(read("a: " + open), testing::StartsWith("yaml: line 1: more than 255"));
 
