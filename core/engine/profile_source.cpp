@@ -15,11 +15,13 @@ namespace {
 // It holds passwords. Like all that `Home` saves, it is for its owner's eyes only.
 constexpr const char* kStoredProfile = "config.yaml";
 
+constexpr uint64_t kLongestProfile = UINT32_MAX;  // refused before it fills the memory
+
 struct Reader {
     const Home& home;
 
     Result<ReadProfile> operator()(const StoredProfile&) const {
-        const auto text = home.read(kStoredProfile);
+        const auto text = home.read(kStoredProfile, kLongestProfile);
         if (!text) return fail(while_opening(home.path() + "/" + kStoredProfile, text.error()));
         return ReadProfile{TRY(load_profile(*text)), {}};
     }
@@ -27,7 +29,7 @@ struct Reader {
     Result<ReadProfile> operator()(const ProfileText& source) const { return load(source.text); }
 
     Result<ReadProfile> operator()(const ProfileFile& source) const {
-        auto text = read_named_file(&home, source.path);
+        auto text = read_named_file(&home, source.path, kLongestProfile);
         if (!text) return fail(while_opening(source.path, text.error()));
         if (source.overlay.empty()) return load(std::move(*text));
         RawProfile merged =
