@@ -2,10 +2,12 @@
 
 #include <fmt/format.h>
 
+#include <map>
 #include <utility>
 
 #include "base/clock.h"
 #include "base/hex.h"
+#include "base/text.h"
 #include "crypto/hash.h"
 #include "log/log.h"
 #include "providers/provider.h"
@@ -39,6 +41,18 @@ RefusedNode set_aside(const YamlMapping& entry, std::string reason) {
     return {text("name"), text("type"), std::move(reason)};
 }
 
+void tell_unusable(const std::string& provider, const std::map<std::string, size_t>& kinds) {
+    constexpr size_t kMostKinds = 10;
+    size_t count = 0;
+    std::vector<std::string> named;
+    for (const auto& [kind, nodes] : kinds) {
+        count += nodes;
+        if (named.size() < kMostKinds) named.push_back(fmt::format("{} {}", nodes, quote(kind)));
+    }
+    log_warning("[Provider] {}: {} nodes are left out, which this core can't use: {}{}", provider,
+                count, fmt::join(named, ", "), kinds.size() > kMostKinds ? ", ..." : "");
+}
+
 // A file is somebody else's: a broken node in it must not take the others away.
 Result<std::vector<NodeEntry>> read_file_entries(const ProxyProviderConfig& config,
                                                  const YamlSequence& entries) {
@@ -46,10 +60,13 @@ Result<std::vector<NodeEntry>> read_file_entries(const ProxyProviderConfig& conf
     std::vector<NodeEntry> nodes;
     nodes.reserve(chosen.size());
     size_t broken = 0;
+    std::map<std::string, size_t> unusable;  // by their kinds
     std::string first_fault;
     for (const YamlValue& entry : chosen) {
         try {
             nodes.push_back(read_node(*entry.mapping()));
+            if (const auto* refused = std::get_if<RefusedNode>(&nodes.back().node))
+                ++unusable[refused->type.substr(0, 32)];
         } catch (const OptionError& error) {
             if (++broken == 1)
                 first_fault = fmt::format("proxy {}: {}", nodes.size(), error.message);
@@ -60,6 +77,7 @@ Result<std::vector<NodeEntry>> read_file_entries(const ProxyProviderConfig& conf
     if (broken > 0)
         log_warning("[Provider] {} has {} broken proxies, which are left out: {}", config.name,
                     broken, first_fault);
+    if (!unusable.empty()) tell_unusable(config.name, unusable);
     return nodes;
 }
 

@@ -53,10 +53,13 @@ TEST(RuleProviders, UpdatesTakeEffectAtOnceAndLast) {
         must(co_await provider.update());
         f.fetcher->body = "+.second.test\n";
         must(co_await provider.update());
+        f.fetcher->body = "\n";  // of a server in trouble
+        EXPECT_FALSE(co_await provider.update());
         EXPECT_TRUE(f.matches("a.second.test"));
         EXPECT_FALSE(f.matches("a.first.test"));
         EXPECT_EQ(f.events->take(),
-                  (Lines{"updating", "updated", "updating", "unchanged", "updating", "updated"}));
+                  (Lines{"updating", "updated", "updating", "unchanged", "updating", "updated",
+                         "updating", "failed the list is empty"}));
 
         f.fetcher->body = "+.third.test\n";
         f.fetcher->response.status = 500;

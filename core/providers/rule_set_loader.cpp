@@ -5,6 +5,7 @@
 #include "async/runtime.h"
 #include "base/clock.h"
 #include "base/hex.h"
+#include "base/text.h"
 #include "crypto/hash.h"
 #include "log/log.h"
 #include "providers/provider.h"
@@ -30,6 +31,8 @@ Result<std::optional<HomePath>> path_of(const RuleProviderConfig& config, const 
 LoadedRuleSet take(const std::string& name, CompiledRuleSet compiled) {
     for (const std::string& warning : compiled.warnings)
         log_warning("[Provider] {}: {}", name, warning);
+    if (const uint64_t more = compiled.left_out - compiled.warnings.size())
+        log_warning("[Provider] {}: {} more entries are left out", name, more);
     return {.set = std::move(compiled.set),
             .format = compiled.format,
             .geo_faults = std::move(compiled.geo_faults)};
@@ -47,6 +50,10 @@ const StoredRuleProvider* find_equal(const std::vector<StoredRuleProvider>& prev
 
 Result<LoadedRuleSet> RuleSetLoader::compile(const RuleProviderConfig& config,
                                              std::string_view file) const {
+    // Servers in trouble answer with nothing. A list that is meant to be empty can say so in a
+    // comment.
+    const bool is_fetched = std::holds_alternative<ProviderFetch>(config.source);
+    if (is_fetched && trim(file).empty()) return fail(ErrorKind::InvalidData, "the list is empty");
     const std::string digest = digest_of(file);
     const std::string entry = cache_.entry_of(config, digest);
     LoadedRuleSet loaded{.format = config.format};

@@ -61,8 +61,13 @@ std::optional<PlainLists> read_plain_lists(const TextList& entries) {
     return lists;
 }
 
-DomainSet build_domains(const TextList& entries, uint64_t& count,
-                        std::vector<std::string>& warnings) {
+// A few tell what is wrong with a list; millions would fill the memory and the log.
+void leave_out(CompiledRuleSet& out, std::string warning) {
+    constexpr size_t kMostWarnings = 10;
+    if (++out.left_out <= kMostWarnings) out.warnings.push_back(std::move(warning));
+}
+
+DomainSet build_domains(const TextList& entries, uint64_t& count, CompiledRuleSet& out) {
     DomainSetBuilder builder;
     for (size_t i = 0; i < entries.size(); i++) {
         std::string_view entry = entries[i];
@@ -73,20 +78,19 @@ DomainSet build_domains(const TextList& entries, uint64_t& count,
         if (added)
             count++;
         else
-            warnings.push_back("skip invalid domain from rule provider: " + added.error().text());
+            leave_out(out, "skip invalid domain from rule provider: " + added.error().text());
     }
     return std::move(builder).build();
 }
 
-IpRangeSet build_networks(const TextList& entries, uint64_t& count,
-                          std::vector<std::string>& warnings) {
+IpRangeSet build_networks(const TextList& entries, uint64_t& count, CompiledRuleSet& out) {
     IpRanges ranges;
     for (size_t i = 0; i < entries.size(); i++) {
         if (auto network = IpNetwork::parse(entries[i])) {
             ranges.add(*network);
             count++;
         } else {
-            warnings.push_back(fmt::format("invalid Ipcidr:[{}]", entries[i]));
+            leave_out(out, fmt::format("invalid Ipcidr:[{}]", entries[i]));
         }
     }
     return IpRangeSet(std::move(ranges));
@@ -100,8 +104,8 @@ RuleProgram build_program(const TextList& entries, const RuleSources& sources,
         auto added = line ? builder.add(*line) : fail(line.error());
         if (added) continue;
         const Error& error = added.error();
-        out.warnings.push_back(
-            fmt::format("parse classical rule [{}] error: {}", entries[i], error.text()));
+        leave_out(out,
+                  fmt::format("parse classical rule [{}] error: {}", entries[i], error.text()));
         auto* fault = error.find<GeoDatabaseFault>();
         auto is_same = [&](const GeoDatabaseFault& known) {
             return known.kind == fault->kind && known.is_missing == fault->is_missing;
@@ -140,7 +144,7 @@ Result<InspectedRuleSet> convert(std::string_view file, bool may_be_empty, bool 
     }
 
     uint64_t count = 0;
-    std::vector<std::string> left_out;
+    CompiledRuleSet left_out;
     if (lists->networks.empty()) {
         out.behavior = RuleSetBehavior::Domain;
         DomainSet domains = build_domains(lists->domains, count, left_out);
@@ -175,9 +179,9 @@ CompiledRuleSet compile_rule_set(const TextList& entries, std::optional<RuleSetB
 
     CompiledRuleSet out;
     RuleSet set;
-    if (has_domains) set.content = build_domains(lists->domains, set.rule_count, out.warnings);
+    if (has_domains) set.content = build_domains(lists->domains, set.rule_count, out);
     if (has_networks) {
-        IpRangeSet networks = build_networks(lists->networks, set.rule_count, out.warnings);
+        IpRangeSet networks = build_networks(lists->networks, set.rule_count, out);
         if (has_domains)
             set.content =
                 RuleSet::Mixed{std::move(std::get<DomainSet>(set.content)), std::move(networks)};

@@ -19,7 +19,8 @@ namespace torvale {
 
 struct CompiledRuleSet {
     std::shared_ptr<const RuleSet> set;
-    std::vector<std::string> warnings;         // one for each entry that was left out
+    std::vector<std::string> warnings;         // of the first entries that were left out
+    uint64_t left_out = 0;                     // how many they are together
     std::vector<GeoDatabaseFault> geo_faults;  // each once, that entries were left out for
     std::optional<RuleSetFormat> format;       // of a file
 };

@@ -110,6 +110,11 @@ TEST_F(RuleSets, LeaveOutWhatDoesNotFit) {
                             "slash is not allowed",
                             "skip invalid domain from rule provider: invalid domain a..b: label 2 "
                             "is empty"));
+    std::string many = "ab.cd";
+    for (int i = 0; i < 1000; ++i)
+        many += "\na..b";
+    EXPECT_EQ(compile(many, kDomain).left_out, 1000u);
+    EXPECT_EQ(compile(many, kDomain).warnings.size(), 10u);
     EXPECT_THAT(compile("10.0.0.0/8\n10.1.2.3", kIpCidr).warnings,
                 ElementsAre("invalid Ipcidr:[10.1.2.3]"));
     EXPECT_EQ(compile_rule_set_file("a/b", Format::Text, kDomain, kLimit, sources).error().text(),
