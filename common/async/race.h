@@ -108,6 +108,13 @@ Task<Result<T>> timeout(Clock::duration limit, Task<Result<T>> task) {
     co_return std::get<0>(std::move(outcome));
 }
 
+// The same with a moment; absent: there is no limit.
+template <class T>
+Task<Result<T>> within(std::optional<Clock::time_point> deadline, Task<Result<T>> task) {
+    if (!deadline) co_return co_await std::move(task);
+    co_return co_await timeout(*deadline - Clock::now(), std::move(task));
+}
+
 inline Task<Result<>> timeout(Clock::duration limit, Task<> task) {
     auto outcome = co_await race(std::move(task), sleep(limit));
     if (outcome.index() == 1) co_return fail(ErrorKind::TimedOut);

@@ -14,12 +14,6 @@
 namespace torvale {
 namespace {
 
-template <class T>
-Task<Result<T>> within(std::optional<Clock::time_point> deadline, Task<Result<T>> task) {
-    if (!deadline) co_return co_await std::move(task);
-    co_return co_await timeout(*deadline - Clock::now(), std::move(task));
-}
-
 bool is_in_mesh(const DialServices& services, const Address& to) {
     if (!services.mesh) return false;
     if (const SocketAddress* address = to.socket())

@@ -484,24 +484,4 @@ Task<Result<>> Http2Stream::shutdown() {
     co_return co_await flush();
 }
 
-std::shared_ptr<Http2Connection> Http2Slot::find() {
-    if (current_ && !current_->is_open()) current_.reset();
-    return current_;
-}
-
-Task<Result<std::shared_ptr<Http2Connection>>> Http2Slot::acquire(Connect connect) {
-    for (bool is_second = false;; is_second = true) {
-        auto connection = find();
-        if (!connection) {
-            const auto turn = co_await dialing_.lock();
-            connection = find();  // somebody else may have dialed meanwhile
-            if (!connection) connection = current_ = CO_TRY(co_await connect());
-        }
-        const Result<> ready = co_await connection->ready();
-        if (ready) co_return connection;
-        if (current_ == connection) current_.reset();
-        if (is_second) co_return fail(ready.error());
-    }
-}
-
 }  // namespace torvale::http

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <cstdint>
 #include <deque>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -98,21 +97,6 @@ class Http2Stream final : public Stream {
     bool is_on_way_ = false;  // some of it, down to the socket
     bool has_sent_end_ = false;
     WaitList writable_;
-};
-
-// The one connection that all requests to a server share. It is dialed when somebody needs it.
-class Http2Slot {
-  public:
-    using Connect = std::function<Task<Result<std::shared_ptr<Http2Connection>>>()>;
-
-    // A connection that takes one more request. The slot must outlive the call.
-    Task<Result<std::shared_ptr<Http2Connection>>> acquire(Connect connect);
-
-  private:
-    std::shared_ptr<Http2Connection> find();
-
-    std::shared_ptr<Http2Connection> current_;
-    Mutex dialing_;
 };
 
 }  // namespace torvale::http

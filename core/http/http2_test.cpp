@@ -109,35 +109,19 @@ TEST(Http2, NoticesThatTheServerHasGoneSilent) {
         }(test));
 }
 
-TEST(Http2, SharesOneConnectionPerSlot) {
+TEST(Http2, RequestsWaitUntilTheServerAdmitsThem) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Http2Server server{.most_streams = 1};
-        Http2Slot slot;
-        int dials = 0;
-        const auto dial = [&]() -> Task<Result<std::shared_ptr<Http2Connection>>> {
-            ++dials;
-            const auto begin =
-                [](Http2Server* server) -> Task<Result<std::shared_ptr<Http2Connection>>> {
-                co_await sleep(1s);
-                co_return connect(server);
-            };
-            return begin(&server);
-        };
-        const auto use = [](Http2Slot* slot, Http2Slot::Connect dial) -> Task<Result<>> {
-            const auto connection = CO_TRY(co_await slot->acquire(dial));
+        const auto connection = connect(&server);
+        const auto use = [](Http2Connection* connection) -> Task<Result<>> {
+            CO_TRY(co_await connection->ready());
             const auto stream = CO_TRY(connection->ask(get("/")));
             CO_TRY(co_await stream->head());
             co_return Result<>{};
         };
-        must(co_await try_both(use(&slot, dial), try_both(use(&slot, dial), use(&slot, dial))));
-        EXPECT_EQ(dials, 1);
+        must(co_await try_both(use(connection.get()),
+                               try_both(use(connection.get()), use(connection.get()))));
         EXPECT_EQ(server.requests, 3);
-
-        const Http2Slot::Connect refuse = []() -> Task<Result<std::shared_ptr<Http2Connection>>> {
-            return Result<std::shared_ptr<Http2Connection>>(fail(ErrorKind::ConnectionRefused));
-        };
-        Http2Slot other;
-        EXPECT_EQ((co_await other.acquire(refuse)).error().kind, ErrorKind::ConnectionRefused);
     }());
 }
 

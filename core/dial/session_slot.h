@@ -1,0 +1,110 @@
+#pragma once
+
+#include <concepts>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "async/race.h"
+#include "async/sync.h"
+#include "async/task_scope.h"
+#include "dial/context.h"
+
+namespace torvale {
+
+// A connection to a node that carries many others.
+template <class T>
+concept Session = requires(T& session) {
+    { std::as_const(session).is_open() } -> std::convertible_to<bool>;  // takes one more
+    session.close();
+};
+
+// The one session that all connections through a node share. Whoever needs it first has it dialed,
+// and the others wait for the same outcome. A dial goes on when those who wait for it have gone, so
+// that the next one finds it done. Belongs to one loop.
+template <Session T>
+class SessionSlot {
+  public:
+    using Dialed = Result<std::shared_ptr<T>>;
+
+    explicit SessionSlot(TaskScope scope) : scope_(std::move(scope)) {}
+    ~SessionSlot() { state_->flight.reset(); }
+
+    // The dial runs only where it is needed. It must bring a time limit of its own; the wait for it
+    // ends at the context's deadline. A dial that mustn't pass through some node gets a session of
+    // its own.
+    Task<Dialed> acquire(DialContext context, Task<Dialed> dial) {
+        if (context.barred_node) co_return co_await std::move(dial);
+        if (auto session = current()) co_return session;
+        auto flight = state_->flight;
+        if (!flight) {
+            flight = state_->flight = std::make_shared<Flight>();
+            scope_.start_until_cancelled(run(Landing{state_, flight}, std::move(dial)));
+        }
+        co_return co_await within(context.deadline, outcome_of(std::move(flight)));
+    }
+
+    // Null when there is none that takes one more.
+    std::shared_ptr<T> current() const {
+        return state_->session && state_->session->is_open() ? state_->session : nullptr;
+    }
+
+    // For a session that has failed its user: the next one is dialed anew.
+    void discard(const std::shared_ptr<T>& session) {
+        if (state_->session == session) state_->session.reset();
+    }
+
+    // The network has changed. A dial under way comes to nothing.
+    void reset() {
+        state_->flight.reset();
+        if (const auto session = std::exchange(state_->session, nullptr)) session->close();
+    }
+
+  private:
+    struct Flight {
+        std::optional<Dialed> outcome;
+        WaitList landed;
+    };
+    struct State {
+        std::shared_ptr<T> session;
+        std::shared_ptr<Flight> flight;  // the dial under way, if its session is still wanted
+    };
+
+    // Tells those who wait, also when the dial is dropped.
+    struct Landing {
+        std::shared_ptr<State> state;
+        std::shared_ptr<Flight> flight;
+
+        Landing(std::shared_ptr<State> s, std::shared_ptr<Flight> f)
+            : state(std::move(s)), flight(std::move(f)) {}
+        Landing(Landing&&) = default;
+        ~Landing() {
+            if (!flight) return;
+            if (!flight->outcome)
+                flight->outcome = fail(ErrorKind::Cancelled, "the shared dial was dropped");
+            if (state->flight == flight) state->flight.reset();
+            flight->landed.wake_all();
+        }
+    };
+
+    static Task<> run(Landing landing, Task<Dialed> dial) {
+        Dialed dialed = co_await std::move(dial);
+        if (dialed && landing.state->flight != landing.flight) {
+            (*dialed)->close();
+            dialed = fail(ErrorKind::ConnectionReset, "the network changed while connecting");
+        }
+        if (dialed) landing.state->session = *dialed;
+        landing.flight->outcome = std::move(dialed);
+    }
+
+    static Task<Dialed> outcome_of(std::shared_ptr<Flight> flight) {
+        while (!flight->outcome)
+            co_await flight->landed.wait();
+        co_return *flight->outcome;
+    }
+
+    const TaskScope scope_;
+    const std::shared_ptr<State> state_ = std::make_shared<State>();
+};
+
+}  // namespace torvale
