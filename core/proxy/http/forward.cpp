@@ -108,7 +108,7 @@ std::string basic_login(std::string_view login) {
            to_base64(as_bytes(percent_decode(parts.first) + ":" + percent_decode(parts.second)));
 }
 
-// The server that the Host line names, if any. It counts more than the request line.
+// The server that the Host line names, if any.
 std::optional<Authority> named_host(const http::Headers& headers, bool& is_bad) {
     std::optional<std::string_view> host;
     for (const auto [name, value] : headers) {
@@ -154,8 +154,9 @@ std::expected<ForwardRequest, uint16_t> forward_request(const http::RequestHead&
         return std::unexpected(kBadGateway);
 
     bool is_bad = false;
-    Authority server = target ? target->authority : Authority{};
-    if (const auto named = named_host(request.headers, is_bad)) server = *named;
+    const auto named = named_host(request.headers, is_bad);
+    // A URL says itself where to go, and the rules are to see the same name as the server.
+    Authority server = target ? target->authority : named.value_or(Authority{});
     if (!is_secure && server.port == "80") server.port = {};
     const auto destination = parse_destination(server.host, server.port_or(is_secure ? 443 : 80));
     if (is_bad || !destination) return std::unexpected(kBadRequest);

@@ -44,7 +44,7 @@ TEST(HttpForward, SendsTheServerARequestOfItsOwn) {
         {"GET http://[::1]:8080/", "",
          expect("::1:8080 ", "GET / HTTP/1.1\r\nHost: [::1]:8080\r\n")},
         {"GET http://a.org/", "hOST: b.org:81\r\n",
-         expect("b.org:81 ", "GET / HTTP/1.1\r\nHost: b.org:81\r\n")},
+         expect("a.org:80 ", "GET / HTTP/1.1\r\nHost: a.org\r\n")},
         {"GET http://u:p%40:x@a.org/", "A: b\r\n",
          expect("a.org:80 ",
                 "GET / HTTP/1.1\r\nHost: a.org\r\nA: b\r\nAuthorization: Basic dTpwQDp4\r\n")},
