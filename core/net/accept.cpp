@@ -7,6 +7,7 @@
 
 #include "async/loop.h"
 #include "log/log.h"
+#include "log/once_a_minute.h"
 
 namespace torvale {
 
@@ -15,6 +16,7 @@ using namespace std::chrono_literals;
 Task<> accept_from(std::shared_ptr<TcpListener> listener,
                    std::function<void(std::unique_ptr<TcpStream>)> take) {
     Clock::duration pause{};
+    OnceAMinute warning;
     for (unsigned round = 1;; ++round) {
         auto stream = co_await listener->accept();
         if (stream) {
@@ -23,7 +25,7 @@ Task<> accept_from(std::shared_ptr<TcpListener> listener,
             if (round % 32 == 0) co_await Yield{};
             continue;
         }
-        if (pause == Clock::duration{}) {
+        if (warning.is_due()) {
             if (stream.error().os_code == EMFILE || stream.error().os_code == ENFILE)
                 log_warning("accept: out of file descriptors, backing off");
             else

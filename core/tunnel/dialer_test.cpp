@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "log/log_watch.h"
 #include "tunnel/router.h"
 #include "tunnel/testing.h"
 
@@ -12,6 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 using namespace testing;
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 
 Task<> hang_up(std::unique_ptr<Stream>) {
     co_return;
@@ -61,6 +63,23 @@ TEST(Dialer, TriesOtherMembersAndReportsEach) {
         EXPECT_EQ(co_await dial_to(&test, to, "late"), "connection refused");  // five are enough
         EXPECT_EQ(test.outbounds->reports.size(), 5u);
         EXPECT_EQ(test.outbounds->reports.back(), "late timed out 300");
+    }());
+}
+
+TEST(Dialer, TellsWhichNodeFailedAndOnceOfAShortage) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        TestTunnel test;
+        auto& node = test.outbounds->add("A", hang_up);
+        node.info.server = "node.example:1";
+        LogWatch log(LogLevel::Warning, LogWatch::Scope::Forced);
+        node.error = Error(ErrorKind::ConnectionRefused);
+        (void)co_await dial_to(&test, DomainAddress{"a.example", 443}, "A");
+        EXPECT_THAT(log.take().lines.at(0).text,
+                    EndsWith("a.example:443 error: A at node.example:1: connection refused"));
+        node.error = Error(ErrorKind::OutOfResources);
+        for (int i = 0; i < 3; ++i)
+            (void)co_await dial_to(&test, DomainAddress{"a.example", 443}, "A");
+        EXPECT_EQ(log.take().lines.size(), 1u);
     }());
 }
 
