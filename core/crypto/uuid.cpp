@@ -1,6 +1,8 @@
 #include "crypto/uuid.h"
 
 #include <algorithm>
+#include <array>
+#include <utility>
 
 #include "base/hex.h"
 #include "base/random.h"
@@ -22,9 +24,14 @@ Uuid marked(Bytes from, int version) {
 }  // namespace
 
 Uuid Uuid::random() {
-    uint8_t bytes[16];
-    fill_random(bytes);
-    return marked(bytes, 4);
+    // One system call serves many: every connection has one of these.
+    thread_local std::array<uint8_t, 64 * 16> stock;
+    thread_local size_t used = stock.size();
+    if (used == stock.size()) {
+        fill_random(stock);
+        used = 0;
+    }
+    return marked(Bytes(stock).subspan(std::exchange(used, used + 16), 16), 4);
 }
 
 std::optional<Uuid> Uuid::parse(std::string_view text) {

@@ -173,7 +173,8 @@ Task<Result<>> run(Flow flow) {
     while (flow.is_upload() && flow.to().ends_both_ways() && !flow.has_remote_ended())
         co_await flow.relay().remote_ended.wait();
     const Writing writing(flow);
-    CO_TRY(co_await flow.to().shutdown());
+    // A socket says its end by closing, which comes next when the other direction has ended before.
+    if (!flow.has_remote_ended() || !flow.to().tcp_socket()) CO_TRY(co_await flow.to().shutdown());
     flow.end();
     flow.relay().remote_ended.wake_all();
     co_return Result<>{};

@@ -52,6 +52,21 @@ TEST(SystemSockets, KeepConnectionsAlive) {
     }());
 }
 
+TEST(TcpListener, GivesConnectionsTheirEndsAndOptions) {
+    Runtime().run([]() -> Task<> {
+        for (const char* ip : {"127.0.0.1", "::"}) {
+            const auto listener = must(TcpListener::open(address(ip, 0), {.ipv4_too = true}));
+            const SocketAddress to{kLoopback, listener->address().port};
+            const auto client = must(co_await SystemSockets().connect_tcp(to, {}));
+            const auto server = must(co_await listener->accept());
+            EXPECT_EQ(server->peer_address(), static_cast<TcpStream&>(*client).local_address());
+            EXPECT_EQ(server->local_address(), to);
+            EXPECT_EQ(client->peer_address(), to);
+            EXPECT_EQ(option(*server, IPPROTO_TCP, TCP_NODELAY), 1);
+        }
+    }());
+}
+
 TEST(SystemSockets, UnwrapIp4pAddresses) {
     const auto wrapped = address("2001::1f90:c000:201", 443);
     EXPECT_EQ(SystemSockets(nullptr, true).map_address(wrapped), address("192.0.2.1", 8080));

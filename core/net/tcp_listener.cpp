@@ -43,12 +43,15 @@ Result<std::unique_ptr<TcpListener>> TcpListener::open(SocketAddress address,
     auto listener = std::make_unique<TcpListener>(fd);
     const int on = 1, off = 0;
     setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // for what is accepted
     if (options.ipv4_too) setsockopt(fd, SOL_IPV6, IPV6_V6ONLY, &off, sizeof off);
     if (options.any_address) TRY(accept_for_any_address(fd));
     const unsigned stall = std::chrono::milliseconds(options.longest_stall).count();
     if (stall) setsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &stall, sizeof stall);
     if (bind(fd, reinterpret_cast<sockaddr*>(&own), size) != 0 || listen(fd, SOMAXCONN) != 0)
         return fail_errno(errno);
+    if (!options.any_address && !address.ip.is_unspecified())
+        listener->local_ = listener->address();
     return listener;
 }
 
@@ -62,10 +65,13 @@ Result<> TcpListener::keep_alive(const SocketOptions& options) {
 
 Task<Result<std::unique_ptr<TcpStream>>> TcpListener::accept() {
     for (;;) {
-        const int fd = accept4(fd_.get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+        sockaddr_storage peer{};
+        socklen_t size = sizeof peer;
+        const int fd = accept4(fd_.get(), reinterpret_cast<sockaddr*>(&peer), &size,
+                               SOCK_NONBLOCK | SOCK_CLOEXEC);
         if (fd >= 0) {
             try {
-                co_return std::make_unique<TcpStream>(fd);
+                co_return std::make_unique<TcpStream>(fd, from_sockaddr(peer), local_);
             } catch (const std::system_error& e) {  // the loop can't watch one more
                 co_return fail_errno(e.code().value());
             }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "async/fd.h"
 #include "async/task.h"
@@ -29,6 +30,7 @@ class TcpListener {
 
   private:
     Fd fd_;
+    std::optional<SocketAddress> local_;  // of all that is accepted; absent: each has its own
 };
 
 }  // namespace torvale

@@ -36,6 +36,10 @@ TcpStream::TcpStream(int descriptor) : fd_(descriptor) {
     if (!is_tcp_) fd_.distrust_short_reads();
 }
 
+TcpStream::TcpStream(int descriptor, std::optional<SocketAddress> peer,
+                     std::optional<SocketAddress> local)
+    : fd_(descriptor), is_tcp_(true), peer_(peer), local_(local) {}
+
 std::optional<Result<Buffer>> TcpStream::try_read() {
     if (fd_.is_drained()) return {};
     Buffer buffer = Buffer::take(Buffer::kStreamRead);
@@ -141,11 +145,13 @@ Task<Result<>> TcpStream::connected() {
 }
 
 std::optional<SocketAddress> TcpStream::peer_address() const {
-    return peer_address_of(fd_.get());
+    if (!peer_) peer_ = peer_address_of(fd_.get());
+    return peer_;
 }
 
 std::optional<SocketAddress> TcpStream::local_address() const {
-    return local_address_of(fd_.get());
+    if (!local_) local_ = local_address_of(fd_.get());
+    return local_;
 }
 
 bool TcpStream::leave_loop() {

@@ -14,6 +14,11 @@ class TcpStream final : public Stream {
   public:
     explicit TcpStream(int descriptor);  // owns it
 
+    // An accepted TCP connection, which has the options of its listener. What is not known of its
+    // two ends is asked for when needed.
+    TcpStream(int descriptor, std::optional<SocketAddress> peer,
+              std::optional<SocketAddress> local);
+
     Task<Result<Buffer>> read() override;
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> shutdown() override;
@@ -50,6 +55,8 @@ class TcpStream final : public Stream {
 
     Fd fd_;
     bool is_tcp_;
+    mutable std::optional<SocketAddress> peer_;  // once somebody has asked
+    mutable std::optional<SocketAddress> local_;
     bool begins_with_bytes_ = false;
     std::shared_ptr<void> companion_;
 };
