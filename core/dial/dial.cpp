@@ -61,8 +61,8 @@ DialContext server_context(const DialContext& context, const NodeDialSettings& n
     return own;
 }
 
-Task<Result<std::unique_ptr<Stream>>> connect(DialContext context, SocketOptions options,
-                                              IpStrategy strategy, Address to) {
+Task<Result<std::unique_ptr<Stream>>> dial_host(DialContext context, SocketOptions options,
+                                                IpStrategy strategy, Address to) {
     DialPlan plan = CO_TRY(co_await plan_target(context, strategy, to));
     const DialServices& services = *context.services;
     co_return co_await dial_addresses(
@@ -70,11 +70,11 @@ Task<Result<std::unique_ptr<Stream>>> connect(DialContext context, SocketOptions
         [&](SocketAddress address) { return services.sockets->connect_tcp(address, options); });
 }
 
-Task<Result<std::unique_ptr<Stream>>> connect_in_time(DialContext context, SocketOptions options,
-                                                      IpStrategy strategy, Address to) {
+Task<Result<std::unique_ptr<Stream>>> dial_host_in_time(DialContext context, SocketOptions options,
+                                                        IpStrategy strategy, Address to) {
     const auto deadline = context.deadline;
     auto stream =
-        co_await within(deadline, connect(std::move(context), std::move(options), strategy, to));
+        co_await within(deadline, dial_host(std::move(context), std::move(options), strategy, to));
     if (!stream && deadline && Clock::now() >= *deadline)
         co_return fail(ErrorKind::TimedOut, "dial " + to.text() + " timed out");
     co_return stream;
@@ -117,9 +117,9 @@ Task<Result<std::unique_ptr<Stream>>> dial_node_server(NodeDialSettings node, Di
         co_return co_await context.services->outbounds->dial_tcp(detour, std::move(inner), server);
     }
     DialChain way = CO_TRY(context.enter(node.name)).chain;
-    auto stream = CO_TRY(co_await connect_in_time(server_context(context, node),
-                                                  node.over(context.services->socket_defaults),
-                                                  node.ip_version, server));
+    auto stream = CO_TRY(co_await dial_host_in_time(server_context(context, node),
+                                                    node.over(context.services->socket_defaults),
+                                                    node.ip_version, server));
     hold(context.services->own_sockets.get(), *stream, std::move(way));
     if (context.trace) context.trace->mark(ConnectionPhase::Connected);
     co_return stream;
@@ -142,8 +142,8 @@ Task<Result<std::unique_ptr<PacketSession>>> open_node_detour(NodeDialSettings n
     co_return co_await context.services->outbounds->open_udp(detour, std::move(inner), server);
 }
 
-Task<Result<std::unique_ptr<Stream>>> dial_target(NodeDialSettings node, DialContext context,
-                                                  Address to) {
+Task<Result<std::unique_ptr<Stream>>> dial_directly(NodeDialSettings node, DialContext context,
+                                                    Address to) {
     const std::shared_ptr<const DialServices> services = context.services;
     if (is_in_mesh(*services, to)) {
         DialContext inner = CO_TRY(enter_detour(context, node, kMeshOutbound));
@@ -156,7 +156,7 @@ Task<Result<std::unique_ptr<Stream>>> dial_target(NodeDialSettings node, DialCon
     way = std::make_shared<const DialStep>(DialStep::Kind::Node, directly, std::move(way));
 
     const std::shared_ptr<ConnectionTrace> trace = context.trace;
-    auto stream = CO_TRY(co_await connect_in_time(
+    auto stream = CO_TRY(co_await dial_host_in_time(
         std::move(context), node.over(services->socket_defaults), node.ip_version, to));
     const auto own = hold(services->own_sockets.get(), *stream, std::move(way));
     if (trace) {

@@ -139,18 +139,18 @@ TEST(Dialer, RefusesItsOwnConnectionsThatComeBack) {
         const auto listener = must(TcpListener::open({kLoopback, 0}));
         DialContext context = f.context();
         context.trace = std::make_shared<ConnectionTrace>();
-        auto first = must(co_await dial_target(f.node, context, listener->address()));
+        auto first = must(co_await dial_directly(f.node, context, listener->address()));
         context.source = context.trace->local_address;
         context.inbound_address = listener->address();
-        const auto again = co_await dial_target(f.node, context, listener->address());
+        const auto again = co_await dial_directly(f.node, context, listener->address());
         EXPECT_EQ(again.error().text(), "reject loopback connection to " + context.source->text());
         EXPECT_EQ(again.error().kind, ErrorKind::ConnectionRefused);
 
         context.inbound_address->port ^= 1;
-        EXPECT_TRUE(co_await dial_target(f.node, context, listener->address()));
+        EXPECT_TRUE(co_await dial_directly(f.node, context, listener->address()));
         context.inbound_address = listener->address();
         first.reset();
-        EXPECT_TRUE(co_await dial_target(f.node, context, listener->address()));
+        EXPECT_TRUE(co_await dial_directly(f.node, context, listener->address()));
     }());
 }
 
@@ -169,7 +169,7 @@ TEST(Dialer, SendsNoConnectionThroughTheSameNodeTwice) {
         }
         EXPECT_EQ(co_await error_text(dial_node_server(f.node, context, listener->address())),
                   "dialer proxy loop through node");
-        EXPECT_TRUE(co_await dial_target(f.node, context, listener->address()));
+        EXPECT_TRUE(co_await dial_directly(f.node, context, listener->address()));
     }());
 }
 

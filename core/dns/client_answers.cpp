@@ -60,7 +60,8 @@ bool tells_ipv6(const DnsParts& parts) {
     return parts.ipv6 && parts.answers_ipv6;
 }
 
-Task<Result<Message>> ask_servers(PartsPtr parts, Message query, std::string name, Asker asker) {
+Task<Result<Message>> answer_by_servers(PartsPtr parts, Message query, std::string name,
+                                        Asker asker) {
     const Question question = query.questions[0];
     const Answer found = CO_TRY(co_await parts->main->answer(query, std::move(asker)));
     Message answer = found.copy();
@@ -87,7 +88,8 @@ Task<Result<Message>> answer_by_others(PartsPtr parts, Message query, std::strin
     if (parts->mode == Mode::FakeIp && !is_spared)
         if (auto answer = answer_with_fake_ip(parts->fake_ips, query, name))
             co_return std::move(*answer);
-    auto answer = co_await ask_servers(parts, std::move(query), std::move(name), std::move(asker));
+    auto answer =
+        co_await answer_by_servers(parts, std::move(query), std::move(name), std::move(asker));
     // With its addresses at hand, a client wouldn't ask for them, and the name behind a connection
     // would stay unknown.
     if (answer && is_spared && is_service(type))
@@ -107,7 +109,7 @@ Task<Result<MaybeMessage>> answer_by_script(PartsPtr parts, std::string script, 
         co_return std::move(answer);
     }
     if (auto* named = std::get_if<ScriptServers>(&said))
-        co_return CO_TRY(co_await parts->scripts->ask_servers(
+        co_return CO_TRY(co_await parts->scripts->ask_named_servers(
             std::move(script), std::move(named->servers), std::move(query), std::move(asker)));
     co_return std::nullopt;
 }

@@ -33,7 +33,8 @@ Task<std::vector<IpAddress>> ask_script_servers(PartsPtr parts, std::string scri
     for (const Type type : {Type::A, Type::Aaaa}) {
         const auto query = make_query(host, type);
         if (!query) continue;
-        const auto answer = co_await parts->scripts->ask_servers(script, servers, *query, asker);
+        const auto answer =
+            co_await parts->scripts->ask_named_servers(script, servers, *query, asker);
         if (answer) std::ranges::copy(addresses_in(answer->answers), std::back_inserter(addresses));
     }
     co_return addresses;

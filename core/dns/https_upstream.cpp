@@ -119,7 +119,7 @@ Task<Result<HttpsUpstream::Connection>> HttpsUpstream::connect(Asker asker) {
 }
 
 Task<Result<HttpsUpstream::Connection>> HttpsUpstream::dial(Asker asker) {
-    auto stream = CO_TRY(co_await dialer_->connect(server_.address(), std::move(asker)));
+    auto stream = CO_TRY(co_await dialer_->dial_tcp(server_.address(), std::move(asker)));
     std::string protocol;
     if (tls_) {
         auto secured = CO_TRY(co_await tls_->connect(std::move(stream), server_.host, {}));

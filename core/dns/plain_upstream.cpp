@@ -56,7 +56,7 @@ Task<Result<Message>> PlainUpstream::exchange_udp(Message query, Asker asker) {
 }
 
 Task<Result<Message>> PlainUpstream::exchange_tcp(Message query, Asker asker) {
-    const auto stream = CO_TRY(co_await dialer_->connect(server_, std::move(asker)));
+    const auto stream = CO_TRY(co_await dialer_->dial_tcp(server_, std::move(asker)));
     co_return co_await exchange_over(stream.get(), std::move(query));
 }
 

@@ -52,9 +52,9 @@ Task<DnsScriptAnswer> ScriptedNames::ask(std::string script, std::string host) {
     co_return *call->answer;
 }
 
-Task<Result<Message>> ScriptedNames::ask_servers(std::string script,
-                                                 std::vector<SocketAddress> servers, Message query,
-                                                 Asker asker) {
+Task<Result<Message>> ScriptedNames::ask_named_servers(std::string script,
+                                                       std::vector<SocketAddress> servers,
+                                                       Message query, Asker asker) {
     forget_old_scripts();
     const uint64_t generation = generation_;
     const std::string key = key_of(script, question_key(query.questions[0]));

@@ -26,8 +26,8 @@ class ScriptedNames {
     Task<DnsScriptAnswer> ask(std::string script, std::string host);
 
     // The servers that the script named for this name, whose answers are remembered too.
-    Task<Result<Message>> ask_servers(std::string script, std::vector<SocketAddress> servers,
-                                      Message query, Asker asker);
+    Task<Result<Message>> ask_named_servers(std::string script, std::vector<SocketAddress> servers,
+                                            Message query, Asker asker);
     std::optional<Message> remembered(const std::string& script, const Message& query);
 
   private:

@@ -13,7 +13,7 @@ constexpr size_t kMostIdle = 8;
 }  // namespace
 
 Task<Result<std::unique_ptr<Stream>>> TlsUpstream::connect(Asker asker) {
-    auto socket = CO_TRY(co_await dialer_->connect(server_, std::move(asker)));
+    auto socket = CO_TRY(co_await dialer_->dial_tcp(server_, std::move(asker)));
     auto secured = CO_TRY(co_await tls_->connect(std::move(socket), server_.host_text(), {}));
     co_return std::move(secured.stream);
 }

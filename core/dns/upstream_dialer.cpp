@@ -101,8 +101,8 @@ Result<std::optional<std::string>> UpstreamDialer::find_route(const DialChain& c
     return route;
 }
 
-TunnelDial UpstreamDialer::dial_through(const std::string& route, Address to,
-                                        const Asker& asker) const {
+TunnelDial UpstreamDialer::tunnel_dial(const std::string& route, Address to,
+                                       const Asker& asker) const {
     const DialStep step{DialStep::Kind::DnsRoute, std::make_shared<const std::string>(route),
                         asker.chain};
     return {.to = std::move(to),
@@ -134,27 +134,27 @@ Task<Result<std::unique_ptr<PacketSession>>> UpstreamDialer::open_udp(SocketAddr
         co_return environment_->sockets->open_udp(server.ip, std::move(options));
     }
     const auto tunnel = environment_->tunnel.lock();
-    co_return co_await tunnel->open_udp(dial_through(*route, server, asker));
+    co_return co_await tunnel->open_udp(tunnel_dial(*route, server, asker));
 }
 
-Task<Result<std::unique_ptr<Stream>>> UpstreamDialer::connect(Address server, Asker asker) {
+Task<Result<std::unique_ptr<Stream>>> UpstreamDialer::dial_tcp(Address server, Asker asker) {
     if (const auto route = CO_TRY(find_route(asker.chain, nullptr)))
-        co_return co_await connect_through(*route, std::move(server), std::move(asker));
+        co_return co_await dial_through(*route, std::move(server), std::move(asker));
     Result<std::unique_ptr<Stream>> stream = fail(ErrorKind::NotFound);
     for (const SocketAddress& address : CO_TRY(co_await addresses_of(std::move(server), asker))) {
         if (leads_back(address)) co_return fail(points_back());
         const auto route = CO_TRY(find_route(asker.chain, &address.ip));
-        stream = route ? co_await connect_through(*route, address, asker)
+        stream = route ? co_await dial_through(*route, address, asker)
                        : co_await environment_->sockets->connect_tcp(address, socket_options());
         if (stream) break;
     }
     co_return stream;
 }
 
-Task<Result<std::unique_ptr<Stream>>> UpstreamDialer::connect_through(std::string route, Address to,
-                                                                      Asker asker) {
+Task<Result<std::unique_ptr<Stream>>> UpstreamDialer::dial_through(std::string route, Address to,
+                                                                   Asker asker) {
     const auto tunnel = environment_->tunnel.lock();
-    auto dialed = CO_TRY(co_await tunnel->dial_tcp(dial_through(route, std::move(to), asker)));
+    auto dialed = CO_TRY(co_await tunnel->dial_tcp(tunnel_dial(route, std::move(to), asker)));
     co_return std::move(dialed.stream);
 }
 

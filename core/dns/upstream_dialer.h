@@ -46,7 +46,7 @@ class UpstreamDialer {
                    std::shared_ptr<Resolver> resolver);
 
     // The dialer must outlive these calls.
-    Task<Result<std::unique_ptr<Stream>>> connect(Address server, Asker asker);
+    Task<Result<std::unique_ptr<Stream>>> dial_tcp(Address server, Asker asker);
     Task<Result<std::unique_ptr<PacketSession>>> open_udp(SocketAddress server, Asker asker);
 
     bool leads_back(const SocketAddress& server) const;
@@ -60,9 +60,8 @@ class UpstreamDialer {
     // The outbound to go through; absent: none. The address is known only for a direct way.
     Result<std::optional<std::string>> find_route(const DialChain& chain,
                                                   const IpAddress* server) const;
-    TunnelDial dial_through(const std::string& route, Address to, const Asker& asker) const;
-    Task<Result<std::unique_ptr<Stream>>> connect_through(std::string route, Address to,
-                                                          Asker asker);
+    TunnelDial tunnel_dial(const std::string& route, Address to, const Asker& asker) const;
+    Task<Result<std::unique_ptr<Stream>>> dial_through(std::string route, Address to, Asker asker);
     SocketOptions socket_options() const;
 
     const std::shared_ptr<const DialEnvironment> environment_;

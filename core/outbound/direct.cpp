@@ -12,7 +12,7 @@ DirectOutbound::DirectOutbound(OutboundKind kind, std::string name, NodeDialSett
 }
 
 Task<Result<std::unique_ptr<Stream>>> DirectOutbound::dial_tcp(DialContext context, Address to) {
-    return dial_target(settings_, std::move(context), std::move(to));
+    return dial_directly(settings_, std::move(context), std::move(to));
 }
 
 Task<Result<std::unique_ptr<PacketSession>>> DirectOutbound::open_udp(DialContext context,

@@ -27,7 +27,7 @@ struct AddressChoice {
 };
 
 // What a compiled rule tests, one struct for each kind of test.
-namespace test {
+namespace criterion {
 
 struct Always {};
 
@@ -126,14 +126,16 @@ struct SubRule {
     uint32_t program;
 };
 
-}  // namespace test
+}  // namespace criterion
 
 struct Condition {
-    std::variant<test::Always, test::Host, test::HostPattern, test::DomainList, test::Country,
-                 test::AsNumber, test::InNetwork, test::AddressEnd, test::Port, test::Dscp,
-                 test::Transport, test::InboundTypes, test::Names, test::Process,
-                 test::ProcessPattern, test::UserId, test::Url, test::UserAgent, test::Script,
-                 test::RuleSet, test::And, test::Or, test::Not, test::SubRule>
+    std::variant<criterion::Always, criterion::Host, criterion::HostPattern, criterion::DomainList,
+                 criterion::Country, criterion::AsNumber, criterion::InNetwork,
+                 criterion::AddressEnd, criterion::Port, criterion::Dscp, criterion::Transport,
+                 criterion::InboundTypes, criterion::Names, criterion::Process,
+                 criterion::ProcessPattern, criterion::UserId, criterion::Url, criterion::UserAgent,
+                 criterion::Script, criterion::RuleSet, criterion::And, criterion::Or,
+                 criterion::Not, criterion::SubRule>
         test;
 };
 

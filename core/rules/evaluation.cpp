@@ -12,28 +12,28 @@ namespace {
 
 using Side = AddressLookups::Side;
 
-bool host_fits(const test::Host& test, std::string_view host) {
+bool host_fits(const criterion::Host& test, std::string_view host) {
     switch (test.match) {
-        case test::Host::Match::Exact:
+        case criterion::Host::Match::Exact:
             return host == test.text;
-        case test::Host::Match::Suffix:
+        case criterion::Host::Match::Suffix:
             return is_in_domain(host, test.text);
-        case test::Host::Match::Keyword:
+        case criterion::Host::Match::Keyword:
             return host.contains(test.text);
-        case test::Host::Match::Wildcard:
+        case criterion::Host::Match::Wildcard:
             return wildcard_match(test.text, host);
     }
     return false;
 }
 
 // The test's text is in lower case.
-bool process_fits(const test::Process& test, std::string_view text) {
+bool process_fits(const criterion::Process& test, std::string_view text) {
     if (!is_ascii(text)) {
         std::string lower = to_lower_utf8(text);
-        return test.match == test::Process::Match::Exact ? lower == test.text
-                                                         : wildcard_match(test.text, lower);
+        return test.match == criterion::Process::Match::Exact ? lower == test.text
+                                                              : wildcard_match(test.text, lower);
     }
-    return test.match == test::Process::Match::Exact
+    return test.match == criterion::Process::Match::Exact
                ? equal_ignoring_case(text, test.text)
                : wildcard_match(test.text, text, TextCase::FoldText);
 }
@@ -63,7 +63,8 @@ class Evaluator {
             const Answer answer = try_condition(condition);
             is_open |= answer == Answer::Unknown && out_.lacks_request;
             has_asked = answer == Answer::Ask;
-            if (answer == Answer::Yes) out_.sub_rule = std::get_if<test::SubRule>(&condition.test);
+            if (answer == Answer::Yes)
+                out_.sub_rule = std::get_if<criterion::SubRule>(&condition.test);
             return answer;
         });
         out_.answer = found.answer == Answer::Unknown ? Answer::No : found.answer;
@@ -223,20 +224,20 @@ class Evaluator {
         return Answer::No;
     }
 
-    Answer try_test(const test::Always&) { return Answer::Yes; }
+    Answer try_test(const criterion::Always&) { return Answer::Yes; }
 
-    Answer try_test(const test::Host& test) {
+    Answer try_test(const criterion::Host& test) {
         return answer(
             for_names(test.any_name, [&](std::string_view name) { return host_fits(test, name); }));
     }
-    Answer try_test(const test::HostPattern& test) {
+    Answer try_test(const criterion::HostPattern& test) {
         return answer(test.pattern.matches(input_.host));
     }
-    Answer try_test(const test::DomainList& test) {
+    Answer try_test(const criterion::DomainList& test) {
         return answer(test.list->matches(input_.host));
     }
 
-    Answer try_test(const test::Country& test) {
+    Answer try_test(const criterion::Country& test) {
         return with_address(test.address, [&](Side side, const IpAddress& address) {
             bool is_there = test.code == "lan"
                                 ? address.is_local_network()
@@ -244,59 +245,60 @@ class Evaluator {
             return answer(is_there != test.negated);
         });
     }
-    Answer try_test(const test::AsNumber& test) {
+    Answer try_test(const criterion::AsNumber& test) {
         if (!lookups_.has_as_numbers()) return Answer::Unknown;
         return with_address(test.address, [&](Side side, const IpAddress& address) {
             return answer(lookups_.as_number(side, address).number == test.number);
         });
     }
-    Answer try_test(const test::InNetwork& test) {
+    Answer try_test(const criterion::InNetwork& test) {
         return with_address(test.address, [&](Side, const IpAddress& address) {
             return answer(test.network.contains(address));
         });
     }
-    Answer try_test(const test::AddressEnd& test) {
+    Answer try_test(const criterion::AddressEnd& test) {
         return with_address(test.address, [&](Side, const IpAddress& address) {
             return answer(has_same_end(test.pattern, address));
         });
     }
 
-    Answer try_test(const test::Port& test) {
+    Answer try_test(const criterion::Port& test) {
         const InboundRequest& request = *input_.request;
         uint16_t port = request.inbound_address ? request.inbound_address->port : 0;
-        if (test.of != test::Port::Of::Inbound)
-            port = (test.of == test::Port::Of::Source) != swapped_ ? request.source.port
-                                                                   : request.destination.port();
+        if (test.of != criterion::Port::Of::Inbound)
+            port = (test.of == criterion::Port::Of::Source) != swapped_
+                       ? request.source.port
+                       : request.destination.port();
         return answer(test.ranges.empty() || contains(test.ranges, port));
     }
-    Answer try_test(const test::Dscp& test) {
+    Answer try_test(const criterion::Dscp& test) {
         return answer(test.ranges.empty() || contains(test.ranges, input_.request->dscp));
     }
-    Answer try_test(const test::Transport& test) {
+    Answer try_test(const criterion::Transport& test) {
         return answer(test.network == input_.request->network);
     }
 
-    Answer try_test(const test::InboundTypes& test) {
+    Answer try_test(const criterion::InboundTypes& test) {
         const std::string_view own = input_.request->inbound->kind.name;
         return answer(std::ranges::any_of(
             test.names, [&](const std::string& name) { return equal_ignoring_case(name, own); }));
     }
-    Answer try_test(const test::Names& test) {
+    Answer try_test(const criterion::Names& test) {
         std::string_view name = input_.rematch_name;
-        if (test.of == test::Names::Of::Inbound) name = input_.request->inbound->name;
-        if (test.of == test::Names::Of::InboundUser) name = input_.request->inbound->user;
+        if (test.of == criterion::Names::Of::Inbound) name = input_.request->inbound->name;
+        if (test.of == criterion::Names::Of::InboundUser) name = input_.request->inbound->user;
         return answer(std::ranges::find(test.names, name) != test.names.end());
     }
 
-    Answer try_test(const test::Process& test) {
+    Answer try_test(const criterion::Process& test) {
         if (!input_.process_looked_up) return ask(Evaluation::Question::Process);
         return answer(process_fits(test, process_text(test.by_path)));
     }
-    Answer try_test(const test::ProcessPattern& test) {
+    Answer try_test(const criterion::ProcessPattern& test) {
         if (!input_.process_looked_up) return ask(Evaluation::Question::Process);
         return answer(test.pattern.matches(process_text(test.by_path)));
     }
-    Answer try_test(const test::UserId& test) {
+    Answer try_test(const criterion::UserId& test) {
         if (!input_.process_looked_up) return ask(Evaluation::Question::Process);
         uint32_t uid = input_.process ? input_.process->uid.value_or(0) : 0;
         return answer(uid != 0 && contains(test.ranges, uid));
@@ -306,16 +308,16 @@ class Evaluator {
         return path ? input_.process->path : input_.process->name;
     }
 
-    Answer try_test(const test::Url& test) {
+    Answer try_test(const criterion::Url& test) {
         return input_.http ? answer(test.pattern.matches(input_.http->url)) : lack_request();
     }
-    Answer try_test(const test::UserAgent& test) {
+    Answer try_test(const criterion::UserAgent& test) {
         const std::string& agent =
             input_.http ? input_.http->user_agent : input_.request->user_agent;
         if (!input_.http && agent.empty()) return lack_request();
         return answer(!agent.empty() && wildcard_match(test.pattern, agent));
     }
-    Answer try_test(const test::Script& test) {
+    Answer try_test(const criterion::Script& test) {
         auto ignore = [](Side, const IpAddress&) { return Answer::No; };
         if (test.resolve_first && with_address({}, ignore) == Answer::Ask) return Answer::Ask;
         for (auto [number, matches] : input_.script_results)
@@ -324,7 +326,7 @@ class Evaluator {
         return ask(Evaluation::Question::Script);
     }
 
-    Answer try_test(const test::RuleSet& test) {
+    Answer try_test(const criterion::RuleSet& test) {
         const bool swapped = swapped_, no_resolve = no_resolve_;
         swapped_ |= test.address.src;
         no_resolve_ |= test.address.src || !test.address.resolve;
@@ -349,7 +351,7 @@ class Evaluator {
         return !is_decided && lacks_url(set, 0, kNoRule, kNone) ? lack_request() : found.answer;
     }
 
-    Answer try_test(const test::And& test) {
+    Answer try_test(const criterion::And& test) {
         Answer all = Answer::Yes;
         for (const Condition& condition : test.conditions) {
             Answer one = try_condition(condition);
@@ -358,7 +360,7 @@ class Evaluator {
         }
         return all;
     }
-    Answer try_test(const test::Or& test) {
+    Answer try_test(const criterion::Or& test) {
         Answer any = Answer::No;
         for (const Condition& condition : test.conditions) {
             Answer one = try_condition(condition);
@@ -367,12 +369,12 @@ class Evaluator {
         }
         return any;
     }
-    Answer try_test(const test::Not& test) {
+    Answer try_test(const criterion::Not& test) {
         Answer one = try_condition(*test.condition);
         if (one == Answer::Yes) return Answer::No;
         return one == Answer::No ? Answer::Yes : one;
     }
-    Answer try_test(const test::SubRule& test) { return try_condition(*test.condition); }
+    Answer try_test(const criterion::SubRule& test) { return try_condition(*test.condition); }
 
     const RuleMatchInput& input_;
     AddressLookups& lookups_;

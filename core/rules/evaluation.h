@@ -51,7 +51,7 @@ struct Evaluation {
 
     Answer answer = Answer::No;  // never Unknown
     uint32_t rule = 0;           // that matches or asks; behind the last one if none does
-    const test::SubRule* sub_rule = nullptr;  // if the match leads into one
+    const criterion::SubRule* sub_rule = nullptr;  // if the match leads into one
     Question question = Question::Address;
     uint32_t script = 0;
     uint32_t unanswered = 0;

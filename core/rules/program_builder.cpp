@@ -54,13 +54,13 @@ Result<> ProgramBuilder::add(const RuleLine& line) {
     auto compiled = compile(line.term);
     if (!compiled) return fail(error_at_next(line.text, compiled.error()));
     Condition condition = std::move(*compiled);
-    if (auto* host = std::get_if<test::Host>(&condition.test))
+    if (auto* host = std::get_if<criterion::Host>(&condition.test))
         host->any_name = line.extended_matching;
     if (line.term.type == RuleType::SubRule) {
         // An unknown list has no program: the rule leads nowhere.
         auto program = scope_->sub_rules.find(line.target);
-        condition =
-            make(test::SubRule{box(std::move(condition)),
+        condition = make(
+            criterion::SubRule{box(std::move(condition)),
                                program == scope_->sub_rules.end() ? UINT32_MAX : program->second});
     }
 
@@ -72,14 +72,14 @@ Result<> ProgramBuilder::add(const RuleLine& line) {
 }
 
 void ProgramBuilder::place(uint32_t rule, Condition condition) {
-    if (auto* host = std::get_if<test::Host>(&condition.test)) {
+    if (auto* host = std::get_if<criterion::Host>(&condition.test)) {
         (host->any_name ? all_hosts_ : hosts_).push_back({rule, host->match});
-    } else if (auto* pattern = std::get_if<test::HostPattern>(&condition.test)) {
+    } else if (auto* pattern = std::get_if<criterion::HostPattern>(&condition.test)) {
         hosts_.push_back({rule, std::move(pattern->pattern)});
-    } else if (auto* in = std::get_if<test::InNetwork>(&condition.test)) {
+    } else if (auto* in = std::get_if<criterion::InNetwork>(&condition.test)) {
         (in->address.src ? source_networks_ : networks_)
             .push_back({rule, in->network, in->address.resolve});
-    } else if (auto* url = std::get_if<test::Url>(&condition.test)) {
+    } else if (auto* url = std::get_if<criterion::Url>(&condition.test)) {
         urls_.push_back({rule, std::move(url->pattern)});
     } else {
         const auto networks_before = static_cast<uint32_t>(networks_.size());
@@ -112,17 +112,18 @@ Result<Condition> ProgramBuilder::compile(const RuleTerm& term) {
     const std::string& payload = term.payload;
     switch (term.type) {
         case Domain:
-            return make(test::Host{test::Host::Match::Exact, false, payload});
+            return make(criterion::Host{criterion::Host::Match::Exact, false, payload});
         case DomainSuffix:
-            return make(test::Host{test::Host::Match::Suffix, false, payload});
+            return make(criterion::Host{criterion::Host::Match::Suffix, false, payload});
         case DomainKeyword:
-            return make(test::Host{test::Host::Match::Keyword, false, payload});
+            return make(criterion::Host{criterion::Host::Match::Keyword, false, payload});
         case DomainWildcard:
-            return make(test::Host{test::Host::Match::Wildcard, false, payload});
+            return make(criterion::Host{criterion::Host::Match::Wildcard, false, payload});
         case DomainRegex:
-            return make(test::HostPattern{TRY(compile_profile_pattern(payload, Letters::AnyCase))});
+            return make(
+                criterion::HostPattern{TRY(compile_profile_pattern(payload, Letters::AnyCase))});
         case GeoSite:
-            return make(test::DomainList{TRY(sources_.geo->geosite(payload))});
+            return make(criterion::DomainList{TRY(sources_.geo->geosite(payload))});
         case GeoIp:
         case SrcGeoIp:
             return compile_country(term);
@@ -132,62 +133,64 @@ Result<Condition> ProgramBuilder::compile(const RuleTerm& term) {
         case IpCidr:
         case IpCidr6:
         case SrcIpCidr:
-            return make(test::InNetwork{value_of<IpNetwork>(term), address_of(term)});
+            return make(criterion::InNetwork{value_of<IpNetwork>(term), address_of(term)});
         case IpSuffix:
         case SrcIpSuffix:
-            return make(test::AddressEnd{value_of<IpNetwork>(term), address_of(term)});
+            return make(criterion::AddressEnd{value_of<IpNetwork>(term), address_of(term)});
         case SrcPort:
-            return make(test::Port{test::Port::Of::Source, value_of<Ranges>(term)});
+            return make(criterion::Port{criterion::Port::Of::Source, value_of<Ranges>(term)});
         case DstPort:
-            return make(test::Port{test::Port::Of::Destination, value_of<Ranges>(term)});
+            return make(criterion::Port{criterion::Port::Of::Destination, value_of<Ranges>(term)});
         case InPort:
-            return make(test::Port{test::Port::Of::Inbound, value_of<Ranges>(term)});
+            return make(criterion::Port{criterion::Port::Of::Inbound, value_of<Ranges>(term)});
         case Dscp:
-            return make(test::Dscp{value_of<Ranges>(term)});
+            return make(criterion::Dscp{value_of<Ranges>(term)});
         case ProcessName:
         case ProcessPath:
-            return make(test::Process{test::Process::Match::Exact, term.type == ProcessPath,
-                                      to_lower_utf8(payload)});
+            return make(criterion::Process{criterion::Process::Match::Exact,
+                                           term.type == ProcessPath, to_lower_utf8(payload)});
         case ProcessNameWildcard:
         case ProcessPathWildcard:
-            return make(test::Process{test::Process::Match::Wildcard,
-                                      term.type == ProcessPathWildcard, to_lower_utf8(payload)});
+            return make(criterion::Process{criterion::Process::Match::Wildcard,
+                                           term.type == ProcessPathWildcard,
+                                           to_lower_utf8(payload)});
         case ProcessNameRegex:
         case ProcessPathRegex:
             return make(
-                test::ProcessPattern{term.type == ProcessPathRegex,
-                                     TRY(compile_profile_pattern(payload, Letters::AnyCase))});
+                criterion::ProcessPattern{term.type == ProcessPathRegex,
+                                          TRY(compile_profile_pattern(payload, Letters::AnyCase))});
         case RuleType::Network:
-            return make(test::Transport{value_of<torvale::Network>(term)});
+            return make(criterion::Transport{value_of<torvale::Network>(term)});
         case Uid:
-            return make(test::UserId{value_of<Ranges>(term)});
+            return make(criterion::UserId{value_of<Ranges>(term)});
         case InType:
-            return make(test::InboundTypes{inbound_types(value_of<Names>(term))});
+            return make(criterion::InboundTypes{inbound_types(value_of<Names>(term))});
         case InUser:
-            return make(test::Names{test::Names::Of::InboundUser, value_of<Names>(term)});
+            return make(criterion::Names{criterion::Names::Of::InboundUser, value_of<Names>(term)});
         case InName:
-            return make(test::Names{test::Names::Of::Inbound, value_of<Names>(term)});
+            return make(criterion::Names{criterion::Names::Of::Inbound, value_of<Names>(term)});
         case RematchName:
-            return make(test::Names{test::Names::Of::Rematch, value_of<Names>(term)});
+            return make(criterion::Names{criterion::Names::Of::Rematch, value_of<Names>(term)});
         case UrlRegex:
-            return make(test::Url{TRY(Pattern::compile(payload))});
+            return make(criterion::Url{TRY(Pattern::compile(payload))});
         case UserAgent:
-            return make(test::UserAgent{payload});
+            return make(criterion::UserAgent{payload});
         case And:
-            return make(test::And{TRY(compile_all(term.terms))});
+            return make(criterion::And{TRY(compile_all(term.terms))});
         case Or:
-            return make(test::Or{TRY(compile_all(term.terms))});
+            return make(criterion::Or{TRY(compile_all(term.terms))});
         case Not:
-            return make(test::Not{box(TRY(compile(term.terms[0])))});
+            return make(criterion::Not{box(TRY(compile(term.terms[0])))});
         case SubRule:
             return compile(term.terms[0]);
         case RuleSet:
             return compile_rule_set(term);
         case Script:
             if (!scope_) return refuse("unsupported rule type on classical rule-set: SCRIPT");
-            return make(test::Script{scope_->scripts.number_of(payload), term.requires_resolve});
+            return make(
+                criterion::Script{scope_->scripts.number_of(payload), term.requires_resolve});
         case Match:
-            return make(test::Always());
+            return make(criterion::Always());
     }
     return refuse("unsupported rule type");
 }
@@ -204,7 +207,7 @@ Result<Condition> ProgramBuilder::compile_country(const RuleTerm& term) {
     bool negated = code.starts_with('!');
     code.erase(0, negated);
     if (code != "lan") TRY(sources_.geo->require(GeoKind::Country));
-    return make(test::Country{std::move(code), negated, address_of(term)});
+    return make(criterion::Country{std::move(code), negated, address_of(term)});
 }
 
 Result<Condition> ProgramBuilder::compile_as_number(const RuleTerm& term) {
@@ -213,7 +216,7 @@ Result<Condition> ProgramBuilder::compile_as_number(const RuleTerm& term) {
         if (!scope_ || !fault || !fault->is_missing) return fail(opened.error());
         scope_->misses_asn_database = true;
     }
-    return make(test::AsNumber{term.payload, address_of(term)});
+    return make(criterion::AsNumber{term.payload, address_of(term)});
 }
 
 Result<Condition> ProgramBuilder::compile_rule_set(const RuleTerm& term) {
@@ -227,7 +230,7 @@ Result<Condition> ProgramBuilder::compile_rule_set(const RuleTerm& term) {
         return refuse(
             "a classical rule set can only reference a rule set that declares behavior "
             "domain or ipcidr");
-    return make(test::RuleSet{known->second, address_of(term)});
+    return make(criterion::RuleSet{known->second, address_of(term)});
 }
 
 }  // namespace torvale

@@ -63,17 +63,17 @@ HostIndex::HostIndex(std::vector<Rule> rules, const RuleListing& listing) : size
             pattern_rules_.push_back(rule);
             continue;
         }
-        switch (std::get<test::Host::Match>(test)) {
-            case test::Host::Match::Exact:
+        switch (std::get<criterion::Host::Match>(test)) {
+            case criterion::Host::Match::Exact:
                 exact.push_back({BackwardHash::of(text), rule});
                 break;
-            case test::Host::Match::Suffix:
+            case criterion::Host::Match::Suffix:
                 suffixes.push_back({BackwardHash::of(text), rule});
                 break;
-            case test::Host::Match::Keyword:
+            case criterion::Host::Match::Keyword:
                 keywords.push_back({std::string(text), rule});
                 break;
-            case test::Host::Match::Wildcard:
+            case criterion::Host::Match::Wildcard:
                 if (std::string_view ending = fixed_ending(text); !ending.empty())
                     by_ending.push_back({BackwardHash::of(ending), rule});
                 else

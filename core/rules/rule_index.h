@@ -44,7 +44,7 @@ class HostIndex {
   public:
     struct Rule {
         uint32_t number;
-        std::variant<test::Host::Match, Pattern> test;
+        std::variant<criterion::Host::Match, Pattern> test;
     };
 
     HostIndex() = default;

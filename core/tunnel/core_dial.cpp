@@ -79,7 +79,7 @@ Task<Result<TunnelStream>> dial_for_core(ConnectionStart start, TunnelDial asked
     if (asked.through.empty() && asked.resolver && asked.to.domain())
         asked.to = CO_TRY(co_await resolve(&asked, start.snapshot->dial_services->ipv6));
     auto entry = CO_TRY(describe(asked, Network::Tcp, *start.snapshot->dns));
-    Upstream upstream = CO_TRY(co_await connect(std::move(start), entry, &asked));
+    Upstream upstream = CO_TRY(co_await dial_upstream(std::move(start), entry, &asked));
     co_return TunnelStream{track(std::move(upstream)), entry->decision.route.chain};
 }
 

@@ -23,7 +23,7 @@ Task<Result<InterceptedUpstream>> InterceptedUpstream::route(ConnectionStart sta
 }
 
 Task<Result<InterceptedUpstream::Dialed>> InterceptedUpstream::dial() {
-    Upstream upstream = CO_TRY(co_await connect_route(&start_, entry_, nullptr));
+    Upstream upstream = CO_TRY(co_await dial_route(&start_, entry_, nullptr));
     co_return Dialed{track(std::move(upstream)), DeferredListing(start_.connections, entry_)};
 }
 

@@ -74,7 +74,7 @@ Task<std::optional<Ready>> set_up(ConnectionStart start, std::shared_ptr<Interce
         co_return std::nullopt;
 
     const std::shared_ptr<OutboundRegistry> outbounds = start.snapshot->outbounds;
-    auto upstream = co_await connect(std::move(start), entry, nullptr);
+    auto upstream = co_await dial_upstream(std::move(start), entry, nullptr);
     if (!upstream) co_return std::nullopt;  // the log and the observer know
 
     std::shared_ptr<RouteFollower> follower;

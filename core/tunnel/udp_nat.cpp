@@ -8,10 +8,10 @@
 #include "async/race.h"
 #include "base/host_port.h"
 #include "log/log.h"
-#include "tunnel/connector.h"
 #include "tunnel/destination.h"
 #include "tunnel/route_log.h"
 #include "tunnel/sniffer.h"
+#include "tunnel/tcp_dial.h"
 #include "tunnel/udp_dial.h"
 
 namespace torvale {

@@ -1,4 +1,4 @@
-#include "tunnel/dialer.h"
+#include "tunnel/tcp_dial.h"
 
 #include <algorithm>
 #include <chrono>
@@ -9,6 +9,7 @@
 #include "log/log.h"
 #include "tunnel/dial_target.h"
 #include "tunnel/route_log.h"
+#include "tunnel/router.h"
 
 namespace torvale {
 namespace {
@@ -40,7 +41,7 @@ class Dialer {
             auto limit = deadline_;
             if (may_retry && decision_.route.patience)
                 limit = std::min(limit, start + *decision_.route.patience);
-            auto stream = co_await timeout(limit - start, connect());
+            auto stream = co_await timeout(limit - start, dial_once());
             const auto now = Clock::now();
             const auto elapsed = std::chrono::duration_cast<milliseconds>(now - start);
             if (stream) {
@@ -99,7 +100,7 @@ class Dialer {
         return decision_.route.outbound->dial_tcp(std::move(*context), std::move(target.address));
     }
 
-    Task<Result<std::unique_ptr<Stream>>> connect() {
+    Task<Result<std::unique_ptr<Stream>>> dial_once() {
         auto stream = CO_TRY(co_await open(CO_TRY(co_await find_target(job_))));
         if (is_direct_kind(decision_.route.outbound->node_info().kind))
             if (const auto peer = stream->peer_address()) metadata_.destination_ip = peer->ip;
@@ -114,11 +115,70 @@ class Dialer {
     std::vector<Failure> late_;
 };
 
+// The address that really was reached, else the node's server.
+std::string remote_text(const Stream& stream, const Outbound& outbound) {
+    const auto peer = stream.peer_address();
+    return peer ? peer->ip.text() : outbound.node_info().server;
+}
+
+Task<Result<Upstream>> route_and_dial(const ConnectionStart* start,
+                                      std::shared_ptr<ConnectionEntry> entry,
+                                      const TunnelDial* asked) {
+    CO_TRY(co_await find_route(start, entry.get()));
+    co_return co_await dial_route(start, std::move(entry), asked);
+}
+
 }  // namespace
+
+void report_failure(ConnectionTable& connections, std::shared_ptr<ConnectionEntry> entry,
+                    const Error& error) {
+    if (!connections.is_observed()) return;
+    entry->failure = describe_failure(error);
+    const Outbound* outbound = entry->decision.route.outbound.get();  // null when there is no route
+    if (outbound) entry->remote = outbound->node_info().server;
+    connections.report_failure(std::move(entry));
+}
+
+Error all_were_closed() {
+    return {ErrorKind::Cancelled, "every connection was closed while this one was dialing"};
+}
+
+Task<Result<>> find_route(const ConnectionStart* start, ConnectionEntry* entry) {
+    auto decision = co_await choose_route(start->snapshot.get(), &entry->metadata);
+    if (!decision) {
+        const bool is_udp = entry->metadata.request.network == Network::Udp;
+        log_warning("{}: {}", is_udp ? "[UDP] Parse metadata failed" : "[Metadata] parse failed",
+                    decision.error().text());
+        co_return fail(std::move(decision).error());
+    }
+    entry->metadata.trace->mark(ConnectionPhase::Routed);
+    entry->decision = std::move(*decision);
+    co_return Result<>{};
+}
 
 Task<Result<std::unique_ptr<Stream>>> dial(DialJob job) {
     Dialer dialer(job);
     co_return co_await dialer.run();
+}
+
+Task<Result<Upstream>> dial_route(const ConnectionStart* start,
+                                  std::shared_ptr<ConnectionEntry> entry, const TunnelDial* asked) {
+    auto stream = CO_TRY(co_await dial({start, entry.get(), asked}));
+    log_route(entry->decision, entry->metadata, start->snapshot->policy->mode);
+    entry->remote = remote_text(*stream, *entry->decision.route.outbound);
+    auto guard = start->connections->add(std::move(entry), start->all_closed);
+    if (!guard) co_return fail(all_were_closed());
+    co_return Upstream{std::move(stream), std::move(*guard)};
+}
+
+Task<Result<Upstream>> dial_upstream(ConnectionStart start, std::shared_ptr<ConnectionEntry> entry,
+                                     const TunnelDial* asked) {
+    auto upstream = co_await route_and_dial(&start, entry, asked);
+    if (upstream)
+        start.connections->publish(entry);
+    else if (!asked && !start.all_closed.is_cancelled())
+        report_failure(*start.connections, std::move(entry), upstream.error());
+    co_return upstream;
 }
 
 }  // namespace torvale
