@@ -235,7 +235,8 @@ Result<Home::FileFacts> Home::inspect(const HomePath& path) const {
     if (fstat(file.get(), &facts) != 0) return fail_errno(errno);
     const auto since_1970 = std::chrono::seconds(facts.st_mtim.tv_sec) +
                             std::chrono::nanoseconds(facts.st_mtim.tv_nsec);
-    return FileFacts{uint64_t(facts.st_size), std::chrono::system_clock::time_point(since_1970)};
+    return FileFacts{uint64_t(facts.st_size), std::chrono::system_clock::time_point(since_1970),
+                     facts.st_ino};
 }
 
 Result<OwnedFd> Home::open_file(const HomePath& path) const {

@@ -67,6 +67,7 @@ class Home {
     struct FileFacts {
         uint64_t size = 0;
         std::chrono::system_clock::time_point modified;
+        uint64_t id = 0;  // another one when the file was replaced
 
         bool operator==(const FileFacts&) const = default;
     };

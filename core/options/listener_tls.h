@@ -1,23 +1,11 @@
 #pragma once
 
-#include <cstdint>
 #include <optional>
-#include <string>
 
 #include "options/section_reader.h"
+#include "tls/server_options.h"
 
 namespace torvale {
-
-enum class ClientAuth : uint8_t { None, Request, RequireAny, VerifyIfGiven, RequireAndVerify };
-
-// What a listener needs to speak TLS. The texts are PEM or paths, as written.
-struct ListenerTls {
-    std::string certificate;
-    std::string private_key;
-    ClientAuth client_auth = ClientAuth::None;
-    std::string client_auth_certificate;
-    std::string ech_key;  // empty: no ECH
-};
 
 // Absent: the listener has no certificate.
 std::optional<ListenerTls> read_listener_tls(SectionReader& reader);

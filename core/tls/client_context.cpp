@@ -11,6 +11,7 @@
 #include <string>
 
 #include "log/log.h"
+#include "tls/library.h"
 
 namespace torvale {
 namespace {
@@ -48,10 +49,7 @@ void send_own_hello(SSL_CTX* context) {
         SSL_SIGN_RSA_PSS_RSAE_SHA256,    SSL_SIGN_RSA_PKCS1_SHA512,
         SSL_SIGN_RSA_PKCS1_SHA384,       SSL_SIGN_RSA_PKCS1_SHA256};
     SSL_CTX_set_verify_algorithm_prefs(context, kSignatures, std::size(kSignatures));
-    SSL_CTX_set_strict_cipher_list(
-        context,
-        "ECDHE-ECDSA-AES256-GCM-SHA384:ECDHE-ECDSA-AES128-GCM-SHA256:ECDHE-ECDSA-CHACHA20-POLY1305:"
-        "ECDHE-RSA-AES256-GCM-SHA384:ECDHE-RSA-AES128-GCM-SHA256:ECDHE-RSA-CHACHA20-POLY1305");
+    SSL_CTX_set_strict_cipher_list(context, kUsualSuites);
     SSL_CTX_set_options(context, SSL_OP_NO_TICKET);
 }
 

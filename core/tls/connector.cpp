@@ -54,17 +54,6 @@ struct Verifier {
     }
 };
 
-Result<std::vector<uint8_t>> encode_alpn(const std::vector<std::string>& names) {
-    std::vector<uint8_t> wire;
-    for (const std::string& name : names) {
-        if (name.empty() || name.size() > 255)
-            return fail(ErrorKind::InvalidInput, "invalid ALPN protocol " + name);
-        wire.push_back(uint8_t(name.size()));
-        wire.insert(wire.end(), name.begin(), name.end());
-    }
-    return wire;
-}
-
 class Connector final : public TlsConnector {
   public:
     static Result<std::shared_ptr<TlsConnector>> build(const TlsClientOptions& options,
@@ -75,7 +64,7 @@ class Connector final : public TlsConnector {
                                                     ? "REALITY is not built into this core yet"
                                                     : "JLS is not built into this core yet");
         auto policy = TRY(CertificatePolicy::build(options, std::move(trust)));
-        auto certificate = TRY(ClientCertificate::load(options, home));
+        auto certificate = TRY(load_client_certificate(options, home));
         const bool is_browser = options.hello && options.alpn.empty();
         auto alpn = TRY(
             encode_alpn(is_browser ? std::vector<std::string>{"h2", "http/1.1"} : options.alpn));
@@ -104,7 +93,7 @@ class Connector final : public TlsConnector {
 
   private:
     Connector(const TlsClientOptions& options, CertificatePolicy policy,
-              std::shared_ptr<const ClientCertificate> certificate, std::vector<uint8_t> alpn)
+              std::shared_ptr<const CertifiedKey> certificate, std::vector<uint8_t> alpn)
         : context_(client_context(options.hello)),
           imitates_browser_(options.hello != nullptr),
           server_name_(options.server_name),
@@ -168,7 +157,7 @@ class Connector final : public TlsConnector {
     const EchKeys ech_keys_;
     const std::optional<std::string> ech_query_name_;
     const CertificatePolicy policy_;
-    const std::shared_ptr<const ClientCertificate> certificate_;
+    const std::shared_ptr<const CertifiedKey> certificate_;
     const std::vector<uint8_t> alpn_;
 
     struct Learned {

@@ -15,4 +15,15 @@ Error take_library_error(ErrorKind kind) {
     return Error(kind, std::make_shared<LibraryError>(code));
 }
 
+Result<std::vector<uint8_t>> encode_alpn(const std::vector<std::string>& names) {
+    std::vector<uint8_t> wire;
+    for (const std::string& name : names) {
+        if (name.empty() || name.size() > 255)
+            return fail(ErrorKind::InvalidInput, "invalid ALPN protocol " + name);
+        wire.push_back(uint8_t(name.size()));
+        wire.insert(wire.end(), name.begin(), name.end());
+    }
+    return wire;
+}
+
 }  // namespace torvale

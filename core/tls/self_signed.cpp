@@ -1,0 +1,73 @@
+#include "tls/self_signed.h"
+
+#include <openssl/evp.h>
+#include <openssl/mem.h>
+#include <openssl/nid.h>
+#include <openssl/pool.h>
+#include <openssl/rsa.h>
+#include <openssl/x509.h>
+
+#include "base/clock.h"
+#include "tls/library.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::seconds kValidity = 365 * 24h;  // before and after now
+
+PrivateKey make_key(SelfSignedFor use) {
+    const int kind = use == SelfSignedFor::Quic  ? EVP_PKEY_RSA
+                     : use == SelfSignedFor::Jls ? EVP_PKEY_EC
+                                                 : EVP_PKEY_ED25519;
+    const bssl::UniquePtr<EVP_PKEY_CTX> maker(EVP_PKEY_CTX_new_id(kind, nullptr));
+    EVP_PKEY* made = nullptr;
+    const bool is_made =
+        EVP_PKEY_keygen_init(maker.get()) &&
+        (kind != EVP_PKEY_RSA || EVP_PKEY_CTX_set_rsa_keygen_bits(maker.get(), 2048)) &&
+        (kind != EVP_PKEY_EC ||
+         EVP_PKEY_CTX_set_ec_paramgen_curve_nid(maker.get(), NID_X9_62_prime256v1)) &&
+        EVP_PKEY_keygen(maker.get(), &made);
+    return PrivateKey(is_made ? made : nullptr, EVP_PKEY_free);
+}
+
+bool set_dates(SelfSignedFor use, X509* certificate) {
+    ASN1_TIME* begin = X509_getm_notBefore(certificate);
+    ASN1_TIME* end = X509_getm_notAfter(certificate);
+    if (use == SelfSignedFor::Reality) {
+        constexpr const char* kFirstDay = "00010101000000Z";
+        return ASN1_TIME_set_string(begin, kFirstDay) && ASN1_TIME_set_string(end, kFirstDay);
+    }
+    const auto now = Clock::wall();
+    return ASN1_TIME_set(begin, std::chrono::system_clock::to_time_t(now - kValidity)) &&
+           ASN1_TIME_set(end, std::chrono::system_clock::to_time_t(now + kValidity));
+}
+
+const char* label_of(SelfSignedFor use) {
+    if (use == SelfSignedFor::Jls) return "JLS certificate";
+    return use == SelfSignedFor::Reality ? "REALITY certificate" : "self-signed certificate";
+}
+
+}  // namespace
+
+Result<std::shared_ptr<const CertifiedKey>> make_self_signed(SelfSignedFor use) {
+    const bool is_reality = use == SelfSignedFor::Reality;
+    const bssl::UniquePtr<X509> certificate(X509_new());
+    X509* made = certificate.get();
+    PrivateKey key = make_key(use);
+    uint8_t* data = nullptr;
+    int size = 0;
+    if (!key || !X509_set_version(made, X509_VERSION_3) ||
+        !ASN1_INTEGER_set(X509_get_serialNumber(made), is_reality ? 0 : 1) ||
+        !set_dates(use, made) || !X509_set_pubkey(made, key.get()) ||
+        !X509_sign(made, key.get(), is_reality ? nullptr : EVP_sha256()) ||
+        (size = i2d_X509(made, &data)) <= 0)
+        return fail(take_library_error(ErrorKind::Other).while_doing(label_of(use)));
+    const bssl::UniquePtr<uint8_t> free_data(data);
+    CertificateChain chain;
+    chain.emplace_back(CRYPTO_BUFFER_new(data, size_t(size), nullptr), CRYPTO_BUFFER_free);
+    return CertifiedKey::make(std::move(chain), std::move(key));
+}
+
+}  // namespace torvale

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "base/error.h"
+#include "tls/certified_key.h"
+
+namespace torvale {
+
+enum class SelfSignedFor : uint8_t {
+    Quic,     // RSA, which every client of these protocols knows
+    Jls,      // P-256
+    Reality,  // Ed25519, valid in the year 1
+};
+
+// A certificate that says nothing about its owner, with a new key. Making an RSA key takes up to
+// half a second.
+Result<std::shared_ptr<const CertifiedKey>> make_self_signed(SelfSignedFor use);
+
+}  // namespace torvale
