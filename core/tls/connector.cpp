@@ -74,24 +74,53 @@ class Connector final : public TlsConnector {
 
     Task<Result<TlsConnection>> connect(std::unique_ptr<Stream> stream, std::string host,
                                         DialContext context) override {
-        const std::string text(trim(server_name_.empty() ? host : server_name_, "[]"));
-        auto name = ServerName::parse(text);
-        if (!name) co_return fail(ErrorKind::InvalidInput, "invalid TLS server name " + text);
-        const EchKeys published = CO_TRY(co_await find_ech_keys(name->text, std::move(context)));
-        const EchKeys keys =
-            learned_ && learned_->in_place_of == published ? learned_->keys : published;
-        Verifier verifier{policy_, std::move(*name), {}};
-        auto session = CO_TRY(start_session(&verifier, keys));
-        auto secured = std::make_unique<TlsStream>(std::move(stream), std::move(session));
+        auto handshake = CO_TRY(co_await prepare(std::move(host), std::move(context)));
+        auto secured =
+            std::make_unique<TlsStream>(std::move(stream), std::move(handshake->session_));
         const Result<> outcome = co_await secured->shake_hands();
-        if (verifier.objection) co_return fail(*verifier.objection);
-        if (!outcome) co_return fail(learn(secured->session(), published, outcome.error()));
+        if (!outcome) co_return fail(handshake->explain(secured->session(), outcome.error()));
         SSL_set_app_data(secured->session(), nullptr);
         std::string alpn = secured->alpn();
         co_return TlsConnection{std::move(secured), std::move(alpn)};
     }
 
+    Task<Result<std::unique_ptr<TlsClientHandshake>>> begin(std::string host,
+                                                            DialContext context) override {
+        co_return CO_TRY(co_await prepare(std::move(host), std::move(context)));
+    }
+
   private:
+    struct Handshake final : TlsClientHandshake {
+        Handshake(Connector* connector, ServerName name, EchKeys published)
+            : connector_(connector),
+              published_(std::move(published)),
+              verifier_{connector->policy_, std::move(name), {}} {}
+
+        ssl_st* session() const override { return session_.get(); }
+        Error explain(Error error) override { return explain(session(), std::move(error)); }
+        Error explain(const SSL* session, Error error) {
+            if (verifier_.objection) return *verifier_.objection;
+            return connector_->learn(session, published_, std::move(error));
+        }
+
+        Connector* const connector_;
+        const EchKeys published_;
+        Verifier verifier_;
+        TlsStream::Session session_{nullptr, SSL_free};
+    };
+
+    Task<Result<std::unique_ptr<Handshake>>> prepare(std::string host, DialContext context) {
+        const std::string text(trim(server_name_.empty() ? host : server_name_, "[]"));
+        auto name = ServerName::parse(text);
+        if (!name) co_return fail(ErrorKind::InvalidInput, "invalid TLS server name " + text);
+        EchKeys published = CO_TRY(co_await find_ech_keys(name->text, std::move(context)));
+        const EchKeys keys =
+            learned_ && learned_->in_place_of == published ? learned_->keys : published;
+        auto made = std::make_unique<Handshake>(this, std::move(*name), std::move(published));
+        made->session_ = CO_TRY(start_session(&made->verifier_, keys));
+        co_return made;
+    }
+
     Connector(const TlsClientOptions& options, CertificatePolicy policy,
               std::shared_ptr<const CertifiedKey> certificate, std::vector<uint8_t> alpn)
         : context_(client_context(options.hello)),
@@ -182,6 +211,10 @@ class Connectors final : public TlsConnectors {
 };
 
 }  // namespace
+
+Task<Result<std::unique_ptr<TlsClientHandshake>>> TlsConnector::begin(std::string, DialContext) {
+    co_return fail(ErrorKind::Unsupported, "this TLS works over streams alone");
+}
 
 std::shared_ptr<TlsConnectors> make_tls_connectors(std::shared_ptr<const TrustStore> trust,
                                                    std::shared_ptr<const Home> home) {

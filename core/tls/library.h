@@ -6,7 +6,7 @@
 
 #include "base/error.h"
 
-// For the files of this folder: what they share in calling the TLS library.
+// For code that calls the TLS library itself.
 namespace torvale {
 
 struct LibraryError : ErrorCause {

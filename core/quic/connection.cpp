@@ -1,0 +1,117 @@
+#include "quic/connection.h"
+
+#include <fmt/format.h>
+#include <openssl/ssl.h>
+
+#include "quic/driver.h"
+#include "tls/library.h"
+
+namespace torvale::quic {
+
+std::string ConnectionEnd::text() const {
+    const std::string why = origin ? ": " + origin->text() : reason.empty() ? "" : ": " + reason;
+    const std::string_view kind = is_application ? "code" : "transport error";
+    switch (by) {
+        case By::Us:
+            return "the QUIC connection is closed";
+        case By::Peer:
+            return fmt::format("the peer has closed the QUIC connection, {} {}{}", kind, code, why);
+        case By::Silence:
+            return "the QUIC connection has timed out";
+        case By::Reset:
+            return "the peer has lost the QUIC connection";
+        case By::Handshake:
+            return "QUIC handshake failed" + why;
+        case By::Fault:
+            break;
+    }
+    return "the QUIC connection has failed" + why;
+}
+
+std::string StreamReset::text() const {
+    return fmt::format("the peer has given up the QUIC stream, code {}", code);
+}
+
+Connection::~Connection() {
+    driver_->let_go();
+}
+
+Task<Result<std::unique_ptr<QuicStream>>> Connection::open(bool one_way) {
+    auto state = CO_TRY(co_await driver_->open(one_way));
+    co_return std::unique_ptr<QuicStream>(new QuicStream(shared_from_this(), std::move(state)));
+}
+
+Task<Result<std::unique_ptr<QuicStream>>> Connection::open() {
+    return open(false);
+}
+
+Task<Result<std::unique_ptr<QuicStream>>> Connection::open_one_way() {
+    return open(true);
+}
+
+Task<Result<std::unique_ptr<QuicStream>>> Connection::accept() {
+    auto state = CO_TRY(co_await driver_->accept());
+    co_return std::unique_ptr<QuicStream>(new QuicStream(shared_from_this(), std::move(state)));
+}
+
+Result<> Connection::send_datagrams(std::vector<Buffer> datagrams) {
+    return driver_->send_datagrams(std::move(datagrams));
+}
+
+size_t Connection::largest_datagram() const {
+    return driver_->largest_datagram();
+}
+
+Task<Result<std::vector<Buffer>>> Connection::receive_datagrams() {
+    return driver_->receive_datagrams();
+}
+
+void Connection::close(uint64_t code, std::string reason) {
+    driver_->close(code, std::move(reason));
+}
+
+bool Connection::is_open() const {
+    return !driver_->failure();
+}
+
+Task<Error> Connection::closed() {
+    return driver_->closed();
+}
+
+void Connection::control_by(std::unique_ptr<CongestionController> controller) {
+    driver_->controller().replace(std::move(controller));
+}
+
+RoundTrip Connection::round_trip() const {
+    return driver_->controller().round_trip();
+}
+
+size_t Connection::datagram_size() const {
+    return driver_->datagram_size();
+}
+
+std::string Connection::alpn() const {
+    const uint8_t* name = nullptr;
+    unsigned size = 0;
+    SSL_get0_alpn_selected(driver_->tls(), &name, &size);
+    return std::string(as_text({name, size}));
+}
+
+SocketAddress Connection::peer_address() const {
+    return driver_->peer();
+}
+
+SocketAddress Connection::local_address() const {
+    return driver_->local();
+}
+
+Result<std::vector<uint8_t>> Connection::export_key(std::string_view label, Bytes context,
+                                                    size_t size) const {
+    std::vector<uint8_t> key(size);
+    if (!SSL_export_keying_material(driver_->tls(), key.data(), size, label.data(), label.size(),
+                                    context.data(), context.size(), 1))
+        return fail(take_library_error(ErrorKind::Other));
+    return key;
+}
+
+}  // namespace torvale::quic

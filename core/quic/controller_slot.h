@@ -1,0 +1,59 @@
+#pragma once
+
+#include <ngtcp2/ngtcp2.h>
+
+#include <memory>
+
+#include "quic/congestion.h"
+
+namespace torvale::quic {
+
+// The library's own time and ours.
+inline ngtcp2_tstamp to_stamp(Clock::time_point time) {
+    return ngtcp2_tstamp(time.time_since_epoch().count());
+}
+inline Clock::time_point from_stamp(ngtcp2_tstamp stamp) {
+    return Clock::time_point(Clock::duration(stamp));
+}
+
+// Puts a controller of ours into a connection of the library, which has no way in for one: the
+// linker replaces the constructor of its simplest controller by one that hands every event on to a
+// slot. See the options in cmake/libraries.cmake.
+class ControllerSlot {
+  public:
+    explicit ControllerSlot(std::unique_ptr<CongestionController> controller)
+        : controller_(std::move(controller)) {}
+
+    // The slot that the connection takes which is made meanwhile on this thread.
+    class ForNextConnection {
+      public:
+        explicit ForNextConnection(ControllerSlot* slot) { next_ = slot; }
+        ForNextConnection(const ForNextConnection&) = delete;
+        ~ForNextConnection() { next_ = nullptr; }
+    };
+
+    void replace(std::unique_ptr<CongestionController> controller);
+    CongestionController& controller() { return *controller_; }
+
+    // While closed, the connection sends nothing but acknowledgements.
+    void open(bool is_open);
+
+    // What the library's state says now.
+    uint64_t in_flight() const { return stat_ ? stat_->bytes_in_flight : 0; }
+    RoundTrip round_trip() const;
+
+    struct Events;  // for the library
+
+  private:
+    void follow(ngtcp2_conn_stat* stat);  // the window, and the size of datagrams
+    void apply();
+
+    static inline thread_local ControllerSlot* next_ = nullptr;
+
+    std::unique_ptr<CongestionController> controller_;
+    ngtcp2_conn_stat* stat_ = nullptr;  // the connection's; null before the first event
+    size_t datagram_size_ = 0;
+    bool is_open_ = true;
+};
+
+}  // namespace torvale::quic

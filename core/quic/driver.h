@@ -1,0 +1,226 @@
+#pragma once
+
+#include <ngtcp2/ngtcp2.h>
+
+#include <deque>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "async/event.h"
+#include "async/sync.h"
+#include "async/task.h"
+#include "base/sockaddr.h"
+#include "quic/connection.h"
+#include "quic/controller_slot.h"
+#include "quic/options.h"
+#include "quic/pacer.h"
+#include "quic/port.h"
+
+struct ssl_st;
+
+namespace torvale::quic {
+
+// One stream, shared by the connection and whoever uses it.
+struct StreamState {
+    explicit StreamState(int64_t id) : id(id) {}
+
+    const int64_t id;
+    bool is_closed = false;   // in both directions, for the library
+    bool is_waiting = false;  // in the queue of those that have something to send
+    bool is_dropped = false;  // by its user
+
+    std::deque<Buffer> received;
+    bool has_ended = false;
+    uint64_t unreported = 0;  // bytes read that the peer hasn't been told of
+    std::optional<Error> read_failure;
+    WaitList readable;
+
+    std::deque<Buffer> written;  // from the first byte that isn't acknowledged
+    uint64_t front = 0;          // offset of the first buffer in the stream
+    size_t next = 0;             // the buffer to send from
+    size_t next_skip = 0;
+    uint64_t acked = 0;  // offsets too
+    uint64_t sent = 0;
+    uint64_t end = 0;
+    bool is_finished = false;  // nothing comes after `end`
+    bool has_sent_end = false;
+    std::optional<Error> write_failure;
+    WaitList writable;
+
+    bool has_work() const {
+        return !write_failure && (sent < end || (is_finished && !has_sent_end));
+    }
+    size_t unsent(std::span<ngtcp2_vec> parts, bool* is_last) const;
+    void take_sent(uint64_t count);
+    void take_acked(uint64_t up_to);
+};
+
+// Where the packets of a server's connections find them.
+class ConnectionIds {
+  public:
+    virtual ~ConnectionIds() = default;
+    virtual void add(Bytes id, Driver* driver) = 0;
+    virtual void remove(Bytes id) = 0;
+    virtual void make_reset_token(const ngtcp2_cid& id, uint8_t* token) const = 0;
+};
+
+// Runs one connection: packets in, packets out, and the state of its streams in between. Its task
+// keeps it, not those who use the connection, so that it ends when nobody does.
+class Driver : public std::enable_shared_from_this<Driver> {
+  public:
+    // What the handshake is made with, kept as long as the connection.
+    struct Session {
+        ssl_st* tls;
+        std::shared_ptr<void> owner;
+    };
+
+    static Result<std::shared_ptr<Driver>> to_server(std::shared_ptr<Port> port,
+                                                     SocketAddress server, Session session,
+                                                     const TransportOptions& options);
+    struct Hello {
+        ngtcp2_pkt_hd head;
+        SocketAddress local;
+        SocketAddress peer;
+    };
+    static Result<std::shared_ptr<Driver>> to_client(std::shared_ptr<Port> port, const Hello& hello,
+                                                     Session session,
+                                                     const TransportOptions& options,
+                                                     Clock::duration handshake_limit,
+                                                     ConnectionIds* ids);
+    ~Driver();
+
+    // Until the connection is over, by itself or by the token. A client reads its port too.
+    static Task<> run(std::shared_ptr<Driver> self, Token token);
+
+    void take_packet(const SocketAddress& local, const SocketAddress& peer, Bytes packet);
+    void forget_ids() { ids_ = nullptr; }  // where they are kept is going
+
+    Task<Result<>> shake_hands();  // waits for it
+    bool is_ready() const { return is_ready_; }
+    const std::optional<Error>& failure() const { return failure_; }
+    Task<Error> closed();
+    void close(uint64_t code, std::string reason);
+    void let_go();  // nobody uses it any more
+
+    // Streams.
+    Task<Result<std::shared_ptr<StreamState>>> open(bool one_way);
+    Task<Result<std::shared_ptr<StreamState>>> accept();
+    Task<Result<Buffer>> read(std::shared_ptr<StreamState> stream);
+    Task<Result<>> write(std::shared_ptr<StreamState> stream, Buffer data);
+    Result<> finish(StreamState& stream);
+    void drop(StreamState& stream);
+    void reset(StreamState& stream, uint64_t code);
+    void stop_reading(StreamState& stream, uint64_t code);
+    Task<> wait_until_written(std::shared_ptr<StreamState> stream);
+
+    // Datagrams.
+    Result<> send_datagrams(std::vector<Buffer> datagrams);
+    size_t largest_datagram() const;
+    Task<Result<std::vector<Buffer>>> receive_datagrams();
+
+    ControllerSlot& controller() { return slot_; }
+    size_t datagram_size() const { return ngtcp2_conn_get_path_max_tx_udp_payload_size(conn_); }
+    ssl_st* tls() const { return session_.tls; }
+    SocketAddress peer() const;
+    SocketAddress local() const;
+
+  private:
+    struct Callbacks;
+
+    Driver(std::shared_ptr<Port> port, Session session, const TransportOptions& options);
+    static ngtcp2_settings settings(const TransportOptions& options);
+    static ngtcp2_transport_params params(const TransportOptions& options);
+    void start(const TransportOptions& options);
+
+    Task<Result<>> read_packets();
+    Task<Result<>> write_packets();
+    DatagramBatch make_packets();
+    ngtcp2_ssize write_packet(std::span<uint8_t> room);
+    Buffer closing_packet();
+    Task<> wait_for_work();
+    void wake() {
+        is_woken_ = true;
+        to_write_.wake_all();
+    }
+    void fail_library(int code);
+    void end(Error error);
+
+    // Addresses in the library's form; those of the last packet that came are kept.
+    ngtcp2_path path_to(const SocketAddress& local, const SocketAddress& peer);
+    SocketAddress local_of_packet() const;
+    Address peer_of_packet() const;
+
+    Error error_of_streams() const;
+    StreamState* add_stream(int64_t id);
+    void stream_opened(int64_t id);
+    void stream_closed(int64_t id, uint64_t code);
+    static void fail_reading(StreamState& stream, uint64_t code);
+    static void fail_writing(StreamState& stream, uint64_t code);
+    bool can_read(int64_t id) const;
+    bool can_write(int64_t id) const;
+    void got_data(StreamState& stream, Bytes data, bool is_last);
+    void credit(uint64_t count);  // to the peer, for all streams together
+    void enqueue(StreamState& stream);
+    void leave_queue(StreamState& stream);
+    StreamState* next_stream();
+    void data_sent(StreamState& stream, uint64_t count, bool is_last);
+    void data_acked(StreamState& stream, uint64_t up_to);
+    bool has_last_words() const;
+
+    const Buffer* next_datagram();
+    void drop_datagram();
+    void got_datagram(Bytes data);
+
+    std::shared_ptr<Port> port_;
+    const Session session_;
+    ControllerSlot slot_;
+    ngtcp2_conn* conn_ = nullptr;
+    ConnectionIds* ids_ = nullptr;  // null for clients
+
+    SocketAddress local_;
+    SocketAddress peer_;
+    sockaddr_storage local_raw_{};
+    sockaddr_storage peer_raw_{};
+    bool knows_path_ = false;
+    ngtcp2_path_storage path_{};  // of the packet just written
+    IpAddress batch_source_;
+    Buffer next_packet_;  // written too early: it leaves from another address
+
+    bool is_ready_ = false;
+    bool was_reset_ = false;  // by a peer that doesn't know the connection
+    bool is_let_go_ = false;
+    Clock::time_point let_go_until_{};
+    std::optional<Error> failure_;
+    ngtcp2_connection_close_error farewell_{};  // to the peer
+    std::string farewell_reason_;
+    bool says_farewell_ = false;
+    WaitList changed_;  // handshake and end
+
+    Pacer pacer_;
+    bool is_paced_out_ = false;
+    bool is_woken_ = false;
+    WaitList to_write_;
+
+    std::unordered_map<int64_t, std::shared_ptr<StreamState>> streams_;
+    std::deque<std::shared_ptr<StreamState>> waiting_;  // to send
+    std::deque<std::shared_ptr<StreamState>> opened_;   // by the peer
+    WaitList acceptable_;
+    WaitList room_;  // for more streams
+    const uint64_t send_window_;
+    const uint64_t report_after_;  // bytes read
+    uint64_t unacked_ = 0;         // bytes sent
+    uint64_t unreported_ = 0;
+
+    std::deque<Buffer> datagrams_;
+    size_t datagram_bytes_ = 0;
+    std::deque<Buffer> received_datagrams_;
+    size_t received_bytes_ = 0;
+    const size_t most_received_bytes_;
+    WaitList datagram_came_;
+};
+
+}  // namespace torvale::quic

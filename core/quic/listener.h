@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "async/task_scope.h"
+#include "net/udp_socket.h"
+#include "quic/connection.h"
+#include "quic/options.h"
+
+struct ssl_ctx_st;
+
+namespace torvale::quic {
+
+struct ServerOptions {
+    std::shared_ptr<ssl_ctx_st> tls;  // with the certificate; this room adds QUIC and the protocols
+    std::vector<std::string> alpn;    // in the order of preference; clients with none of them go
+    TransportOptions transport;
+    std::chrono::seconds handshake_limit{10};
+};
+
+// A UDP port that takes QUIC connections. They run in `scope`, and outlive the listener's methods
+// but not the listener.
+class Listener {
+  public:
+    Listener(std::unique_ptr<UdpSocket> socket, ServerOptions options, TaskScope scope);
+    ~Listener();  // every connection closes with code 0
+
+    // The next connection, its hands shaken. An error: the port is lost.
+    Task<Result<std::shared_ptr<Connection>>> accept();
+
+    // For connections that come from now on.
+    void use(ServerOptions options);
+
+    SocketAddress local_address() const;
+
+  private:
+    class Hub;
+
+    const Token token_;
+    std::shared_ptr<Hub> hub_;
+};
+
+}  // namespace torvale::quic
