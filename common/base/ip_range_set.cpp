@@ -1,6 +1,8 @@
 #include "base/ip_range_set.h"
 
 #include <algorithm>
+#include <bit>
+#include <span>
 #include <utility>
 
 #include "base/big_endian.h"
@@ -42,7 +44,44 @@ bool contains(const std::vector<IpRange<Number>>& ranges, Number address) {
     return after != ranges.begin() && address <= std::prev(after)->last;
 }
 
+int trailing_zeros(uint32_t number) {
+    return std::countr_zero(number);
+}
+
+int trailing_zeros(unsigned __int128 number) {
+    const auto low = uint64_t(number), high = uint64_t(number >> 64);
+    return low ? std::countr_zero(low) : 64 + std::countr_zero(high);
+}
+
+template <class Number>
+IpNetwork cut(std::optional<IpRange<Number>>& range) {
+    using Family = IpAddress::Family;
+    constexpr int kBits = 8 * sizeof(Number);
+    const auto [first, end] = *range;
+    int host_bits = trailing_zeros(first);
+    const auto last = [&] {
+        return host_bits == kBits ? ~Number{0} : first + ((Number{1} << host_bits) - 1);
+    };
+    while (last() > end)
+        --host_bits;
+    IpNetwork network{{kBits == 32 ? Family::V4 : Family::V6}, uint8_t(kBits - host_bits)};
+    write_big_endian(first, std::span(network.address.bytes).first(sizeof first));
+    if (last() == end)
+        range.reset();
+    else
+        range->first = last() + 1;
+    return network;
+}
+
 }  // namespace
+
+IpNetwork cut_network(std::optional<IpRange<uint32_t>>& range) {
+    return cut(range);
+}
+
+IpNetwork cut_network(std::optional<IpRange<unsigned __int128>>& range) {
+    return cut(range);
+}
 
 void IpRanges::add(const IpNetwork& network) {
     if (network.address.is_v4())

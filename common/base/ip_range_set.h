@@ -2,6 +2,7 @@
 
 #include <compare>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "base/address.h"
@@ -17,6 +18,11 @@ struct IpRange {
 
     auto operator<=>(const IpRange&) const = default;
 };
+
+// Cuts off the largest network that begins where the range does, and leaves nothing behind the last
+// one: so a range falls into as few networks as can be.
+IpNetwork cut_network(std::optional<IpRange<uint32_t>>& range);
+IpNetwork cut_network(std::optional<IpRange<unsigned __int128>>& range);
 
 // What an `IpRangeSet` is made of: ranges in any order, which may overlap.
 struct IpRanges {

@@ -5,63 +5,52 @@
 #include <sys/socket.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "log/log.h"
 #include "platform/netlink.h"
+#include "platform/netlink_attributes.h"
 
 namespace torvale {
 namespace {
 
 constexpr auto kLifetime = std::chrono::seconds(20);
 
-template <class T>
-T value_of(const rtattr& attribute) {
-    T value{};
-    std::memcpy(&value, RTA_DATA(&attribute),
-                std::min(sizeof value, size_t(RTA_PAYLOAD(&attribute))));
-    return value;
-}
-
 // Absent for routes that carry no traffic to other machines.
 std::optional<SystemRoute> read_route(const nlmsghdr& message) {
-    const auto* head = static_cast<const rtmsg*>(NLMSG_DATA(&message));
-    if (message.nlmsg_type != RTM_NEWROUTE || head->rtm_type != RTN_UNICAST) return {};
-    uint32_t table = head->rtm_table, interface = 0;
-    unsigned flags = head->rtm_flags;
+    const auto [head, attributes] = read_message<rtmsg>(message);
+    if (message.nlmsg_type != RTM_NEWROUTE || head.rtm_type != RTN_UNICAST) return {};
+    uint32_t table = head.rtm_table, interface = 0;
+    unsigned flags = head.rtm_flags;
     SystemRoute route;
     uint8_t octets[16]{};
-    size_t left = RTM_PAYLOAD(&message);
-    for (const rtattr* attribute = RTM_RTA(head); RTA_OK(attribute, left);
-         attribute = RTA_NEXT(attribute, left)) {
-        switch (attribute->rta_type) {
+    read_attributes(attributes, [&](uint16_t type, Bytes value) {
+        switch (type) {
             case RTA_TABLE:
-                table = value_of<uint32_t>(*attribute);
+                table = value_of<uint32_t>(value);
                 break;
             case RTA_DST:
-                std::memcpy(octets, RTA_DATA(attribute),
-                            std::min<size_t>(16, RTA_PAYLOAD(attribute)));
+                std::ranges::copy(value.first(std::min(value.size(), sizeof octets)), octets);
                 break;
             case RTA_OIF:
-                interface = value_of<uint32_t>(*attribute);
+                interface = value_of<uint32_t>(value);
                 break;
             case RTA_MULTIPATH: {  // the first of several ways stands for all
-                const auto hop = value_of<rtnexthop>(*attribute);
+                const auto hop = value_of<rtnexthop>(value);
                 interface = uint32_t(hop.rtnh_ifindex);
                 flags |= hop.rtnh_flags;
                 break;
             }
             case RTA_PRIORITY:
-                route.metric = value_of<uint32_t>(*attribute);
+                route.metric = value_of<uint32_t>(value);
                 break;
         }
-    }
+    });
     char name[IF_NAMESIZE];
     if (table != RT_TABLE_MAIN || (flags & (RTNH_F_DEAD | RTNH_F_LINKDOWN)) ||
         !if_indextoname(interface, name))
         return {};
-    const bool is_v4 = head->rtm_family == AF_INET;
-    route.to = {IpAddress::from_bytes({octets, is_v4 ? 4uz : 16uz}), head->rtm_dst_len};
+    const bool is_v4 = head.rtm_family == AF_INET;
+    route.to = {IpAddress::from_bytes({octets, is_v4 ? 4uz : 16uz}), head.rtm_dst_len};
     route.interface = name;
     return route;
 }

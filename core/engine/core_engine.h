@@ -13,6 +13,7 @@ namespace torvale {
 
 class OwnSockets;
 class ProcessFinder;
+class RoutingMarks;
 struct BuiltProfile;
 struct UpkeepServices;
 
@@ -90,6 +91,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     const std::shared_ptr<RunningSnapshot> running_;
     const std::shared_ptr<Tunnel> tunnel_;
     const std::shared_ptr<OwnSockets> own_sockets_;
+    const std::shared_ptr<RoutingMarks> marks_;
     const std::shared_ptr<ProcessFinder> processes_;
     const std::shared_ptr<ScriptHooks> scripts_;
     const std::shared_ptr<EventRelay> events_;

@@ -160,7 +160,8 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
     snapshot->rules = dropped_in_background(std::move(matching.rules.programs));
     snapshot->sniffer = std::move(matching.sniffer);
 
-    const auto sockets = std::make_shared<SystemSockets>(nullptr, profile->dialer_ip4p_convert);
+    const auto sockets =
+        std::make_shared<SystemSockets>(environment.marks, profile->dialer_ip4p_convert);
     auto tls = make_tls_connectors(std::move(contents.trust), environment.upkeep.home);
     DnsEnvironment dns{.scope = environment.scope,
                        .sockets = sockets,

@@ -13,9 +13,9 @@
 #include "base/big_endian.h"
 #include "base/sockaddr.h"
 #include "log/log.h"
+#include "net/routing_marks.h"
 #include "net/tcp_stream.h"
 #include "net/udp_socket.h"
-#include "platform/routes.h"
 
 namespace torvale {
 namespace {
@@ -121,16 +121,16 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
 
 Result<> SystemSockets::hold(int fd, std::optional<IpAddress> toward,
                              const SocketOptions& options) {
-    if (options.routing_mark) TRY(set_mark(fd, *options.routing_mark));
+    if (options.routing_mark) {
+        if (marks_) marks_->use(*options.routing_mark);
+        TRY(set_mark(fd, *options.routing_mark));
+    } else if (marks_) {
+        // Whoever may not do this can't capture anything either.
+        setsockopt(fd, SOL_SOCKET, SO_MARK, &RoutingMarks::kUsual, sizeof RoutingMarks::kUsual);
+    }
     // Packets to the others never leave the machine or the link.
-    if (toward && !toward->is_of_one_host()) return {};
-    if (!options.interface_name.empty()) return bind_to_interface(fd, options.interface_name);
-    if (!routes_) return {};
-    const auto interface =
-        toward ? routes_->interface_toward(*toward) : routes_->default_interface();
-    if (interface) return bind_to_interface(fd, *interface);
-    return fail(ErrorKind::Other,
-                "no interface outside TUN reaches " + (toward ? toward->text() : "anywhere"));
+    if (options.interface_name.empty() || (toward && !toward->is_of_one_host())) return {};
+    return bind_to_interface(fd, options.interface_name);
 }
 
 SocketAddress SystemSockets::map_address(SocketAddress address) const {

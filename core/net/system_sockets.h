@@ -7,7 +7,7 @@
 
 namespace torvale {
 
-class OutwardRoutes;
+class RoutingMarks;
 
 // Tells the system whether and when to ask a silent peer if it is still there. What is accepted by
 // a listening socket inherits that.
@@ -16,12 +16,11 @@ Result<> set_keep_alive(int fd, const SocketOptions& options);
 // The sockets of this machine.
 class SystemSockets final : public SocketFactory {
   public:
-    // With `routes`, every socket is bound to the interface by which it leaves the machine, past
-    // the core's own capture. `unwrap_ip4p`: dial the IPv4 address and port that an IPv6 address of
-    // the form 2001:0:…:PORT:IPV4 carries inside.
-    explicit SystemSockets(std::shared_ptr<OutwardRoutes> routes = nullptr,
-                           bool unwrap_ip4p = false)
-        : routes_(std::move(routes)), unwraps_ip4p_(unwrap_ip4p) {}
+    // With `marks`, every socket carries one, which leads it past the core's own capture.
+    // `unwrap_ip4p`: dial the IPv4 address and port that an IPv6 address of the form
+    // 2001:0:…:PORT:IPV4 carries inside.
+    explicit SystemSockets(std::shared_ptr<RoutingMarks> marks = nullptr, bool unwrap_ip4p = false)
+        : marks_(std::move(marks)), unwraps_ip4p_(unwrap_ip4p) {}
 
     Task<Result<std::unique_ptr<Stream>>> connect_tcp(SocketAddress to,
                                                       SocketOptions options) override;
@@ -31,7 +30,7 @@ class SystemSockets final : public SocketFactory {
     SocketAddress map_address(SocketAddress address) const override;
 
   private:
-    const std::shared_ptr<OutwardRoutes> routes_;
+    const std::shared_ptr<RoutingMarks> marks_;
     const bool unwraps_ip4p_;
 };
 

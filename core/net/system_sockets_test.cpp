@@ -10,10 +10,10 @@
 #include <unistd.h>
 
 #include "async/race.h"
+#include "net/routing_marks.h"
 #include "net/tcp_listener.h"
 #include "net/testing.h"
 #include "net/udp_socket.h"
-#include "platform/routes.h"
 #include "platform/testing.h"
 
 namespace torvale {
@@ -98,6 +98,13 @@ Task<> use_every_option() {
     const auto marked = must(co_await sockets.connect_tcp(to, {.routing_mark = 77}));
     EXPECT_EQ(option(*marked, SOL_SOCKET, SO_MARK), 77);
 
+    const auto marks = std::make_shared<RoutingMarks>();
+    SystemSockets own(marks);
+    EXPECT_EQ(option(*must(co_await own.connect_tcp(to, {})), SOL_SOCKET, SO_MARK),
+              int(RoutingMarks::kUsual));
+    must(co_await own.connect_tcp(to, {.routing_mark = 77}));
+    EXPECT_EQ(marks->all(), (std::set<uint32_t>{77, RoutingMarks::kUsual}));
+
     const auto bound = must(co_await sockets.connect_tcp(to, {.interface_name = "cable"}));
     EXPECT_NE(option(*bound, SOL_SOCKET, SO_BINDTOIFINDEX), 0);
     const auto local = must(TcpListener::open({kLoopback, 0}));
@@ -173,41 +180,6 @@ TEST(SystemSockets, FastOpenSendsTheRequestAtOnce) {
     const bool is_allowed = in_own_network([] {
         shell("echo 1027 > /proc/sys/net/ipv4/tcp_fastopen");  // for every client and listener
         Runtime().run(open_fast());
-    });
-    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
-}
-
-// Two ways lead everywhere: the core's own device, which the system prefers, and the cable.
-Task<> leave_past_the_own_device() {
-    const auto routes = std::make_shared<OutwardRoutes>();
-    SystemSockets sockets(routes);
-    const auto interface_of = [&](const char* to) -> std::string {
-        const int fd = socket(AF_INET, SOCK_DGRAM, 0);
-        const auto held = sockets.hold(fd, *IpAddress::parse(to), {});
-        char name[IF_NAMESIZE]{};
-        socklen_t size = sizeof name;
-        getsockopt(fd, SOL_SOCKET, SO_BINDTODEVICE, name, &size);
-        close(fd);
-        return held ? name : held.error().text();
-    };
-    EXPECT_EQ(interface_of("203.0.113.7"), "own");
-    routes->set_excluded({"own"});
-    EXPECT_EQ(interface_of("203.0.113.7"), "cable");
-    EXPECT_EQ(interface_of("10.1.2.3"), "office");  // the longer prefix wins
-    EXPECT_EQ(interface_of("127.0.0.1"), "");
-    routes->set_excluded({"own", "cable", "office"});
-    EXPECT_EQ(interface_of("203.0.113.7"), "no interface outside TUN reaches 203.0.113.7");
-    co_return;
-}
-
-TEST(SystemSockets, LeavePastTheOwnDevice) {
-    const bool is_allowed = in_own_network([] {
-        shell("ip link add own type veth peer name far && ip link set far up");
-        shell("ip link add cable type veth peer name office && ip link set office up");
-        shell("ip link set own up && ip link set cable up");
-        shell("ip route add default dev own metric 1 && ip route add default dev cable metric 9");
-        shell("ip route add 10.0.0.0/8 dev own && ip route add 10.1.0.0/16 dev office");
-        Runtime().run(leave_past_the_own_device());
     });
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }

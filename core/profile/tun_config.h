@@ -30,6 +30,8 @@ struct TunConfig {
     std::vector<uint32_t> exclude_uids;
     std::vector<uint16_t> exclude_source_ports;
     std::vector<uint16_t> exclude_destination_ports;
+
+    bool operator==(const TunConfig&) const = default;
 };
 
 }  // namespace torvale

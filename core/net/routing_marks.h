@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <utility>
+
+namespace torvale {
+
+// The marks that the core's own packets carry, by which the system tells them from those that it is
+// to hand to the core. Profiles may set others than the usual one, for all sockets or for some
+// nodes. Lives on the main loop.
+class RoutingMarks {
+  public:
+    static constexpr uint32_t kUsual = 0x2022;
+
+    // Call it before the first packet leaves.
+    void use(uint32_t mark) {
+        if (all_.insert(mark).second && added_) added_(mark);
+    }
+    const std::set<uint32_t>& all() const { return all_; }
+
+    // `added` is called for each mark that was never used before. Null: nobody wants to know.
+    void watch(std::function<void(uint32_t)> added) { added_ = std::move(added); }
+
+  private:
+    std::set<uint32_t> all_{kUsual};
+    std::function<void(uint32_t)> added_;
+};
+
+}  // namespace torvale

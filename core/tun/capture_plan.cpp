@@ -1,0 +1,200 @@
+#include "tun/capture_plan.h"
+
+#include <linux/netfilter/nf_conntrack_common.h>
+#include <linux/rtnetlink.h>
+#include <netinet/icmp6.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <string>
+
+#include "base/host_port.h"
+#include "base/text.h"
+#include "tun/route_prefixes.h"
+
+namespace torvale {
+namespace {
+
+using Family = IpAddress::Family;
+
+constexpr uint32_t kExceptions = kFirstCaptureRule + 1;
+constexpr uint32_t kLoopbackInterface = 1;
+constexpr uint16_t kDnsPort = 53;
+
+std::vector<Family> families_of(const TunOptions& options) {
+    std::vector<Family> families;
+    if (options.v4) families.push_back(Family::V4);
+    if (options.v6) families.push_back(Family::V6);
+    return families;
+}
+
+// The rules of one family behind the core's own.
+void add_selection(const TunConfig& config, RoutingRule rule, std::vector<RoutingRule>& rules) {
+    const auto add = [&](auto RoutingRule::* selector, const auto& values) {
+        for (const auto& value : values) {
+            RoutingRule one = rule;
+            one.*selector = value;
+            rules.push_back(std::move(one));
+        }
+    };
+    rule.priority = kExceptions;
+    rule.table = RT_TABLE_MAIN;
+    add(&RoutingRule::user, config.exclude_uids);
+    add(&RoutingRule::from_interface, config.exclude_interfaces);
+    add(&RoutingRule::source_port, config.exclude_source_ports);
+    add(&RoutingRule::destination_port, config.exclude_destination_ports);
+
+    rule.priority = kLastCaptureRule;
+    rule.table = kCaptureTable;
+    if (config.include_uids.empty() && config.include_interfaces.empty()) rules.push_back(rule);
+    add(&RoutingRule::user, config.include_uids);
+    add(&RoutingRule::from_interface, config.include_interfaces);
+}
+
+std::vector<FilterRule> pass_own_packets(const TunConfig& config,
+                                         const std::set<uint32_t>& own_marks) {
+    std::vector<FilterRule> rules;
+    for (const uint32_t mark : own_marks)
+        rules.push_back(pass_own_mark(mark));
+    for (const uint32_t user : config.exclude_uids)
+        rules.push_back(FilterRule().where(NFT_META_SKUID, user).accept());
+    if (!config.include_uids.empty()) {
+        FilterRule others;
+        for (const uint32_t user : config.include_uids)
+            others.where_not(NFT_META_SKUID, user);
+        rules.push_back(others.accept());
+    }
+    return rules;
+}
+
+std::vector<FilterRule> redirect_dns(const IpNetwork& device,
+                                     const std::vector<SocketAddress>& hijacked) {
+    const auto to = dns_address(device);
+    if (!to) return {};
+    const bool is_v4 = device.address.is_v4();
+    std::vector<FilterRule> rules;
+    const bool takes_all = std::ranges::any_of(
+        hijacked, [](const SocketAddress& entry) { return entry.ip.is_unspecified(); });
+    const auto add = [&](const SocketAddress* only, uint16_t port) {
+        for (const uint8_t protocol : {IPPROTO_UDP, IPPROTO_TCP}) {
+            FilterRule rule;
+            rule.where_family(is_v4 ? AF_INET : AF_INET6).where_protocol(protocol);
+            if (only)
+                rule.where_bytes(NFT_PAYLOAD_NETWORK_HEADER, is_v4 ? 16 : 24, only->ip.octets());
+            rules.push_back(rule.where_port(port).redirect(to->octets(), kDnsPort));
+        }
+    };
+    if (takes_all) add(nullptr, kDnsPort);
+    for (const SocketAddress& entry : hijacked)
+        if (!entry.ip.is_unspecified() && entry.ip.family == device.address.family)
+            add(&entry, entry.port);
+    return rules;
+}
+
+std::vector<FilterRule> drop_leaks(const TunOptions& options, uint32_t device) {
+    std::vector<FilterRule> rules;
+    rules.push_back(FilterRule().jump(kOwnPackets));
+    rules.push_back(FilterRule().where(NFT_META_OIF, kLoopbackInterface).accept());
+    // Where it leaves has been decided anew by now, but that isn't to be seen here.
+    rules.push_back(FilterRule().where_tracked(NFT_CT_STATUS, IPS_DST_NAT).accept());
+    if (!options.v6) {
+        rules.push_back(FilterRule().where_family(AF_INET6).where_answer().accept());
+        for (const uint8_t type : {ND_ROUTER_SOLICIT, ND_NEIGHBOR_SOLICIT, ND_NEIGHBOR_ADVERT})
+            rules.push_back(FilterRule()
+                                .where_protocol(IPPROTO_ICMPV6)
+                                .where_bytes(NFT_PAYLOAD_TRANSPORT_HEADER, 0, {&type, 1})
+                                .accept());
+        rules.push_back(FilterRule().where_family(AF_INET6).drop());
+    }
+    rules.push_back(FilterRule().where(NFT_META_OIF, device).accept());
+    for (const uint8_t protocol : {IPPROTO_UDP, IPPROTO_TCP})
+        rules.push_back(FilterRule().where_protocol(protocol).where_port(kDnsPort).drop());
+    return rules;
+}
+
+}  // namespace
+
+std::vector<LinkRoute> plan_routes(const TunOptions& options, uint32_t device,
+                                   const Surroundings& around) {
+    constexpr uint32_t kUsualV6Metric = 1024;  // the system's own where none is given
+    std::vector<LinkRoute> routes;
+    for (const Family family : families_of(options))
+        for (const IpNetwork& to : route_prefixes(family, options.config.route_addresses,
+                                                  options.config.route_exclude_addresses))
+            routes.push_back({to, device, family == Family::V4 ? 0 : kUsualV6Metric});
+    const size_t captured = routes.size();
+    for (const LinkRoute& own : around.own_networks) {
+        const auto is_same = [&](const LinkRoute& route) { return route.to == own.to; };
+        if (std::none_of(routes.begin(), routes.begin() + ptrdiff_t(captured), is_same))
+            routes.push_back(own);
+    }
+    std::ranges::sort(routes);
+    const auto repeated = std::ranges::unique(routes);
+    routes.erase(repeated.begin(), repeated.end());
+    return routes;
+}
+
+std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surroundings& around) {
+    std::vector<RoutingRule> rules;
+    for (const Family family : families_of(options)) {
+        const RoutingRule past{family, kFirstCaptureRule, RT_TABLE_MAIN};
+        for (const uint32_t mark : around.own_marks) {
+            rules.push_back(past);
+            rules.back().mark = mark;
+        }
+        // So that what began before goes on, others get their answers from where they asked, and
+        // programs that choose an address get what they asked for.
+        for (const IpAddress& address : around.own_addresses)
+            if (address.family == family) {
+                rules.push_back(past);
+                rules.back().source = address;
+            }
+        add_selection(options.config, past, rules);
+    }
+    std::ranges::sort(rules, {},
+                      [](const RoutingRule& rule) { return std::tie(rule.priority, rule); });
+    const auto repeated = std::ranges::unique(rules);
+    rules.erase(repeated.begin(), repeated.end());
+    return rules;
+}
+
+std::optional<IpAddress> dns_address(const IpNetwork& device) {
+    IpAddress next = device.address;
+    const size_t length = next.octets().size();
+    for (size_t i = length; i-- > 0 && ++next.bytes[i] == 0;) {
+    }
+    if (device.prefix_length == 8 * length || !device.contains(next)) return {};
+    return next;
+}
+
+Result<SocketAddress> parse_dns_hijack(std::string_view entry) {
+    std::string text(entry.substr(entry.find("://") == entry.npos ? 0 : entry.find("://") + 3));
+    if (const size_t any = text.find("any"); any != text.npos) text.replace(any, 3, "0.0.0.0");
+    const auto parts = parse_host_port(trim(text));
+    const auto ip = parts ? IpAddress::parse(parts->host) : std::nullopt;
+    if (ip) return SocketAddress{*ip, parts->port};
+    return fail(ErrorKind::InvalidInput, "invalid dns-hijack entry " + std::string(entry));
+}
+
+FilterRule pass_own_mark(uint32_t mark) {
+    return FilterRule().where(NFT_META_MARK, mark).accept();
+}
+
+std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t device,
+                                             const std::vector<SocketAddress>& hijacked,
+                                             const std::set<uint32_t>& own_marks) {
+    PacketFilter::Chain dns{"dns", "nat", -100, {}};
+    dns.rules.push_back(FilterRule().jump(kOwnPackets));
+    for (const uint32_t interface : {kLoopbackInterface, device})
+        dns.rules.push_back(FilterRule().where(NFT_META_OIF, interface).accept());
+    for (const auto& own : {options.v4, options.v6})
+        if (own) std::ranges::move(redirect_dns(*own, hijacked), std::back_inserter(dns.rules));
+    std::vector<PacketFilter::Chain> chains = {
+        {kOwnPackets, "", 0, pass_own_packets(options.config, own_marks)}, std::move(dns)};
+    if (options.config.strict_route)
+        chains.push_back({"out", "filter", 0, drop_leaks(options, device)});
+    return chains;
+}
+
+}  // namespace torvale

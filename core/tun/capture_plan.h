@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "base/address.h"
+#include "tun/packet_filter.h"
+#include "tun/system_routing.h"
+#include "tun/tun_options.h"
+
+// How the machine's traffic gets into the device. Rules send it to a table of its own, which knows
+// the device and, because the longest prefix wins, the networks that the machine itself is in. What
+// that table doesn't know goes on to the usual one.
+namespace torvale {
+
+// What else there is in the system.
+struct Surroundings {
+    std::vector<LinkRoute> own_networks;
+    std::vector<IpAddress> own_addresses;  // of other interfaces
+    std::set<uint32_t> own_marks;
+};
+
+inline constexpr uint32_t kCaptureTable = 2022;
+inline constexpr uint32_t kFirstCaptureRule = 9000;
+inline constexpr uint32_t kLastCaptureRule = 9002;
+
+// Each in the order in which they are to be set, sorted.
+std::vector<LinkRoute> plan_routes(const TunOptions& options, uint32_t device,
+                                   const Surroundings& around);
+std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surroundings& around);
+
+// The next address in the device's network, where the core answers DNS. Absent in a network of one.
+std::optional<IpAddress> dns_address(const IpNetwork& device);
+
+// A target of `dns-hijack`, such as "any:53", "udp://any:53" or "[::1]:53".
+Result<SocketAddress> parse_dns_hijack(std::string_view entry);
+
+// Sends DNS questions to the core that would leave by another interface, and with a strict route
+// drops what would slip past it.
+std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t device,
+                                             const std::vector<SocketAddress>& hijacked,
+                                             const std::set<uint32_t>& own_marks);
+inline constexpr const char* kOwnPackets = "own";  // the chain that lets the core's packets pass
+FilterRule pass_own_mark(uint32_t mark);
+
+}  // namespace torvale

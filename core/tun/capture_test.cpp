@@ -1,0 +1,105 @@
+#include "tun/capture.h"
+
+#include <gtest/gtest.h>
+#include <net/if.h>
+
+#include <cstdio>
+
+#include "async/runtime.h"
+#include "platform/testing.h"
+
+namespace torvale {
+namespace {
+
+using testing::in_own_network;
+using testing::shell;
+
+std::string output_of(const std::string& command) {
+    std::string output;
+    FILE* pipe = popen((command + " 2>&1").c_str(), "r");
+    for (char part[4096]; const size_t count = fread(part, 1, sizeof part, pipe);)
+        output.append(part, count);
+    pclose(pipe);
+    return output;
+}
+
+std::string routing() {
+    return output_of("ip rule; ip -6 rule; ip route show table all; ip -6 route show table all");
+}
+
+// The interface by which a packet would leave.
+std::string way_of(const std::string& packet) {
+    const std::string route = output_of("ip route get " + packet);
+    const size_t at = route.find(" dev ");
+    return at == route.npos ? route : route.substr(at + 5, route.find(' ', at + 5) - at - 5);
+}
+
+// A home network with a way out, and an office network that somebody else has a route to.
+void set_up_network() {
+    shell("ip link set lo up");
+    shell("ip link add cable type veth peer name far && ip link set far up");
+    shell("ip addr add 10.77.0.2/24 dev cable && ip addr add fd77::2/64 dev cable nodad");
+    shell("ip link set cable up && ip route add default via 10.77.0.1");
+    shell("ip link add own type veth peer name core && ip link set core up");
+    shell("ip addr add 198.18.0.1/30 dev own");
+    shell("ip addr add fdfe:dcba:9876::1/126 dev own nodad && ip link set own up");
+    shell("ip -6 route add default via fd77::1 && ip route add 10.8.0.0/16 via 10.77.0.9");
+}
+
+TunOptions everything() {
+    TunOptions options{.v4 = IpNetwork::parse("198.18.0.1/30"),
+                       .v6 = IpNetwork::parse("fdfe:dcba:9876::1/126")};
+    options.config.exclude_uids = {1234};
+    options.config.exclude_destination_ports = {123};
+    options.config.route_exclude_addresses = {*IpNetwork::parse("203.0.113.0/24")};
+    return options;
+}
+
+Task<> lead_traffic_into_the_device() {
+    const std::string before = routing();
+    {
+        const auto marks = std::make_shared<RoutingMarks>();
+        auto capture = Capture::start(everything(), if_nametoindex("own"), {}, marks).value();
+        marks->use(77);
+        const struct {
+            const char* packet;
+            const char* leaves_by;
+        } kCases[] = {
+            {"192.0.2.1", "own"},
+            {"2001:db8::1", "own"},
+            {"10.8.1.1", "own"},  // whatever routes others have made
+            {"10.77.0.9", "cable"},
+            {"fd77::9", "cable"},
+            {"127.0.0.1", "lo"},
+            {"203.0.113.7", "cable"},
+            {"192.0.2.1 from 10.77.0.2", "cable"},  // an answer to somebody outside
+            {"192.0.2.1 mark 0x2022", "cable"},
+            {"2001:db8::1 mark 77", "cable"},
+            {"192.0.2.1 uid 1234", "cable"},
+            {"192.0.2.1 ipproto udp dport 123", "cable"},
+        };
+        for (const auto& c : kCases)
+            EXPECT_EQ(way_of(c.packet), c.leaves_by) << c.packet;
+
+        const auto follow = [](Capture* capture) -> Task<> { co_await capture->follow_network(); };
+        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9002");
+        (void)co_await timeout(std::chrono::milliseconds(50), follow(capture.get()));
+        EXPECT_EQ(way_of("10.78.0.9"), "cable");
+        EXPECT_EQ(way_of("192.0.2.1 from 10.78.0.2"), "cable");
+        EXPECT_EQ(way_of("192.0.2.1"), "own");
+        shell("ip addr del 10.78.0.2/24 dev cable");
+    }
+    EXPECT_EQ(routing(), before);
+    EXPECT_EQ(output_of("nft list ruleset"), "");
+}
+
+TEST(Capture, LeadsTrafficIntoTheDevice) {
+    const bool is_allowed = in_own_network([] {
+        set_up_network();
+        Runtime().run(lead_traffic_into_the_device());
+    });
+    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
+}
+
+}  // namespace
+}  // namespace torvale

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <linux/netfilter/nf_tables.h>
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/error.h"
+#include "platform/netlink_attributes.h"
+#include "platform/owned_fd.h"
+
+namespace torvale {
+
+// One rule of the system's packet filter: conditions that must all hold, then what happens.
+// Numbers of packets are in network order, the system's own in that of this machine.
+class FilterRule {
+  public:
+    FilterRule& where(nft_meta_keys what, uint32_t is);
+    FilterRule& where_not(nft_meta_keys what, uint32_t is);
+    FilterRule& where_family(uint8_t is);
+    FilterRule& where_protocol(uint8_t is);
+    FilterRule& where_bytes(nft_payload_bases base, uint32_t offset, Bytes are);
+    FilterRule& where_port(uint16_t is);  // the destination's
+    FilterRule& where_tracked(nft_ct_keys what, uint32_t has_bits);
+    FilterRule& where_answer();  // to a connection that others have opened
+
+    FilterRule& accept() { return end(1, {}); }
+    FilterRule& drop() { return end(0, {}); }
+    FilterRule& jump(std::string_view chain) { return end(NFT_JUMP, chain); }
+    FilterRule& redirect(Bytes address, uint16_t port);
+
+    const NetlinkAttributes& expressions() const { return expressions_; }
+
+  private:
+    FilterRule& add(std::string_view name, const NetlinkAttributes& data);
+    FilterRule& compare_meta(nft_meta_keys what, nft_cmp_ops how, Bytes value);
+    FilterRule& compare(nft_cmp_ops how, Bytes value);
+    FilterRule& end(int verdict, std::string_view chain);
+
+    NetlinkAttributes expressions_;
+};
+
+// A table of the packet filter that nobody else can change, and that vanishes with this object or
+// the process, however that ends.
+class PacketFilter {
+  public:
+    struct Chain {
+        std::string name;
+        std::string type;  // empty: others jump to it
+        int32_t priority = 0;
+        std::vector<FilterRule> rules;
+    };
+
+    // Outgoing packets run through the chains with a type. All of them come into force at once.
+    static Result<PacketFilter> open(std::string name, const std::vector<Chain>& chains);
+
+    Result<> append(std::string_view chain, const FilterRule& rule);
+
+  private:
+    PacketFilter(std::string name, OwnedFd socket)
+        : name_(std::move(name)), socket_(std::move(socket)) {}
+
+    std::string name_;
+    OwnedFd socket_;
+};
+
+}  // namespace torvale

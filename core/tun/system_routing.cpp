@@ -1,0 +1,206 @@
+#include "tun/system_routing.h"
+
+#include <linux/fib_rules.h>
+#include <linux/rtnetlink.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "platform/netlink.h"
+#include "platform/netlink_attributes.h"
+
+namespace torvale {
+namespace {
+
+constexpr IpAddress::Family kFamilies[] = {IpAddress::Family::V4, IpAddress::Family::V6};
+
+uint8_t number_of(IpAddress::Family family) {
+    return family == IpAddress::Family::V4 ? AF_INET : AF_INET6;
+}
+
+Result<> change(uint16_t type, uint16_t flags, Bytes message, int harmless) {
+    auto done = ask_netlink(NETLINK_ROUTE, type, uint16_t(NLM_F_ACK | flags), message,
+                            [](const nlmsghdr&) {});
+    if (done || done.error().os_code == harmless) return {};
+    return done;
+}
+
+std::vector<uint8_t> message_of(const RoutingRule& rule) {
+    fib_rule_hdr head{};
+    head.family = number_of(rule.family);
+    head.action = FR_ACT_TO_TBL;
+    head.table = rule.table < 256 ? uint8_t(rule.table) : uint8_t(RT_TABLE_UNSPEC);
+    NetlinkAttributes attributes;
+    attributes.put_value(FRA_PRIORITY, rule.priority).put_value(FRA_TABLE, rule.table);
+    if (rule.source) {
+        head.src_len = IpNetwork::of_one(*rule.source).prefix_length;
+        attributes.put(FRA_SRC, rule.source->octets());
+    }
+    if (rule.mark) attributes.put_value(FRA_FWMARK, *rule.mark);
+    if (rule.user) attributes.put_value(FRA_UID_RANGE, fib_rule_uid_range{*rule.user, *rule.user});
+    if (!rule.from_interface.empty()) attributes.put_text(FRA_IIFNAME, rule.from_interface);
+    const auto put_port = [&](uint16_t type, std::optional<uint16_t> port) {
+        if (port) attributes.put_value(type, fib_rule_port_range{*port, *port});
+    };
+    put_port(FRA_SPORT_RANGE, rule.source_port);
+    put_port(FRA_DPORT_RANGE, rule.destination_port);
+    return attributes.behind(head);
+}
+
+RoutingRule read_rule(const nlmsghdr& message) {
+    const auto [head, attributes] = read_message<fib_rule_hdr>(message);
+    RoutingRule rule{head.family == AF_INET ? IpAddress::Family::V4 : IpAddress::Family::V6, 0,
+                     head.table};
+    read_attributes(attributes, [&](uint16_t type, Bytes value) {
+        switch (type) {
+            case FRA_PRIORITY:
+                rule.priority = value_of<uint32_t>(value);
+                break;
+            case FRA_TABLE:
+                rule.table = value_of<uint32_t>(value);
+                break;
+            case FRA_SRC:
+                rule.source = IpAddress::from_bytes(value);
+                break;
+            case FRA_FWMARK:
+                rule.mark = value_of<uint32_t>(value);
+                break;
+            case FRA_UID_RANGE:
+                rule.user = value_of<fib_rule_uid_range>(value).start;
+                break;
+            case FRA_IIFNAME:
+                rule.from_interface = as_text(value.first(value.size() - 1));
+                break;
+            case FRA_SPORT_RANGE:
+                rule.source_port = value_of<fib_rule_port_range>(value).start;
+                break;
+            case FRA_DPORT_RANGE:
+                rule.destination_port = value_of<fib_rule_port_range>(value).start;
+                break;
+        }
+    });
+    return rule;
+}
+
+struct FoundRoute {
+    LinkRoute route;
+    uint32_t table = 0;
+    bool is_on_link = true;
+    uint8_t origin = 0;
+};
+
+FoundRoute read_route(const nlmsghdr& message) {
+    const auto [head, attributes] = read_message<rtmsg>(message);
+    FoundRoute found{.table = head.rtm_table, .origin = head.rtm_protocol};
+    IpAddress& to = found.route.to.address;
+    to.family = head.rtm_family == AF_INET ? IpAddress::Family::V4 : IpAddress::Family::V6;
+    found.route.to.prefix_length = head.rtm_dst_len;
+    found.is_on_link = head.rtm_type == RTN_UNICAST;
+    read_attributes(attributes, [&](uint16_t type, Bytes value) {
+        switch (type) {
+            case RTA_TABLE:
+                found.table = value_of<uint32_t>(value);
+                break;
+            case RTA_DST:
+                std::ranges::copy(value, to.bytes.begin());
+                break;
+            case RTA_OIF:
+                found.route.interface = value_of<uint32_t>(value);
+                break;
+            case RTA_PRIORITY:
+                found.route.metric = value_of<uint32_t>(value);
+                break;
+            case RTA_PREFSRC:
+                found.route.source = IpAddress::from_bytes(value);
+                break;
+            case RTA_GATEWAY:
+            case RTA_VIA:
+            case RTA_MULTIPATH:
+                found.is_on_link = false;
+                break;
+        }
+    });
+    return found;
+}
+
+Result<std::vector<FoundRoute>> read_all_routes(uint32_t table) {
+    std::vector<FoundRoute> routes;
+    for (const auto family : kFamilies) {
+        rtmsg question{};
+        question.rtm_family = number_of(family);
+        TRY(ask_netlink(NETLINK_ROUTE, RTM_GETROUTE, NLM_F_DUMP,
+                        NetlinkAttributes().behind(question), [&](const nlmsghdr& message) {
+                            FoundRoute found = read_route(message);
+                            if (found.table == table) routes.push_back(std::move(found));
+                        }));
+    }
+    return routes;
+}
+
+std::vector<uint8_t> message_of(uint32_t table, const LinkRoute& route) {
+    rtmsg head{};
+    head.rtm_family = number_of(route.to.address.family);
+    head.rtm_dst_len = route.to.prefix_length;
+    head.rtm_protocol = RTPROT_STATIC;
+    head.rtm_scope = route.to.address.is_v4() ? RT_SCOPE_LINK : RT_SCOPE_UNIVERSE;
+    head.rtm_type = RTN_UNICAST;
+    NetlinkAttributes attributes;
+    attributes.put_value(RTA_TABLE, table).put_value(RTA_OIF, route.interface);
+    if (route.to.prefix_length) attributes.put(RTA_DST, route.to.address.octets());
+    if (route.metric) attributes.put_value(RTA_PRIORITY, route.metric);
+    if (route.source) attributes.put(RTA_PREFSRC, route.source->octets());
+    return attributes.behind(head);
+}
+
+}  // namespace
+
+Result<std::vector<RoutingRule>> read_rules(uint32_t first_priority, uint32_t last_priority) {
+    std::vector<RoutingRule> rules;
+    for (const auto family : kFamilies) {
+        fib_rule_hdr question{};
+        question.family = number_of(family);
+        TRY(ask_netlink(NETLINK_ROUTE, RTM_GETRULE, NLM_F_DUMP,
+                        NetlinkAttributes().behind(question), [&](const nlmsghdr& message) {
+                            RoutingRule rule = read_rule(message);
+                            if (rule.priority >= first_priority && rule.priority <= last_priority)
+                                rules.push_back(std::move(rule));
+                        }));
+    }
+    return rules;
+}
+
+Result<> add_rule(const RoutingRule& rule) {
+    return change(RTM_NEWRULE, NLM_F_CREATE | NLM_F_EXCL, message_of(rule), EEXIST);
+}
+
+Result<> remove_rule(const RoutingRule& rule) {
+    return change(RTM_DELRULE, 0, message_of(rule), ENOENT);
+}
+
+Result<std::vector<LinkRoute>> read_own_networks(uint32_t except_interface) {
+    std::vector<LinkRoute> networks;
+    for (FoundRoute& found : TRY(read_all_routes(RT_TABLE_MAIN))) {
+        const bool is_own = found.origin == RTPROT_KERNEL || found.origin == RTPROT_RA;
+        if (is_own && found.is_on_link && found.route.interface != except_interface)
+            networks.push_back(std::move(found.route));
+    }
+    return networks;
+}
+
+Result<std::vector<LinkRoute>> read_table(uint32_t table) {
+    std::vector<LinkRoute> routes;
+    for (FoundRoute& found : TRY(read_all_routes(table)))
+        routes.push_back(std::move(found.route));
+    return routes;
+}
+
+Result<> add_route(uint32_t table, const LinkRoute& route) {
+    return change(RTM_NEWROUTE, NLM_F_CREATE | NLM_F_EXCL, message_of(table, route), EEXIST);
+}
+
+Result<> remove_route(uint32_t table, const LinkRoute& route) {
+    return change(RTM_DELROUTE, 0, message_of(table, route), ESRCH);
+}
+
+}  // namespace torvale

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/address.h"
+#include "base/error.h"
+
+// The system's routes and the rules by which it chooses among its tables, as far as capturing
+// traffic needs them.
+namespace torvale {
+
+// One way to a network without a router in between.
+struct LinkRoute {
+    IpNetwork to;
+    uint32_t interface = 0;  // its number
+    uint32_t metric = 0;
+    std::optional<IpAddress> source;  // the own address that packets get
+
+    auto operator<=>(const LinkRoute&) const = default;
+};
+
+struct RoutingRule {
+    IpAddress::Family family = IpAddress::Family::V4;
+    uint32_t priority = 0;
+    uint32_t table = 0;
+
+    // What packets it is for. Absent: all.
+    std::optional<IpAddress> source;
+    std::optional<uint32_t> mark;
+    std::optional<uint32_t> user;
+    std::string from_interface;
+    std::optional<uint16_t> source_port;
+    std::optional<uint16_t> destination_port;
+
+    auto operator<=>(const RoutingRule&) const = default;
+};
+
+Result<std::vector<RoutingRule>> read_rules(uint32_t first_priority, uint32_t last_priority);
+Result<> add_rule(const RoutingRule& rule);     // no error when it is there
+Result<> remove_rule(const RoutingRule& rule);  // no error when it is gone
+
+// The networks that the machine itself is in, less those of one interface.
+Result<std::vector<LinkRoute>> read_own_networks(uint32_t except_interface);
+
+Result<std::vector<LinkRoute>> read_table(uint32_t table);
+Result<> add_route(uint32_t table, const LinkRoute& route);     // no error when it is there
+Result<> remove_route(uint32_t table, const LinkRoute& route);  // no error when it is gone
+
+}  // namespace torvale

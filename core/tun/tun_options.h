@@ -1,0 +1,20 @@
+#pragma once
+
+#include <optional>
+
+#include "base/address.h"
+#include "profile/tun_config.h"
+
+namespace torvale {
+
+// What a profile asks of the device, and the addresses that it gets. With equal options, one that
+// runs may stay.
+struct TunOptions {
+    TunConfig config;
+    std::optional<IpNetwork> v4;
+    std::optional<IpNetwork> v6;
+
+    bool operator==(const TunOptions&) const = default;
+};
+
+}  // namespace torvale
