@@ -114,7 +114,9 @@ Task<Result<std::shared_ptr<ProfileOutbounds>>> build_outbounds(
         return snapshot ? snapshot->dial_services : nullptr;
     };
     OutboundServices services{.dialing = dialing,
-                              .tls = std::move(tls),
+                              .nodes = {.scope = environment->scope,
+                                        .tls = std::move(tls),
+                                        .home = environment->upkeep.home},
                               .upkeep = environment->upkeep,
                               .choice_lost = environment->choice_lost,
                               .test_url = environment->test_url,

@@ -2,6 +2,7 @@
 
 #include "base/allocation_count.h"
 #include "group/profile_outbounds.h"
+#include "outbound/testing.h"
 
 namespace torvale {
 namespace {
@@ -23,7 +24,7 @@ std::shared_ptr<ProfileOutbounds> build() {
             group.proxies.push_back(node.name);
         plan.groups.push_back(std::move(group));
     }
-    return ProfileOutbounds::build(std::move(plan), {}).value();
+    return ProfileOutbounds::build(std::move(plan), {.nodes = testing::plain_supplies()}).value();
 }
 
 void BM_build_5000_nodes_in_4_groups(benchmark::State& state) {

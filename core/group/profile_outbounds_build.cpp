@@ -70,7 +70,7 @@ Result<> ProfileOutbounds::add(EntryPtr entry) {
 
 Result<> ProfileOutbounds::add_nodes(OutboundPlan& plan) {
     for (const NodeConfig& node : plan.nodes) {
-        auto outbound = build_node(node, services_.tls.get());
+        auto outbound = build_node(node, services_.nodes);
         if (outbound) {
             nodes_.push_back(entry_of(std::move(*outbound)));
             TRY(add(nodes_.back()));
@@ -93,7 +93,7 @@ Result<> ProfileOutbounds::add_nodes(OutboundPlan& plan) {
 void ProfileOutbounds::add_provider(StoredProvider stored) {
     const ProviderHealthCheck config = stored.config.health_check;
     auto provider =
-        std::make_shared<ProxyProvider>(std::move(stored), services_.upkeep, services_.tls);
+        std::make_shared<ProxyProvider>(std::move(stored), services_.upkeep, services_.nodes);
     provider->check = make_check(
         [weak = std::weak_ptr(provider)] {
             const auto source = weak.lock();

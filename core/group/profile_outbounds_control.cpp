@@ -176,8 +176,8 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
     if (const auto* found = std::get_if<RematchRoute>(&route)) outbound = found->outbound;
     Result<Health::Measured> result = fail(ErrorKind::Unsupported, "PASS cannot be tested");
     if (outbound)
-        result =
-            co_await measure_delay(std::move(outbound), dialing, services_.tls, std::move(probe));
+        result = co_await measure_delay(std::move(outbound), dialing, services_.nodes.tls,
+                                        std::move(probe));
     entry->health.record(url, result ? std::optional(*result) : std::nullopt, remember);
     ++*health_version_;
     teach(entry, url);

@@ -6,6 +6,7 @@
 #include "dial/refusal.h"
 #include "group/named_dialer.h"
 #include "net/testing.h"
+#include "outbound/testing.h"
 #include "yaml/document.h"
 
 namespace torvale {
@@ -34,6 +35,7 @@ GroupConfig group(std::string name, Kind kind, std::vector<std::string> members)
 std::shared_ptr<ProfileOutbounds> build(OutboundPlan plan, std::shared_ptr<Events> events = {}) {
     return must(ProfileOutbounds::build(
         std::move(plan), {.dialing = [] { return std::make_shared<const DialServices>(); },
+                          .nodes = testing::plain_supplies(),
                           .upkeep = {.events = std::move(events)},
                           .test_url = "http://127.0.0.1:1/"}));
 }

@@ -24,13 +24,13 @@ NodeDialSettings dial_settings_of(const NodeConfig& node) {
 }
 
 Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, const NodeTls& tls,
-                              TlsConnectors* connectors) {
+                              const NodeSupplies& supplies) {
     NodeStack stack{.dial = dial_settings_of(node),
                     .server = Address::from_host_port(server.server, server.port)};
     if (!tls.enabled) return stack;
-    if (!connectors)
+    if (!supplies.tls)
         return fail(ErrorKind::Unsupported, "TLS to the node's server is not supported yet");
-    stack.tls = TRY(connectors->get(TRY(to_client_options(tls, {}, true))));
+    stack.tls = TRY(supplies.tls->get(TRY(to_client_options(tls, {}, true))));
     return stack;
 }
 

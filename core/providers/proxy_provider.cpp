@@ -10,7 +10,8 @@
 namespace torvale {
 namespace {
 
-EntryPtr make_entry(const NodeEntry& node, const std::string& provider, TlsConnectors* tls) {
+EntryPtr make_entry(const NodeEntry& node, const std::string& provider,
+                    const NodeSupplies& supplies) {
     auto entry = std::make_shared<Entry>();
     entry->provider = provider;
     if (const auto* refused = std::get_if<RefusedNode>(&node.node)) {
@@ -20,7 +21,7 @@ EntryPtr make_entry(const NodeEntry& node, const std::string& provider, TlsConne
     }
     const auto& config = std::get<NodeConfig>(node.node);
     entry->name = config.name;
-    auto outbound = build_node(config, tls);
+    auto outbound = build_node(config, supplies);
     if (outbound)
         entry->what = std::move(*outbound);
     else
@@ -29,28 +30,27 @@ EntryPtr make_entry(const NodeEntry& node, const std::string& provider, TlsConne
 }
 
 std::vector<EntryPtr> make_entries(const std::vector<NodeEntry>& nodes, const std::string& provider,
-                                   TlsConnectors* tls) {
+                                   const NodeSupplies& supplies) {
     std::vector<EntryPtr> entries;
     entries.reserve(nodes.size());
     for (const NodeEntry& node : nodes)
-        entries.push_back(make_entry(node, provider, tls));
+        entries.push_back(make_entry(node, provider, supplies));
     return entries;
 }
 
 }  // namespace
 
-ProxyProvider::ProxyProvider(StoredProvider stored, Services services,
-                             std::shared_ptr<TlsConnectors> tls)
+ProxyProvider::ProxyProvider(StoredProvider stored, Services services, NodeSupplies supplies)
     : Provider({.kind = ResourceKind::ProxyProvider,
                 .name = stored.config.name,
                 .file = stored.file,
                 .interval = std::chrono::seconds(stored.config.interval)},
                std::get_if<ProviderFetch>(&stored.config.source), std::move(services)),
       config_(std::make_shared<const ProxyProviderConfig>(std::move(stored.config))),
-      tls_(std::move(tls)),
+      supplies_(std::move(supplies)),
       subscription_(stored.subscription) {
     if (!stored.content) return;
-    install(make_entries(stored.content->nodes, config_->name, tls_.get()));
+    install(make_entries(stored.content->nodes, config_->name, supplies_));
     set_version(std::move(stored.content->digest), stored.content->updated_at);
 }
 
@@ -82,10 +82,11 @@ Task<Result<YamlMapping>> ProxyProvider::definition(std::string node) const {
 }
 
 Task<Result<ProxyProvider::Install>> ProxyProvider::prepare(Reader read) {
-    auto entries = CO_TRY(co_await run_heavy(
-        [config = config_, tls = tls_, read = std::move(read)]() -> Result<std::vector<EntryPtr>> {
+    auto entries =
+        CO_TRY(co_await run_heavy([config = config_, supplies = supplies_,
+                                   read = std::move(read)]() -> Result<std::vector<EntryPtr>> {
             const auto nodes = TRY(read_provider_nodes(*config, TRY(read())));
-            return make_entries(nodes, config->name, tls.get());
+            return make_entries(nodes, config->name, supplies);
         }));
     co_return Install([this, entries = std::move(entries)]() mutable {
         install(std::move(entries));

@@ -8,20 +8,20 @@
 #include <vector>
 
 #include "outbound/entry.h"
+#include "outbound/node_supplies.h"
 #include "providers/provider.h"
 #include "providers/provider_content.h"
 
 namespace torvale {
 
 class HealthCheck;
-class TlsConnectors;
 
 // A source of nodes that stays up to date: a subscription, a file or a list in the profile. Lives
 // on the main loop.
 class ProxyProvider final : public Provider {
   public:
     // `tls` is for its nodes. Null: those that want TLS can't be used.
-    ProxyProvider(StoredProvider stored, Services services, std::shared_ptr<TlsConnectors> tls);
+    ProxyProvider(StoredProvider stored, Services services, NodeSupplies supplies);
 
     const ProxyProviderConfig& config() const { return *config_; }
     const std::vector<EntryPtr>& entries() const { return entries_; }
@@ -42,7 +42,7 @@ class ProxyProvider final : public Provider {
     void install(std::vector<EntryPtr> entries);
 
     const std::shared_ptr<const ProxyProviderConfig> config_;
-    const std::shared_ptr<TlsConnectors> tls_;
+    const NodeSupplies supplies_;
     std::vector<EntryPtr> entries_;
     std::unordered_map<std::string_view, EntryPtr> by_name_;
     std::optional<SubscriptionInfo> subscription_;

@@ -4,6 +4,7 @@
 
 #include "net/testing.h"
 #include "outbound/health_check.h"
+#include "outbound/testing.h"
 #include "providers/testing.h"
 
 namespace torvale {
@@ -24,7 +25,7 @@ struct Fixture : testing::TemporaryHome {
     std::shared_ptr<ProxyProvider> load() const {
         return std::make_shared<ProxyProvider>(
             must(load_provider(config, *home)),
-            ProxyProvider::Services{home, fetcher, reports, nullptr}, nullptr);
+            ProxyProvider::Services{home, fetcher, reports, nullptr}, testing::plain_supplies());
     }
     static std::string names(const ProxyProvider& provider) {
         std::string text;

@@ -4,12 +4,12 @@
 
 namespace torvale {
 
-Result<std::shared_ptr<Outbound>> build_node(const NodeConfig& node, TlsConnectors* connectors) {
+Result<std::shared_ptr<Outbound>> build_node(const NodeConfig& node, const NodeSupplies& supplies) {
     const ProxyKind* kind = find_node_kind(node.type);
     if (!kind || !kind->node.build)
         return fail(ErrorKind::Unsupported,
                     "nodes of the type " + node.type + " can't be used yet");
-    return kind->node.build(node, connectors);
+    return kind->node.build(node, supplies);
 }
 
 }  // namespace torvale

@@ -106,7 +106,7 @@ class HttpOutbound final : public Outbound {
 
 }  // namespace
 
-Result<std::shared_ptr<Outbound>> build_http(const NodeConfig& node, TlsConnectors* connectors) {
+Result<std::shared_ptr<Outbound>> build_http(const NodeConfig& node, const NodeSupplies& supplies) {
     const auto& options = static_cast<const HttpOptions&>(*node.options);
     TextMap headers = options.headers;
     if (!options.username.empty() && !options.password.empty())
@@ -115,7 +115,7 @@ Result<std::shared_ptr<Outbound>> build_http(const NodeConfig& node, TlsConnecto
     for (const auto& [name, value] : headers)
         if (!http::is_token(name) || !http::is_field_value(value))
             return fail(ErrorKind::InvalidInput, "invalid header " + name);
-    NodeStack stack = TRY(build_stack(node, options.server, options.tls, connectors));
+    NodeStack stack = TRY(build_stack(node, options.server, options.tls, supplies));
     return std::make_shared<HttpOutbound>(node, std::move(stack), std::move(headers));
 }
 

@@ -4,6 +4,7 @@
 
 #include "dial/refusal.h"
 #include "net/testing.h"
+#include "outbound/testing.h"
 #include "proxy/http/node.h"
 
 namespace torvale {
@@ -24,7 +25,7 @@ struct Proxy {
     Result<std::shared_ptr<Outbound>> build() const {
         return build_http(
             {.name = "node", .kind = {"Http"}, .options = std::make_shared<HttpOptions>(options)},
-            nullptr);
+            plain_supplies());
     }
 
     // What the client reads first, or the error.

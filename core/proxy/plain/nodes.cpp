@@ -14,15 +14,15 @@ struct RematchOptions : NodeOptions {
 
 }  // namespace
 
-Result<std::shared_ptr<Outbound>> build_direct(const NodeConfig& node, TlsConnectors*) {
+Result<std::shared_ptr<Outbound>> build_direct(const NodeConfig& node, const NodeSupplies&) {
     return std::make_shared<DirectOutbound>(node.kind, node.name, dial_settings_of(node));
 }
 
-Result<std::shared_ptr<Outbound>> build_reject(const NodeConfig& node, TlsConnectors*) {
+Result<std::shared_ptr<Outbound>> build_reject(const NodeConfig& node, const NodeSupplies&) {
     return std::make_shared<RefusingOutbound>(node.name, node.kind);
 }
 
-Result<std::shared_ptr<Outbound>> build_dns(const NodeConfig& node, TlsConnectors*) {
+Result<std::shared_ptr<Outbound>> build_dns(const NodeConfig& node, const NodeSupplies&) {
     return std::make_shared<DnsOutbound>(node.name);
 }
 
@@ -37,7 +37,7 @@ std::shared_ptr<const NodeOptions> read_rematch_options(SectionReader& reader) {
     return std::make_shared<RematchOptions>(std::move(options));
 }
 
-Result<std::shared_ptr<Outbound>> build_rematch(const NodeConfig& node, TlsConnectors*) {
+Result<std::shared_ptr<Outbound>> build_rematch(const NodeConfig& node, const NodeSupplies&) {
     return std::make_shared<RefusingOutbound>(
         node.name, node.kind, static_cast<const RematchOptions&>(*node.options).target);
 }

@@ -117,9 +117,10 @@ class Socks5Outbound final : public Outbound {
 
 }  // namespace
 
-Result<std::shared_ptr<Outbound>> build_socks5(const NodeConfig& node, TlsConnectors* connectors) {
+Result<std::shared_ptr<Outbound>> build_socks5(const NodeConfig& node,
+                                               const NodeSupplies& supplies) {
     const auto& options = static_cast<const Socks5Options&>(*node.options);
-    NodeStack stack = TRY(build_stack(node, options.server, options.tls, connectors));
+    NodeStack stack = TRY(build_stack(node, options.server, options.tls, supplies));
     return std::make_shared<Socks5Outbound>(node, std::move(stack), options);
 }
 

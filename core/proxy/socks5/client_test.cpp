@@ -5,6 +5,7 @@
 #include "dial/refusal.h"
 #include "net/testing.h"
 #include "net/udp_socket.h"
+#include "outbound/testing.h"
 #include "proxy/socks5/node.h"
 
 namespace torvale {
@@ -31,7 +32,7 @@ struct Server {
                                   .kind = {"Socks5"},
                                   .udp = true,
                                   .options = std::make_shared<Socks5Options>(options)},
-                                 nullptr));
+                                 plain_supplies()));
     }
 
     // What the client reads first, or the error.

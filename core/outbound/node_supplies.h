@@ -1,0 +1,22 @@
+#pragma once
+
+#include <memory>
+
+#include "async/task_scope.h"
+
+namespace torvale {
+
+class Home;
+class TlsConnectors;
+
+// What the clients of all nodes are built from, beside the options of each.
+struct NodeSupplies {
+    // For sessions that outlast the connection that needed them first. On the main loop; it ends
+    // with the core, so whoever owns a session ends it.
+    TaskScope scope;
+
+    std::shared_ptr<TlsConnectors> tls;  // null: no TLS
+    std::shared_ptr<const Home> home;    // for files that options name; may be null
+};
+
+}  // namespace torvale
