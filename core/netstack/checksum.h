@@ -8,8 +8,8 @@
 
 namespace torvale::netstack {
 
-// The one's-complement sum that IP and what it carries protect themselves with (RFC 1071), over
-// bytes that may lie in several pieces.
+// The one's-complement sum that IP and what it carries protect themselves with
+// (RFC 1071), over bytes that may lie in several pieces.
 class Checksum {
   public:
     void add(Bytes bytes);
@@ -19,7 +19,8 @@ class Checksum {
     void add_pseudo_header(const IpAddress& source, const IpAddress& destination, uint8_t protocol,
                            size_t length);
 
-    // The sum itself; 0xFFFF when the bytes hold their own checksum and it is right.
+    // The sum itself; 0xFFFF when the bytes hold their own checksum and it is
+    // right.
     uint16_t folded() const;
     uint16_t value() const { return static_cast<uint16_t>(~folded()); }
 

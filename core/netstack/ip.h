@@ -15,14 +15,16 @@ inline constexpr uint8_t kTcp = 6;
 inline constexpr uint8_t kUdp = 17;
 inline constexpr uint8_t kIcmpV6 = 58;
 
-// What a device does for a packet on its way out, and has done for one that came in.
+// What a device does for a packet on its way out, and has done for one that
+// came in.
 struct Offload {
-    // In: the device vouches for the transport's checksum, or nobody has computed one yet. Out: the
-    // field holds the sum of the pseudo-header, and the device completes it.
+    // In: the device vouches for the transport's checksum, or nobody has computed
+    // one yet. Out: the field holds the sum of the pseudo-header, and the device
+    // completes it.
     bool checksum = false;
 
-    // The packet stands for many that have this much payload each, the last one maybe less. 0: it
-    // is just one.
+    // The packet stands for many that have this much payload each, the last one
+    // maybe less. 0: it is just one.
     uint16_t segment_size = 0;
 };
 
@@ -58,8 +60,8 @@ constexpr size_t ip_header_size(const IpAddress& address) {
     return ip_header_size(address.family);
 }
 
-// Writes the header of a packet with this much payload at the start of `out`, which must have room
-// for it. Both addresses are of one family.
+// Writes the header of a packet with this much payload at the start of `out`,
+// which must have room for it. Both addresses are of one family.
 void write_ip_header(std::span<uint8_t> out, const IpAddress& source, const IpAddress& destination,
                      uint8_t protocol, size_t payload_size);
 

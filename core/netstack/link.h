@@ -10,8 +10,8 @@
 
 namespace torvale::netstack {
 
-// A packet that leaves the stack. It lies in pieces, so that a device can gather them without
-// another copy; the first one holds all headers.
+// A packet that leaves the stack. It lies in pieces, so that a device can
+// gather them without another copy; the first one holds all headers.
 struct OutPacket {
     std::span<const Bytes> pieces;
     size_t size;  // of all pieces
@@ -26,8 +26,9 @@ class Link {
   public:
     virtual ~Link() = default;
 
-    // Takes the packet or copies it before it returns. False: there is no room. The stack keeps
-    // what it wanted to send and tries again when it is served next, so serve it when there is.
+    // Takes the packet or copies it before it returns. False: there is no room.
+    // The stack keeps what it wanted to send and tries again when it is served
+    // next, so serve it when there is.
     virtual bool send(const OutPacket& packet) = 0;
 };
 
@@ -38,8 +39,8 @@ struct LinkAbilities {
     bool udp_segments = false;  // the same for runs of equally long datagrams
 };
 
-// The header before each packet of a device that offloads (`IFF_VNET_HDR`), in this machine's byte
-// order.
+// The header before each packet of a device that offloads (`IFF_VNET_HDR`), in
+// this machine's byte order.
 inline constexpr size_t kVirtioHeaderSize = 10;
 Offload read_virtio_header(std::span<const uint8_t, kVirtioHeaderSize> header);
 std::array<uint8_t, kVirtioHeaderSize> virtio_header(const OutPacket& packet);

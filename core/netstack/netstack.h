@@ -6,6 +6,7 @@
 
 #include "base/address.h"
 #include "base/clock.h"
+#include "netstack/congestion.h"
 #include "netstack/icmp.h"
 #include "netstack/ip.h"
 #include "netstack/link.h"
@@ -14,8 +15,6 @@
 
 namespace torvale::netstack {
 
-enum class Congestion : uint8_t { Cubic, Reno, Bbr };
-
 struct Settings {
     size_t mtu = 1500;
     LinkAbilities link = {};
@@ -23,7 +22,8 @@ struct Settings {
     size_t most_connections = 16384;
 };
 
-// Who owns a stack hears from it here, always from inside `receive` or `serve`, except `has_work`.
+// Who owns a stack hears from it here, always from inside `receive` or `serve`,
+// except `has_work`.
 class Host {
   public:
     virtual ~Host() = default;
@@ -47,20 +47,23 @@ struct Counters {
     uint64_t refused = 0;       // connections that the table had no room for
 };
 
-// A TCP/IP host that is only bytes and time: packets and the time go in, packets, connections and
-// datagrams come out. It answers for every address that packets are sent to, so it can stand for
-// the whole internet or for one host in a tunnel. All of it belongs to one thread, and equal inputs
-// have equal outputs but for the keys, which are random unless `seed` says otherwise.
+// A TCP/IP host that is only bytes and time: packets and the time go in,
+// packets, connections and datagrams come out. It answers for every address
+// that packets are sent to, so it can stand for the whole internet or for one
+// host in a tunnel. All of it belongs to one thread, and equal inputs have
+// equal outputs but for the keys, which are random unless `seed` says
+// otherwise.
 class Netstack {
   public:
     Netstack(Settings settings, Link& link, Host& host, std::optional<uint64_t> seed = {});
     ~Netstack();  // sockets that are left fail
 
-    // One packet from the link, large ones whole. What it causes leaves with the next `serve`: call
-    // that after each burst.
+    // One packet from the link, large ones whole. What it causes leaves with the
+    // next `serve`: call that after each burst.
     void receive(Bytes packet, Offload offload, Clock::time_point now);
 
-    // Sends what is due. Returns when it must be called again, work and packets aside.
+    // Sends what is due. Returns when it must be called again, work and packets
+    // aside.
     std::optional<Clock::time_point> serve(Clock::time_point now);
 
     Result<TcpSocket> connect(const SocketAddress& source, const SocketAddress& destination,

@@ -8,7 +8,8 @@
 
 namespace torvale::netstack {
 
-// A connection of a stack as a stream. It lives on the loop that serves the stack.
+// A connection of a stack as a stream. It lives on the loop that serves the
+// stack.
 std::unique_ptr<Stream> make_stream(TcpSocket socket);
 
 // The same for a connection that was opened here, once its handshake is over.

@@ -7,13 +7,14 @@
 #include "base/address.h"
 #include "base/error.h"
 #include "net/buffer.h"
+#include "net/stream.h"
 
 namespace torvale::netstack {
 
 class TcpConnection;
 
-// Hears that a socket may be able to go on. It is called from inside the stack: take note of it,
-// and use the socket later.
+// Hears that a socket may be able to go on. It is called from inside the stack:
+// take note of it, and use the socket later.
 class TcpWatcher {
   public:
     virtual ~TcpWatcher() = default;
@@ -21,9 +22,10 @@ class TcpWatcher {
     virtual void can_write() = 0;  // also: has connected, or failed to
 };
 
-// The user's end of one TCP connection of a stack. All operations return at once; what they cause
-// leaves with the stack's next `serve`. It may outlive the stack. Dropping it closes the
-// connection: in order when everything was read, else with a reset.
+// The user's end of one TCP connection of a stack. All operations return at
+// once; what they cause leaves with the stack's next `serve`. It may outlive
+// the stack. Dropping it closes the connection: in order when everything was
+// read, else with a reset.
 class TcpSocket {
   public:
     explicit TcpSocket(std::shared_ptr<TcpConnection> connection);
@@ -46,8 +48,12 @@ class TcpSocket {
     // How many bytes it took; 0: wait for room.
     Result<size_t> write(Bytes data);
 
-    // The same, and keeps the buffer instead of a copy. An empty one is left when it took all.
+    // The same, and keeps the buffer instead of a copy. An empty one is left when
+    // it took all.
     Result<size_t> write(Buffer& data);
+
+    // Room that buffers from `read` have around their bytes.
+    void shape_reads(FrameHint room);
 
     // Nothing follows what was written.
     void shutdown();

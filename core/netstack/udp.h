@@ -11,7 +11,8 @@
 
 namespace torvale::netstack {
 
-// One datagram, or with a segment size many equally long ones behind each other.
+// One datagram, or with a segment size many equally long ones behind each
+// other.
 struct UdpPacket {
     SocketAddress source;
     SocketAddress destination;
@@ -25,9 +26,10 @@ struct UdpPacket {
 
 std::variant<Unusable, UdpPacket> read_udp(const IpPacket& packet, Offload offload);
 
-// Sends all datagrams from one address to another, whatever their `peer` says, in as few packets
-// as the link allows. What is longer than the MTU leaves in fragments. Returns how many the link
-// had room for; those that no packet can hold count as sent.
+// Sends all datagrams from one address to another, whatever their `peer` says,
+// in as few packets as the link allows. What is longer than the MTU leaves in
+// fragments. Returns how many the link had room for; those that no packet can
+// hold count as sent.
 class UdpSender {
   public:
     UdpSender(Link& link, LinkAbilities abilities, size_t mtu)
