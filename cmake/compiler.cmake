@@ -14,6 +14,9 @@ if(SANITIZE)
                         -fno-sanitize-recover=all)
     add_link_options(-fsanitize=${SANITIZE})
 endif()
+if(SANITIZE MATCHES undefined)
+    add_compile_options(-fno-sanitize=vptr)  # it needs descriptors, which some tests take away
+endif()
 
 # Fuzz targets come with the address sanitizer, and need to see which code runs.
 if(SANITIZE MATCHES address)
