@@ -45,6 +45,7 @@ struct AddrCodec {
 inline constexpr AddrCodec kSocksAddrCodec{true, 3, false, 1, 4};
 inline constexpr AddrCodec kVmessAddrCodec{true, 2, true, 1, 3};  // VLESS too
 inline constexpr AddrCodec kTuicAddrCodec{true, 0, false, 1, 2};
+inline constexpr AddrCodec kStreamedDatagramCodec{true, 2, false, 0, 1};
 inline constexpr AddrCodec kIpOnlyAddrCodec{false, 0, false, 1, 2};
 
 }  // namespace torvale

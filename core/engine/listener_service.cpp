@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <iterator>
 
+#include "async/runtime.h"
 #include "engine/service_fault.h"
 #include "inbound/listener_plan.h"
+#include "tls/acceptor.h"
 #include "tls/connector.h"
 
 namespace torvale {
@@ -35,9 +37,19 @@ ServiceFault::Service service_of(ListenerId::Origin origin) {
 Task<> ListenerService::reconcile(const AppliedProfile& applied, const HostSettings& host) {
     const GeneralSettings& settings = applied.settings->general;
     access_->replace(std::make_shared<AccessPolicy>(settings, host.credential));
-    ListenerPlan plan =
-        plan_listeners(settings, applied.profile->listeners,
-                       {access_, applied.tls->get({}).value()});  // fails for no plain options
+    if (home_ != applied.home) {
+        home_ = applied.home;
+        acceptors_ = std::make_shared<TlsAcceptors>(home_, scope_);
+    }
+    ServerSupplies supplies{access_,
+                            applied.tls->get({}).value(),  // fails for no plain options
+                            acceptors_,
+                            {}};
+    // Certificates take their time.
+    ListenerPlan plan = co_await run_blocking([profile = applied.profile, chosen = applied.settings,
+                                               supplies = std::move(supplies)]() mutable {
+        return plan_listeners(chosen->general, profile->listeners, std::move(supplies));
+    });
     const SocketOptions options{.keep_alive = settings.keep_alive,
                                 .keep_alive_idle = settings.keep_alive_idle,
                                 .keep_alive_interval = settings.keep_alive_interval};

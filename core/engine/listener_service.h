@@ -11,18 +11,24 @@
 
 namespace torvale {
 
+class Home;
+class TlsAcceptors;
+
 // The ports at which programs reach the tunnel.
 class ListenerService final : public EngineService {
   public:
     ListenerService(TaskScope scope, std::shared_ptr<InboundHandler> tunnel)
-        : running_(std::move(scope), std::move(tunnel)) {}
+        : scope_(scope), running_(std::move(scope), std::move(tunnel)) {}
 
     Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
     Task<> stop() override;
     std::vector<ServiceFault> faults() const override { return faults_; }
 
   private:
+    const TaskScope scope_;
     ListenerSet running_;
+    std::shared_ptr<const Home> home_;         // of the acceptors
+    std::shared_ptr<TlsAcceptors> acceptors_;  // null before any profile
     const std::shared_ptr<Slot<AccessPolicy>> access_ = std::make_shared<Slot<AccessPolicy>>();
     std::vector<ServiceFault> faults_;
 };

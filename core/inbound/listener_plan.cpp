@@ -121,7 +121,9 @@ class Planner {
     Result<InboundServer> build(const ListenerKind& kind, const ListenerConfig& entry) const {
         if (!kind.build)
             return fail(ErrorKind::Unsupported, "this core has no server for " + entry.type);
-        return kind.build(entry.options.get(), supplies_);
+        ServerSupplies supplies = supplies_;
+        supplies.listener = entry.name;
+        return kind.build(entry.options.get(), supplies);
     }
 
     const ServerSupplies supplies_;

@@ -57,4 +57,15 @@ Buffer StreamReader::take(size_t most) {
     return front;
 }
 
+Task<Result<Address>> read_address(StreamReader* reader, AddrCodec codec) {
+    for (;;) {
+        const Bytes bytes = reader->buffered();
+        if (auto read = CO_TRY(codec.decode(bytes))) {
+            reader->consume(read->length);
+            co_return std::move(read->address);
+        }
+        CO_TRY(co_await reader->need(CO_TRY(codec.peek_length(bytes))));
+    }
+}
+
 }  // namespace torvale

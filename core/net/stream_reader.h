@@ -1,6 +1,7 @@
 #pragma once
 
 #include "async/task.h"
+#include "base/addr_codec.h"
 #include "base/error.h"
 #include "net/buffer.h"
 #include "net/stream.h"
@@ -37,5 +38,8 @@ class StreamReader {
     Stream& stream_;
     Buffer buffer_;
 };
+
+// The address that comes next, and never a byte more.
+Task<Result<Address>> read_address(StreamReader* reader, AddrCodec codec);
 
 }  // namespace torvale

@@ -25,12 +25,20 @@ NodeDialSettings dial_settings_of(const NodeConfig& node) {
 
 Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, const NodeTls& tls,
                               const NodeSupplies& supplies) {
+    return build_stack(node, server, tls, PlainTransport(), supplies);
+}
+
+Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, const NodeTls& tls,
+                              const NodeTransport& transport, const NodeSupplies& supplies) {
+    if (!std::holds_alternative<PlainTransport>(transport))
+        return fail(ErrorKind::Unsupported, "this core can't dial over the node's network yet");
     NodeStack stack{.dial = dial_settings_of(node),
                     .server = Address::from_host_port(server.server, server.port)};
     if (!tls.enabled) return stack;
     if (!supplies.tls)
         return fail(ErrorKind::Unsupported, "TLS to the node's server is not supported yet");
-    stack.tls = TRY(supplies.tls->get(TRY(to_client_options(tls, {}, true))));
+    stack.tls = TRY(supplies.tls->get(
+        TRY(to_client_options(tls, tls.alpn.value_or(std::vector<std::string>()), true))));
     return stack;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "base/slot.h"
 #include "server/access.h"
@@ -8,12 +9,17 @@
 
 namespace torvale {
 
+class TlsAcceptors;
+
 // What the servers of all listeners are built from, beside the options of each.
 struct ServerSupplies {
     std::shared_ptr<const Slot<AccessPolicy>> access;
 
     // For requests that name an https URL to a port without a tunnel. May be null.
     std::shared_ptr<TlsConnector> tls;
+
+    std::shared_ptr<TlsAcceptors> acceptors;
+    std::string listener;  // that the server is for; empty for a port of the general settings
 };
 
 }  // namespace torvale

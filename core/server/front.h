@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+
+#include "options/listener_security.h"
+#include "options/listener_transport.h"
+#include "server/client_request.h"
+#include "server/supplies.h"
+
+namespace torvale {
+
+// The server's end of a protocol with one request for each stream. Immutable, and shared by all
+// clients of a listener.
+class RequestReader {
+  public:
+    virtual ~RequestReader() = default;
+
+    // Reads who the client is and what it wants. Whoever can't prove himself gets an error here,
+    // and no answer: his stream is dropped.
+    virtual Task<Result<ClientRequest>> read(std::unique_ptr<Stream> stream) const = 0;
+};
+
+// All that stands between a listener's sockets and the protocol.
+struct FrontOptions {
+    const ListenerSecurity& security;
+    const ListenerPaths& paths;
+    ReservedUse reserved;
+};
+
+// Fails where this core lacks what the options ask for, or can't use their certificate.
+Result<InboundServer> build_front(std::shared_ptr<const RequestReader> protocol,
+                                  const FrontOptions& options, const ServerSupplies& supplies);
+
+}  // namespace torvale

@@ -1,0 +1,170 @@
+"""Each protocol with both ends in cores: what its nodes carry must arrive whole, in every manner."""
+import concurrent.futures
+import hashlib
+import os
+import pathlib
+import socket
+import struct
+import subprocess
+import tempfile
+import unittest
+
+from core_program import Core, free_port, tcp_server
+from datagrams import check_bursts, socks_association, udp_echo
+from https_test import make_certificate
+
+# Name, then the options of the listener and of the node beside type, server and port.
+PROTOCOLS = {
+    "trojan": ("""
+    users: [{username: a, password: secret}]
+    certificate: certificate.pem
+    private-key: key.pem
+""", "password: secret, skip-cert-verify: true, udp: true"),
+    "trojan, plain": ("""
+    users: [{username: a, password: secret}]
+    allow-insecure: true
+""", None),
+}
+
+
+def receive(connection, size):
+    """So many bytes, or what comes before the end."""
+    data = b""
+    while len(data) < size and (more := connection.recv(size - len(data))):
+        data += more
+    return data
+
+
+def read_all(connection):
+    digest, size = hashlib.sha256(), 0
+    while data := connection.recv(1 << 16):
+        digest.update(data)
+        size += len(data)
+    return size, digest.hexdigest()
+
+
+def serve(connection):
+    """One letter says what comes: an upload to be hashed, a greeting, or bytes to send."""
+    what = connection.recv(1)
+    if what == b"u":
+        size, digest = read_all(connection)
+        connection.sendall(f"{size} {digest}".encode())
+    elif what == b"d":
+        size = struct.unpack(">Q", receive(connection, 8))[0]
+        block = os.urandom(1 << 20)
+        digest = hashlib.sha256()
+        for _ in range(size >> 20):
+            connection.sendall(block)
+            digest.update(block)
+        connection.sendall(digest.digest())
+
+
+def greet(connection):
+    connection.sendall(b"welcome")
+
+
+def connect(proxy, port):
+    """Through the SOCKS port of a core to a port of this machine."""
+    connection = socket.create_connection(("127.0.0.1", proxy), timeout=60)
+    connection.sendall(b"\5\1\0\5\1\0\1\x7f\0\0\1" + port.to_bytes(2, "big"))
+    reply = receive(connection, 12)
+    assert reply[:4] == b"\5\0\5\0", reply
+    return connection
+
+
+def upload(proxy, port, size):
+    block = os.urandom(1 << 20)
+    digest = hashlib.sha256()
+    with connect(proxy, port) as connection:
+        connection.sendall(b"u")
+        for _ in range(size >> 20):
+            connection.sendall(block)
+            digest.update(block)
+        connection.shutdown(socket.SHUT_WR)
+        answer = receive(connection, 1000)
+    return answer.decode() == f"{size} {digest.hexdigest()}"
+
+
+def download(proxy, port, size):
+    digest = hashlib.sha256()
+    with connect(proxy, port) as connection:
+        connection.sendall(b"d" + struct.pack(">Q", size))
+        left = size
+        while left:
+            data = connection.recv(min(left, 1 << 16))
+            if not data:
+                return False
+            digest.update(data)
+            left -= len(data)
+        return receive(connection, 32) == digest.digest()
+
+
+class Protocols(unittest.TestCase):
+    def setUp(self):
+        folder = self.enterContext(tempfile.TemporaryDirectory())
+        make_certificate(pathlib.Path(folder))
+        self.files = {path.name: path.read_bytes() for path in pathlib.Path(folder).iterdir()}
+
+    def start(self, protocol):
+        """The port of a core whose traffic all goes through a node, which is another core."""
+        listener, node = PROTOCOLS[protocol]
+        kind, server, port = protocol.split(",")[0], free_port(), free_port()
+        self.enterContext(Core(f"""
+listeners:
+  - name: server
+    type: {kind}
+    listen: 127.0.0.1
+    port: {server}{listener}""", self.files))
+        self.enterContext(Core(f"""
+mixed-port: {port}
+proxies: [{{name: node, type: {kind}, server: 127.0.0.1, port: {server}, {node}}}]
+rules: ["MATCH,node"]
+"""))
+        return port
+
+    def test_everything_arrives(self):
+        for protocol, (_, node) in PROTOCOLS.items():
+            if node is None:
+                continue
+            with self.subTest(protocol), tcp_server(serve) as server, tcp_server(greet) as greeter, \
+                    udp_echo() as echo:
+                proxy = self.start(protocol)
+                with connect(proxy, greeter) as silent:  # the server speaks first
+                    self.assertEqual(receive(silent, 100), b"welcome")
+                self.assertTrue(upload(proxy, server, 50 << 20))
+                self.assertTrue(download(proxy, server, 50 << 20))
+                with concurrent.futures.ThreadPoolExecutor(50) as pool:
+                    self.assertTrue(all(pool.map(lambda i: (upload, download)[i % 2](
+                        proxy, server, 1 << 20), range(100))))
+                with socks_association(proxy) as client:
+                    check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
+
+
+class TrojanStranger(Protocols):
+    """A client of Trojan that shares no code with the core."""
+    test_everything_arrives = None
+
+    def test_only_the_right_password_gets_an_answer(self):
+        listener, _ = PROTOCOLS["trojan, plain"]
+        port = free_port()
+        key = hashlib.sha224(b"secret").hexdigest().encode()
+        with tcp_server(serve) as server, Core(f"""
+listeners:
+  - name: server
+    type: trojan
+    listen: 127.0.0.1
+    port: {port}{listener}"""):
+            target = b"\1\x7f\0\0\1" + server.to_bytes(2, "big")
+            payload = b"u" + b"x" * 100
+            with socket.create_connection(("127.0.0.1", port), timeout=10) as client:
+                client.sendall(key + b"\r\n\1" + target + b"\r\n" + payload)
+                client.shutdown(socket.SHUT_WR)
+                digest = hashlib.sha256(payload[1:]).hexdigest()
+                self.assertEqual(receive(client, 1000), f"100 {digest}".encode())
+            with socket.create_connection(("127.0.0.1", port), timeout=10) as client:
+                client.sendall(key[::-1] + b"\r\n\1" + target + b"\r\n")
+                self.assertEqual(client.recv(1), b"")
+
+
+if __name__ == "__main__":
+    unittest.main()
