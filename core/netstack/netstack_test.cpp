@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "netstack/tcp_segment.h"
 #include "netstack/testing.h"
 
 namespace torvale::netstack {
@@ -79,6 +80,220 @@ TEST(Netstack, CarriesMegabytesBothWaysThroughAnyWeather) {
             EXPECT_EQ(there.received, kSize);
             EXPECT_EQ(back.received, kSize);
         }
+}
+
+// Reads until the end or a failure, and returns how many bytes there were.
+Result<size_t> read_all(Wire& wire, TcpSocket& socket, std::chrono::microseconds most = 10min) {
+    Result<size_t> total = 0;
+    bool ended = false;
+    wire.run(most, [&] {
+        while (!ended) {
+            auto read = socket.read();
+            if (!read) total = fail(read.error());
+            if (!read || !*read) return !read;
+            ended = (*read)->empty();
+            *total += (*read)->size();
+        }
+        return true;
+    });
+    if (total && !ended) return fail(ErrorKind::TimedOut);
+    return total;
+}
+
+TEST(Netstack, SendsOnAfterThePeerHasEnded) {
+    Wire wire(1, {.loss = 0.02});
+    auto [near, far] = wire.connect();
+    ASSERT_EQ(near.write(as_bytes("question")).value(), 8u);
+    near.shutdown();
+    EXPECT_EQ(read_all(wire, far).value(), 8u);
+    EXPECT_EQ(near.write(as_bytes("more")).error().kind, ErrorKind::BrokenPipe);
+    Transfer answer(far, near, 1'000'000);
+    EXPECT_TRUE(wire.run(1min, [&] { return answer.go_on(); }));
+    wire.run(10s);
+    EXPECT_EQ(wire.near.stack.connections() + wire.far.stack.connections(), 0u);
+    EXPECT_EQ(wire.near.resets + wire.far.resets, 0u);
+}
+
+TEST(Netstack, EndsInOrderWhenBothEndAtOnce) {
+    Wire wire(1);
+    auto [near, far] = wire.connect();
+    near.shutdown();
+    far.shutdown();
+    EXPECT_EQ(read_all(wire, near).value(), 0u);
+    EXPECT_EQ(read_all(wire, far).value(), 0u);
+    wire.run(10s);
+    EXPECT_EQ(wire.near.stack.connections() + wire.far.stack.connections(), 0u);
+    EXPECT_EQ(wire.near.resets + wire.far.resets, 0u);
+}
+
+TEST(Netstack, WaitsForAReaderThatPauses) {
+    Wire wire(1, {.loss = 0.1});
+    auto [near, far] = wire.connect();
+    size_t written = 0;
+    wire.run(5min, [&] {
+        while (const size_t taken = near.write(std::vector<uint8_t>(10'000)).value())
+            written += taken;
+        return false;
+    });
+    EXPECT_LT(written, 5'000'000u);
+    near.shutdown();
+    wire.weather.loss = 0;
+    EXPECT_EQ(read_all(wire, far).value(), written);
+}
+
+TEST(Netstack, DeliversAllToASlowReaderAfterTheWriterHasGone) {
+    Wire wire(1);
+    auto [near, far] = wire.connect();
+    size_t written = 0;
+    {
+        TcpSocket gone = std::move(near);
+        wire.run(1s, [&] {
+            written += gone.write(std::vector<uint8_t>(100'000)).value();
+            return false;
+        });
+    }
+    size_t got = 0;
+    bool ended = false;
+    // Some 30 KB each 10 seconds: it takes far longer than an idle goodbye may.
+    while (!ended) {
+        wire.run(10s);
+        const auto read = far.read();
+        ASSERT_TRUE(read) << read.error().text() << " after " << got;
+        if (*read) ended = (*read)->empty();
+        if (*read) got += (*read)->size();
+    }
+    EXPECT_EQ(got, written);
+}
+
+TEST(Netstack, FailsWhereThePeerIsGone) {
+    struct Case {
+        const char* name;
+        std::function<void(Wire&, TcpSocket&)> happens;
+        ErrorKind kind;
+    };
+    const Case cases[] = {
+        {"reset", [](Wire&, TcpSocket& far) { far.abort(); }, ErrorKind::ConnectionReset},
+        {"silence", [](Wire& wire, TcpSocket&) { wire.weather.loss = 1; }, ErrorKind::TimedOut},
+        {"unread bytes",
+         [](Wire& wire, TcpSocket& far) {
+             wire.run(1s);
+             TcpSocket gone = std::move(far);
+         },
+         ErrorKind::ConnectionReset},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.name);
+        Wire wire(1);
+        auto [near, far] = wire.connect();
+        ASSERT_EQ(near.write(as_bytes("hello")).value(), 5u);
+        one.happens(wire, far);
+        const auto read = read_all(wire, near);
+        ASSERT_FALSE(read);
+        EXPECT_EQ(read.error().kind, one.kind);
+    }
+}
+
+TEST(Netstack, TellsWhyThereIsNoConnection) {
+    Wire refused(1);
+    refused.far.admission = Host::Admission::Refuse;
+    Wire silent(1);
+    silent.far.admission = Host::Admission::Ignore;
+    for (auto [wire, kind, seconds] : {std::tuple{&refused, ErrorKind::ConnectionRefused, 0},
+                                       {&silent, ErrorKind::TimedOut, 63}}) {
+        const auto start = wire->now;
+        TcpSocket socket =
+            wire->near.stack.connect(kNear, kFar, wire->now, Congestion::Cubic).value();
+        wire->run(2min, [&] { return !socket.is_connected(); });
+        EXPECT_EQ(socket.is_connected().error().kind, kind);
+        EXPECT_EQ(std::chrono::duration_cast<std::chrono::seconds>(wire->now - start).count(),
+                  seconds);
+    }
+}
+
+// Whoever can guess addresses and ports, or has an old packet, must not harm a connection.
+TEST(Netstack, IgnoresStaleAndForgedSegments) {
+    Wire wire(1);
+    std::vector<std::vector<uint8_t>> old;
+    wire.near.watch = [&](Bytes packet) { old.emplace_back(packet.begin(), packet.end()); };
+    {
+        auto [near, far] = wire.connect();
+        Transfer transfer(near, far, 300'000);
+        ASSERT_TRUE(wire.run(1min, [&] { return transfer.go_on(); }));
+        far.shutdown();
+        EXPECT_EQ(read_all(wire, near).value(), 0u);
+    }
+    wire.run(10s);
+    wire.near.watch = {};
+    auto [near, far] = wire.connect();
+    Transfer transfer(near, far, 300'000);
+    size_t next = 0;
+    ASSERT_TRUE(wire.run(1min, [&] {
+        for (int i = 0; i < 5 && next < old.size(); ++i)
+            wire.far.stack.receive(old[next++], {}, wire.now);
+        return transfer.go_on();
+    }));
+    EXPECT_EQ(wire.far.stack.connections(), 1u);
+
+    for (const uint8_t flags : {4, 20, 2, 16, 17, 24}) {
+        const TcpSegment forged{.source_port = kNear.port,
+                                .destination_port = kFar.port,
+                                .sequence = 12345,
+                                .acknowledgement = 54321,
+                                .flags = flags};
+        std::array<uint8_t, 20 + TcpSegment::kMostHeader> packet;
+        const size_t size = forged.write_header(std::span(packet).last<TcpSegment::kMostHeader>());
+        write_ip_header(packet, kNear.ip, kFar.ip, kTcp, size);
+        wire.far.stack.receive(Bytes(packet).first(20 + size), {.checksum = true}, wire.now);
+    }
+    wire.run(1s);
+    EXPECT_EQ(far.write(as_bytes("still here")).value(), 10u);
+    far.shutdown();
+    EXPECT_EQ(read_all(wire, near).value(), 10u);
+}
+
+TEST(Netstack, ForgetsTwentyThousandConnections) {
+    Wire wire(1, {.delay = 1ms});
+    for (int round = 0; round < 20; ++round) {
+        std::vector<TcpSocket> sockets;
+        for (uint16_t port = 1; port <= 1000; ++port)
+            sockets.push_back(wire.near.stack
+                                  .connect({kNear.ip, static_cast<uint16_t>(20'000 + port)}, kFar,
+                                           wire.now, Congestion::Cubic)
+                                  .value());
+        ASSERT_TRUE(wire.run(10s, [&] { return wire.far.accepted_sockets.size() == 1000; }));
+        if (round % 2) sockets.clear();
+        wire.far.accepted_sockets.clear();
+        wire.run(1s);
+        sockets.clear();
+        wire.run(9s);
+    }
+    EXPECT_EQ(wire.near.stack.connections() + wire.far.stack.connections(), 0u);
+}
+
+TEST(Netstack, MakesRoomForNewConnectionsWithThoseThatAreOver) {
+    Wire wire(1, {}, {.most_connections = 2});
+    {
+        auto [near, far] = wire.connect(1);
+        far.shutdown();
+        EXPECT_EQ(read_all(wire, near).value(), 0u);
+        near.shutdown();
+        EXPECT_EQ(read_all(wire, far).value(), 0u);
+        wire.run(100ms);
+    }
+    EXPECT_EQ(wire.far.stack.connections(), 1u);
+    const auto second = wire.connect(2);
+    const auto third = wire.connect(3);
+    EXPECT_FALSE(wire.near.stack.connect({kNear.ip, 4}, kFar, wire.now, Congestion::Cubic));
+}
+
+TEST(Netstack, KeepsWhatTheLinkHadNoRoomFor) {
+    Wire wire(1);
+    auto [near, far] = wire.connect();
+    Transfer transfer(near, far, 200'000);
+    EXPECT_TRUE(wire.run(1min, [&] {
+        wire.near.room = 1;
+        return transfer.go_on();
+    }));
 }
 
 }  // namespace

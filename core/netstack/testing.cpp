@@ -14,6 +14,10 @@ bool End::send(const OutPacket& packet) {
     return true;
 }
 
+void End::has_work() {
+    wire_.has_work_ = true;
+}
+
 void Wire::carry(End* to, const OutPacket& packet) {
     const auto happens = [this](double chance) {
         return std::uniform_real_distribution(0.0, 1.0)(random_) < chance;
@@ -48,14 +52,16 @@ void Wire::carry(End* to, const OutPacket& packet) {
 bool Wire::run(std::chrono::microseconds most, const std::function<bool()>& users) {
     const auto end = now + most;
     for (;;) {
-        if (users()) return true;
         auto next = end;
         for (End* side : {&near, &far})
             if (const auto due = side->stack.serve(now)) next = std::min(next, *due);
+        has_work_ = false;
+        if (users()) return true;
+        if (has_work_) continue;
         if (!under_way_.empty()) next = std::min(next, under_way_.begin()->first);
         if (next >= end) {
             now = end;
-            return users();
+            return false;
         }
         now = std::max(now, next);
         while (!under_way_.empty() && under_way_.begin()->first <= now) {

@@ -46,7 +46,7 @@ class End final : public Link, public Host {
         datagrams.emplace_back(packet.payload.begin(), packet.payload.end());
     }
     void received_echo_request(const IpPacket& request) override { answer_echo(request, *this); }
-    void has_work() override {}
+    void has_work() override;
 
   private:
     Wire& wire_;
@@ -87,6 +87,7 @@ class Wire {
     std::mt19937_64 random_;
     std::multimap<Clock::time_point, Packet> under_way_;
     Clock::time_point line_free_at_[2];
+    bool has_work_ = false;
 
   public:
     End near;
