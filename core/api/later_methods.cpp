@@ -5,14 +5,11 @@
 #include "ipc/mitm_exchanges.h"
 #include "ipc/mitm_modules.h"
 #include "ipc/probes.h"
-#include "ipc/tun.h"
 
 // Who builds what one of these asks for moves its line to the file of the subject.
 namespace torvale {
 
 SERVE(DebugCrash, not_built);
-SERVE(TunStart, not_built);
-SERVE(TunStop, not_built);
 SERVE(MeshStatus, not_built);
 SERVE(MeshWatch, not_built);
 SERVE(MeshSetExitNode, not_built);

@@ -72,7 +72,9 @@ Task<> serve_udp(std::shared_ptr<UdpService> service, TaskScope scope) {
     }
 }
 
-Task<> serve_tcp(std::unique_ptr<TcpStream> stream, std::shared_ptr<DnsWireHandler> answers) {
+}  // namespace
+
+Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler> answers) {
     StreamReader reader(*stream);
     for (int i = 0; i < kMostOnOneConnection; ++i) {
         auto query =
@@ -87,8 +89,6 @@ Task<> serve_tcp(std::unique_ptr<TcpStream> stream, std::shared_ptr<DnsWireHandl
         if (!co_await timeout(kWriteLimit, std::move(written))) co_return;
     }
 }
-
-}  // namespace
 
 Result<std::shared_ptr<DnsListener>> DnsListener::open(std::string_view where) {
     constexpr IpAddress kAll{IpAddress::Family::V6};
@@ -114,7 +114,7 @@ void DnsListener::start(std::shared_ptr<DnsListener> listener, TaskScope scope,
     scope.spawn_until_cancelled(
         accept_from(std::shared_ptr<TcpListener>(listener, listener->tcp_.get()),
                     [scope, answers](std::unique_ptr<TcpStream> stream) {
-                        scope.spawn_until_cancelled(serve_tcp(std::move(stream), answers));
+                        scope.spawn_until_cancelled(serve_dns(std::move(stream), answers));
                     }));
 }
 

@@ -30,4 +30,7 @@ class DnsListener {
     std::unique_ptr<TcpListener> tcp_;
 };
 
+// Answers the queries on one connection, until it ends or is silent for seconds.
+Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler> answers);
+
 }  // namespace torvale

@@ -18,10 +18,11 @@ class GeoUpdater;
 // What lives from the engine's `init` to a shutdown.
 struct CoreEngine::Session {
     Session(std::pair<TaskScope, std::shared_ptr<TaskTracker>> level,
-            const std::shared_ptr<RunningSnapshot>& running, const std::shared_ptr<Tunnel>& tunnel)
+            const std::shared_ptr<RunningSnapshot>& running, const std::shared_ptr<Tunnel>& tunnel,
+            const std::shared_ptr<RoutingMarks>& marks)
         : scope(std::move(level.first)),
           tasks(std::move(level.second)),
-          services(scope, running, tunnel) {}
+          services(scope, running, tunnel, marks) {}
 
     const TaskScope scope;
     const std::shared_ptr<TaskTracker> tasks;

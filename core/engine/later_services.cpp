@@ -23,20 +23,6 @@ struct NoScripts final : ScriptHooks {
 
 }  // namespace
 
-Task<> TunService::reconcile(const AppliedProfile& applied, const HostSettings&) {
-    const TunState& wanted = applied.settings->tun;
-    if (!wanted.enable)
-        faults_.clear();
-    else if (faults_.empty())
-        faults_ = {missing(Service::Tun, wanted.device, "Start TUN listening error: the device")};
-    co_return;
-}
-
-Task<> TunService::stop() {
-    faults_.clear();
-    co_return;
-}
-
 Task<> MeshService::reconcile(const AppliedProfile& applied, const HostSettings&) {
     if (!applied.profile->mesh)
         faults_.clear();

@@ -12,17 +12,6 @@
 // it is told.
 namespace torvale {
 
-// The virtual network device, which catches the whole machine's traffic.
-class TunService final : public EngineService {
-  public:
-    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
-    Task<> stop() override;
-    std::vector<ServiceFault> faults() const override { return faults_; }
-
-  private:
-    std::vector<ServiceFault> faults_;
-};
-
 // The core's own node in a tailnet.
 class MeshService final : public EngineService {
   public:

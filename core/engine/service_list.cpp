@@ -8,9 +8,11 @@
 namespace torvale {
 
 ServiceList::ServiceList(const TaskScope& scope, const std::shared_ptr<RunningSnapshot>& running,
-                         const std::shared_ptr<Tunnel>& tunnel)
+                         const std::shared_ptr<Tunnel>& tunnel,
+                         const std::shared_ptr<RoutingMarks>& marks)
     : dns(scope, running->dns_messages()),
       watchdog(std::make_shared<MemoryWatchdog>(scope, running, tunnel)),
+      tun(scope, {tunnel, running->dns_messages(), marks}),
       listeners_(scope, tunnel),
       ntp_(scope, tunnel) {}
 

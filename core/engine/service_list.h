@@ -10,6 +10,7 @@
 #include "engine/listener_service.h"
 #include "engine/memory_watchdog.h"
 #include "engine/ntp_service.h"
+#include "engine/tun_service.h"
 
 namespace torvale {
 
@@ -17,7 +18,7 @@ namespace torvale {
 class ServiceList {
   public:
     ServiceList(const TaskScope& scope, const std::shared_ptr<RunningSnapshot>& running,
-                const std::shared_ptr<Tunnel>& tunnel);
+                const std::shared_ptr<Tunnel>& tunnel, const std::shared_ptr<RoutingMarks>& marks);
 
     // As `EngineService` has it, one after the other.
     Task<> reconcile(const AppliedProfile& applied, const HostSettings& host, bool is_started);

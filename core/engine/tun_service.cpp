@@ -1,0 +1,83 @@
+#include "engine/tun_service.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "async/runtime.h"
+#include "engine/service_fault.h"
+#include "log/log.h"
+#include "platform/dns_servers.h"
+#include "platform/routes.h"
+
+namespace torvale {
+namespace {
+
+// Whether this machine speaks IPv6 with others. One that does may well ask a DNS server over IPv4.
+bool speaks_ipv6(std::vector<SocketAddress> dns_servers) {
+    const auto routes = read_routes().value_or(std::vector<SystemRoute>());
+    return std::ranges::any_of(
+               dns_servers,
+               [](const auto& server) { return !server.ip.is_v4() && !server.ip.is_loopback(); }) ||
+           std::ranges::any_of(routes, [](const SystemRoute& route) {
+               return !route.to.address.is_v4() && route.to.prefix_length == 0;
+           });
+}
+
+Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* host) {
+    TunOptions options{applied->profile->tun};
+    const TunState& settings = applied->settings->tun;
+    options.config.enable = settings.enable;
+    options.config.device = settings.device;
+    options.config.auto_route = settings.auto_route;
+
+    const DnsConfig& dns = applied->profile->dns;
+    options.v4 = IpNetwork::parse("198.18.0.1/30");
+    if (dns.fake_ip.range) options.v4->address = dns.fake_ip.range->address;
+    if (applied->settings->general.ipv6 && co_await run_blocking([given = host->dns_servers] {
+            return speaks_ipv6(given ? *given : system_dns_servers());
+        }))
+        options.v6 = IpNetwork::parse("fdfe:dcba:9876::1/126");
+
+    // Where only some networks are wanted, those of the fake addresses are among them.
+    if (dns.enable && dns.mode == DnsConfig::Mode::FakeIp) {
+        auto& wanted = options.config.route_addresses;
+        for (const auto& range : {dns.fake_ip.range, dns.fake_ip.range6})
+            if (range && std::ranges::any_of(wanted, [&](const IpNetwork& network) {
+                    return network.address.family == range->address.family;
+                }))
+                wanted.push_back(*range);
+    }
+    co_return options;
+}
+
+}  // namespace
+
+Task<> TunService::reconcile(const AppliedProfile& applied, const HostSettings& host) {
+    TunOptions options = co_await options_for(&applied, &host);
+    if (running_ && !running_->token.is_cancelled() && running_->options == options) co_return;
+    co_await stop();
+    if (!options.config.enable) co_return;
+
+    const Token token = scope_.token().child();
+    const auto [scope, tasks] = scope_.nested(token);
+    const auto device = start_tun(options, services_, scope);
+    if (!device) {
+        faults_ = {log_service_fault(ServiceFault::Service::Tun, "", options.config.device,
+                                     device.error(),
+                                     "Start TUN listening error: " + device.error().text())};
+        token.cancel();
+        co_return;
+    }
+    log_info("[TUN] Tun adapter listening at: {}", *device);
+    running_ = {std::move(options), token, tasks};
+}
+
+Task<> TunService::stop() {
+    faults_.clear();
+    if (!running_) co_return;
+    const Running stopped = *std::exchange(running_, std::nullopt);
+    stopped.token.cancel();
+    co_await stopped.tasks->close_and_wait();
+}
+
+}  // namespace torvale

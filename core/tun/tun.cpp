@@ -1,0 +1,119 @@
+#include "tun/tun.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <utility>
+#include <vector>
+
+#include "async/race.h"
+#include "base/text.h"
+#include "log/log.h"
+#include "tun/capture.h"
+#include "tun/packet_driver.h"
+
+namespace torvale {
+namespace {
+
+constexpr uint32_t kUsualMtu = 9000;
+
+netstack::Congestion congestion_of(const std::string& name) {
+    const std::string word = to_lower(trim(name));
+    if (word == "reno") return netstack::Congestion::Reno;
+    if (word == "bbr") return netstack::Congestion::Bbr;
+    return netstack::Congestion::Cubic;
+}
+
+Error at_stage(const char* stage, const Error& error) {
+    return error.while_doing(fmt::format("tun start failed at {}", stage));
+}
+
+// What the user can do about it.
+Error with_advice(const Error& error) {
+    const char* advice = nullptr;
+    if (error.kind == ErrorKind::PermissionDenied)
+        advice = "the core needs the rights CAP_NET_ADMIN and CAP_NET_RAW, or to be run by root";
+    if (error.os_code == ENOENT || error.os_code == ENODEV)
+        advice = "the system's module for it isn't loaded: try modprobe tun";
+    if (!advice) return error;
+    Error advised(error.kind, fmt::format("{} ({})", error.text(), advice));
+    advised.os_code = error.os_code;
+    return advised;
+}
+
+Result<std::vector<SocketAddress>> hijacked_dns(const TunOptions& options) {
+    std::vector<SocketAddress> targets;
+    for (const std::string& entry : options.config.dns_hijack)
+        targets.push_back(TRY(parse_dns_hijack(entry)));
+    for (const auto& own : {options.v4, options.v6})
+        if (const auto next = own ? dns_address(*own) : std::nullopt)
+            targets.push_back({*next, 53});
+    return targets;
+}
+
+Task<Result<>> follow(Capture* capture) {
+    if (capture) co_await capture->follow_network();
+    co_await sleep(std::chrono::years(1));
+    co_return Result<>{};
+}
+
+// The system's routes go before the device that they lead to.
+Task<> run(std::unique_ptr<PacketDriver> driver, std::unique_ptr<Capture> capture, Token ended) {
+    struct End {
+        std::unique_ptr<PacketDriver> driver;
+        std::unique_ptr<Capture> capture;
+        Token ended;
+        ~End() {
+            capture.reset();
+            driver.reset();
+            ended.cancel();
+        }
+    } const end{std::move(driver), std::move(capture), std::move(ended)};
+    const auto failure = co_await race(end.driver->run(), follow(end.capture.get()));
+    if (const auto& result = std::get<0>(failure); !result)
+        log_error("tun device read failed, the stack stops: {}", result.error().text());
+}
+
+}  // namespace
+
+Result<std::string> start_tun(const TunOptions& options, TunServices services, TaskScope scope) {
+    const TunConfig& config = options.config;
+    auto hijacked = hijacked_dns(options);
+    if (!hijacked) return fail(at_stage("dns-hijack rules", hijacked.error()));
+
+    const uint32_t mtu = std::clamp(config.mtu ? config.mtu : kUsualMtu, 576u, 65'535u);
+    auto device =
+        TunDevice::open({config.device, mtu, config.gso.value_or(true), options.v4, options.v6});
+    if (!device) return fail(at_stage("tun device", with_advice(device.error())));
+    const uint32_t interface = (*device)->interface();
+    std::string text = (*device)->name();
+
+    PacketDriver::Settings settings{
+        .stack = {.mtu = mtu,
+                  .link = (*device)->abilities(),
+                  .congestion = congestion_of(config.congestion_controller)},
+        .hijacked_dns = *hijacked,
+        .forwards_pings = !config.disable_icmp_forwarding};
+    std::string networks;
+    for (const auto& own : {options.v4, options.v6}) {
+        if (!own) continue;
+        settings.own_networks.push_back(*own);
+        networks += (networks.empty() ? "" : ", ") + own->text();
+    }
+    auto driver =
+        std::make_unique<PacketDriver>(*std::move(device), std::move(settings), scope,
+                                       std::move(services.tunnel), std::move(services.dns));
+    std::unique_ptr<Capture> capture;
+    if (config.auto_route) {
+        auto started =
+            Capture::start(options, interface, *std::move(hijacked), std::move(services.marks));
+        if (!started) return fail(at_stage("routes", with_advice(started.error())));
+        capture = *std::move(started);
+    }
+    scope.spawn_until_cancelled(run(std::move(driver), std::move(capture), scope.token()));
+    return fmt::format("{} ({})", text, networks);
+}
+
+}  // namespace torvale
