@@ -9,8 +9,6 @@ namespace {
 
 using ipc::ApiResult;
 
-constexpr uint8_t kHost = uint8_t(ipc::ChangeOrigin::Host);
-
 Task<ApiResult<>> switch_device(ApiContext* api, TunPatch change) {
     CO_TRY(require_profile(*api->engine));
     CO_TRY(api_result(co_await api->engine->patch({.tun = std::move(change)}, kHost)));

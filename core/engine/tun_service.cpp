@@ -8,6 +8,7 @@
 #include "log/log.h"
 #include "platform/dns_servers.h"
 #include "platform/routes.h"
+#include "tun/capture.h"
 
 namespace torvale {
 namespace {
@@ -55,8 +56,19 @@ Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* 
 Task<> TunService::reconcile(const AppliedProfile& applied, const HostSettings& host) {
     TunOptions options = co_await options_for(&applied, &host);
     if (running_ && !running_->token.is_cancelled() && running_->options == options) co_return;
+    std::optional<PacketFilter> hold;
+    if (running_ && running_->options.config.auto_route && options.config.enable) {
+        auto held = Capture::hold_traffic(*services_.marks);
+        if (held)
+            hold = std::move(*held);
+        else
+            log_warning("[TUN] hold the traffic for a moment: {}", held.error().text());
+    }
     co_await stop();
-    if (!options.config.enable) co_return;
+    if (!options.config.enable) {
+        Capture::remove_leftovers();
+        co_return;
+    }
 
     const Token token = scope_.token().child();
     const auto [scope, tasks] = scope_.nested(token);

@@ -58,11 +58,25 @@ Result<> set_rules(const std::vector<RoutingRule>& wanted) {
                      remove_rule);
 }
 
-}  // namespace
-
-Result<> Capture::clean_up() {
+Result<> clean_up() {
     TRY(set_rules({}));
     return set_routes({});
+}
+
+constexpr const char* kFilter = "quillmont";
+
+}  // namespace
+
+void Capture::remove_leftovers() {
+    const auto rules = read_rules(kFirstCaptureRule, kLastCaptureRule);
+    if (!rules || rules->empty()) return;
+    // Whoever still uses them has the filter as well.
+    const auto claim = PacketFilter::open(kFilter, {});
+    if (claim) (void)clean_up();
+}
+
+Result<PacketFilter> Capture::hold_traffic(const RoutingMarks& marks) {
+    return PacketFilter::open("quillmont-change", plan_hold(marks.all()));
 }
 
 Capture::Capture(TunOptions options, uint32_t device, std::shared_ptr<RoutingMarks> marks,
@@ -77,6 +91,8 @@ Result<std::unique_ptr<Capture>> Capture::start(TunOptions options, uint32_t dev
         new Capture(std::move(options), device, std::move(marks), changes));
     auto filter = PacketFilter::open(
         "quillmont", plan_filter(capture->options_, device, hijacked_dns, capture->marks_->all()));
+    if (!filter && filter.error().kind == ErrorKind::AlreadyExists)
+        return fail(ErrorKind::AlreadyExists, "another core takes in the system's traffic");
     if (!filter) return fail(filter.error().while_doing("packet filter"));
     capture->filter_ = std::move(*filter);
     if (auto done = capture->refresh(); !done) return fail(done.error().while_doing("routes"));
@@ -85,6 +101,7 @@ Result<std::unique_ptr<Capture>> Capture::start(TunOptions options, uint32_t dev
 }
 
 Capture::~Capture() {
+    if (!filter_) return;  // somebody else has
     marks_->watch(nullptr);
     if (auto done = clean_up(); !done)
         log_error("[TUN] route teardown failed: {}", done.error().text());

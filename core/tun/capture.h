@@ -12,7 +12,7 @@ namespace torvale {
 
 // Leads the machine's traffic into the device for as long as it lives, and follows the changes of
 // the network meanwhile. It changes nothing that others have made. What a killed process leaves
-// behind leads nowhere wrong, and `clean_up` removes it.
+// behind leads nowhere wrong; the next one removes it.
 class Capture {
   public:
     // Once the device answers.
@@ -24,7 +24,11 @@ class Capture {
     // Never ends: drop it.
     Task<> follow_network();
 
-    static Result<> clean_up();
+    static void remove_leftovers();
+
+    // While one device takes the place of another, keeps programs from opening connections past
+    // both, for as long as the result lives.
+    static Result<PacketFilter> hold_traffic(const RoutingMarks& marks);
 
   private:
     Capture(TunOptions options, uint32_t device, std::shared_ptr<RoutingMarks> marks, int changes);

@@ -197,4 +197,16 @@ std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t
     return chains;
 }
 
+std::vector<PacketFilter::Chain> plan_hold(const std::set<uint32_t>& own_marks) {
+    constexpr uint32_t kEstablished = 2, kRelated = 4;
+    PacketFilter::Chain out{"out", "filter", 0, {}};
+    for (const uint32_t mark : own_marks)
+        out.rules.push_back(pass_own_mark(mark));
+    out.rules.push_back(FilterRule().where(NFT_META_OIF, kLoopbackInterface).accept());
+    out.rules.push_back(FilterRule().where_tracked(NFT_CT_STATUS, IPS_DST_NAT).drop());
+    out.rules.push_back(FilterRule().where_tracked(NFT_CT_STATE, kEstablished | kRelated).accept());
+    out.rules.push_back(FilterRule().drop());
+    return {std::move(out)};
+}
+
 }  // namespace torvale

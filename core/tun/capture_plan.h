@@ -42,6 +42,10 @@ Result<SocketAddress> parse_dns_hijack(std::string_view entry);
 std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t device,
                                              const std::vector<SocketAddress>& hijacked,
                                              const std::set<uint32_t>& own_marks);
+
+// Lets nobody but the core begin anything.
+std::vector<PacketFilter::Chain> plan_hold(const std::set<uint32_t>& own_marks);
+
 inline constexpr const char* kOwnPackets = "own";  // the chain that lets the core's packets pass
 FilterRule pass_own_mark(uint32_t mark);
 

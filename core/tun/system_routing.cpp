@@ -132,7 +132,9 @@ Result<std::vector<FoundRoute>> read_all_routes(uint32_t table) {
         TRY(ask_netlink(NETLINK_ROUTE, RTM_GETROUTE, NLM_F_DUMP,
                         NetlinkAttributes().behind(question), [&](const nlmsghdr& message) {
                             FoundRoute found = read_route(message);
-                            if (found.table == table) routes.push_back(std::move(found));
+                            // A system without IPv6 answers with all that it has.
+                            if (found.table == table && found.route.to.address.family == family)
+                                routes.push_back(std::move(found));
                         }));
     }
     return routes;
@@ -160,12 +162,15 @@ Result<std::vector<RoutingRule>> read_rules(uint32_t first_priority, uint32_t la
     for (const auto family : kFamilies) {
         fib_rule_hdr question{};
         question.family = number_of(family);
-        TRY(ask_netlink(NETLINK_ROUTE, RTM_GETRULE, NLM_F_DUMP,
+        const auto read =
+            ask_netlink(NETLINK_ROUTE, RTM_GETRULE, NLM_F_DUMP,
                         NetlinkAttributes().behind(question), [&](const nlmsghdr& message) {
                             RoutingRule rule = read_rule(message);
                             if (rule.priority >= first_priority && rule.priority <= last_priority)
                                 rules.push_back(std::move(rule));
-                        }));
+                        });
+        const bool knows_family = read || read.error().os_code != EAFNOSUPPORT;
+        if (knows_family) TRY(read);
     }
     return rules;
 }
