@@ -20,6 +20,9 @@ PROTOCOLS = {
     certificate: certificate.pem
     private-key: key.pem
 """, "password: secret, skip-cert-verify: true, udp: true"),
+    "hysteria2": ("""
+    users: {a: secret}
+""", "password: secret, skip-cert-verify: true"),
     "trojan, plain": ("""
     users: [{username: a, password: secret}]
     allow-insecure: true

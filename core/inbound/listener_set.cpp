@@ -29,15 +29,21 @@ std::shared_ptr<PacketHandler> packet_handler_of(const InboundServer& server) {
     return handler ? *handler : nullptr;
 }
 
+std::shared_ptr<SocketServer> socket_server_of(const InboundServer& server) {
+    const auto* own = std::get_if<std::shared_ptr<SocketServer>>(&server.datagrams);
+    return own ? *own : nullptr;
+}
+
 // What a listener binds at each of its addresses.
 struct Networks {
     explicit Networks(const ListenerSpec& spec)
         : streams(spec.server.streams != nullptr),
           datagrams(packet_handler_of(spec.server) != nullptr),
+          own_socket(socket_server_of(spec.server) != nullptr),
           any_address(spec.server.any_address),
           any_datagram(spec.server.any_datagram) {}
 
-    bool streams, datagrams, any_address, any_datagram;
+    bool streams, datagrams, own_socket, any_address, any_datagram;
 
     bool operator==(const Networks&) const = default;
 };
@@ -61,22 +67,28 @@ struct ListenerSet::Running {
     // What new connections and datagrams are served with.
     std::shared_ptr<ConnectionHandler> handler;
     std::shared_ptr<PacketHandler> packet_handler;
+    std::shared_ptr<SocketServer> socket_server;
     std::shared_ptr<const ServerContext> context;
 
     bool is_for(const ListenerSpec& spec, const ListenAddress& wanted) const {
         return id == spec.id && address == wanted && networks == Networks(spec);
     }
 
-    void follow(const ListenerSpec& spec, const std::shared_ptr<InboundHandler>& tunnel,
+    // False: it has to start anew.
+    bool follow(const ListenerSpec& spec, const std::shared_ptr<InboundHandler>& tunnel,
                 const SocketOptions& options) {
         handler = spec.server.streams;
         ServerContext lent{scope, tunnel, spec.inbound};
         if (!spec.datagram_name.empty()) lent.datagram_name = spec.datagram_name;
         context = std::make_shared<ServerContext>(std::move(lent));
         packet_handler = packet_handler_of(spec.server);
-        if (!streams) return;
-        if (const auto set = streams->keep_alive(options); !set)
-            log_warning("{}: {}", spec.text, set.error().text());
+        if (streams)
+            if (const auto set = streams->keep_alive(options); !set)
+                log_warning("{}: {}", spec.text, set.error().text());
+        const auto next = socket_server_of(spec.server);
+        if (socket_server) return socket_server->update(*next, context);
+        socket_server = next;
+        return true;
     }
 
     void take(DatagramBatch batch) {
@@ -102,7 +114,7 @@ Result<std::shared_ptr<ListenerSet::Running>> ListenerSet::start(const ListenerS
                                                                  const ListenAddress& address,
                                                                  const SocketOptions& options) {
     const Networks networks(spec);
-    if (!networks.streams && !networks.datagrams)
+    if (!networks.streams && !networks.datagrams && !networks.own_socket)
         return fail(ErrorKind::InvalidInput, "no network to listen on");
     std::unique_ptr<TcpListener> streams;
     if (networks.streams) streams = TRY(open_socket<TcpListener>(address, spec.server.any_address));
@@ -120,7 +132,14 @@ Result<std::shared_ptr<ListenerSet::Running>> ListenerSet::start(const ListenerS
             return fail(std::move(socket).error());
     }
 
-    const SocketAddress own = streams ? streams->address() : datagrams->udp().local_address();
+    std::unique_ptr<UdpSocket> own_socket;
+    if (networks.own_socket)
+        own_socket = TRY(streams ? UdpSocket::open(streams->address(), {!address.ip.has_value()})
+                                 : open_socket<UdpSocket>(address, false));
+
+    const SocketAddress own = streams      ? streams->address()
+                              : own_socket ? own_socket->local_address()
+                                           : datagrams->udp().local_address();
     auto [scope, tasks] = scope_.nested(scope_.token().child());
     auto listener =
         std::make_shared<Running>(spec.id, address, networks, std::move(streams),
@@ -136,6 +155,10 @@ Result<std::shared_ptr<ListenerSet::Running>> ListenerSet::start(const ListenerS
     if (listener->datagrams)
         listener->scope.spawn_until_cancelled(listener->datagrams->receive_all(
             [listener](DatagramBatch batch) { listener->take(std::move(batch)); }));
+    if (own_socket)
+        listener->scope.spawn_until_cancelled(
+            holding(listener->socket_server,
+                    listener->socket_server->serve(std::move(own_socket), listener->context)));
     log_info("{} proxy listening at: {}", spec.text, own.text());
     return listener;
 }
@@ -162,11 +185,10 @@ Task<std::vector<ListenerFault>> ListenerSet::apply(std::vector<ListenerSpec> wa
         for (const ListenAddress& address : spec.addresses) {
             const auto kept = std::ranges::find_if(
                 old, [&](const auto& listener) { return listener->is_for(spec, address); });
-            if (kept == old.end()) {
+            if (kept == old.end() || !(*kept)->follow(spec, tunnel_, options)) {
                 missing.emplace_back(&spec, &address);
                 continue;
             }
-            (*kept)->follow(spec, tunnel_, options);
             running_.push_back(std::move(*kept));
             old.erase(kept);
         }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "async/task.h"
 #include "base/addr_codec.h"
 #include "base/error.h"
@@ -13,7 +15,9 @@ namespace torvale {
 // the bytes behind a handshake reach whoever comes next.
 class StreamReader {
   public:
-    explicit StreamReader(Stream& stream) : stream_(stream) {}
+    // `early` was read from the stream already.
+    explicit StreamReader(Stream& stream, Buffer early = {})
+        : stream_(stream), buffer_(std::move(early)) {}
 
     Bytes buffered() const { return buffer_.data(); }
 

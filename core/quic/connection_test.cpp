@@ -1,10 +1,11 @@
 #include <gtest/gtest.h>
-#include <openssl/ssl.h>
+#include <openssl/x509.h>
 
 #include "async/runtime.h"
 #include "net/testing.h"
 #include "quic/client.h"
 #include "quic/listener.h"
+#include "tls/acceptor.h"
 #include "tls/testing.h"
 #include "tls/trust_store.h"
 
@@ -19,9 +20,9 @@ struct Endpoints {
     ~Endpoints() { scope.token().cancel(); }
 
     ServerOptions server_options() {
-        SSL_CTX* context = tls.context();
-        SSL_CTX_up_ref(context);
-        return {.tls = {context, SSL_CTX_free}, .alpn = {"echo"}};
+        TlsAcceptors acceptors(nullptr, scope);
+        return {.tls = must(acceptors.build("echo", {identity.certificate_pem(), identity.key_pem()},
+                                            {.alpn = {"echo"}, .is_quic = true}))};
     }
 
     void listen(ServerOptions options) {
@@ -39,7 +40,6 @@ struct Endpoints {
     }
 
     testing::Identity identity{{}};
-    testing::TlsServer tls{{&identity}};
     TaskScope scope;
     std::optional<Listener> listener;
 };

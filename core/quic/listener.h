@@ -9,13 +9,14 @@
 #include "quic/connection.h"
 #include "quic/options.h"
 
-struct ssl_ctx_st;
+namespace torvale {
 
-namespace torvale::quic {
+class TlsAcceptor;
+
+namespace quic {
 
 struct ServerOptions {
-    std::shared_ptr<ssl_ctx_st> tls;  // with the certificate; this room adds QUIC and the protocols
-    std::vector<std::string> alpn;    // in the order of preference; clients with none of them go
+    std::shared_ptr<const TlsAcceptor> tls;  // made for QUIC
     TransportOptions transport;
     std::chrono::seconds handshake_limit{10};
 };
@@ -42,4 +43,5 @@ class Listener {
     std::shared_ptr<Hub> hub_;
 };
 
-}  // namespace torvale::quic
+}  // namespace quic
+}  // namespace torvale

@@ -79,26 +79,31 @@ Result<Authorities> read_authorities(const std::string& setting, const Home* hom
 
 using AlpnList = std::vector<uint8_t>;
 
-// The list goes with the context, which may outlive the listener.
-void offer(SSL_CTX* context, const AlpnList& alpn) {
+struct Offer {
+    AlpnList names;
+    bool must_agree;  // else a client that knows none of them goes on without
+};
+
+// It goes with the context, which may outlive the listener.
+void offer(SSL_CTX* context, Offer offer) {
     static const int place = SSL_CTX_get_ex_new_index(
-        0, nullptr, nullptr, nullptr, [](void*, void* list, CRYPTO_EX_DATA*, int, long, void*) {
-            delete static_cast<AlpnList*>(list);
+        0, nullptr, nullptr, nullptr, [](void*, void* own, CRYPTO_EX_DATA*, int, long, void*) {
+            delete static_cast<Offer*>(own);
         });
-    auto* list = new AlpnList(alpn);
-    SSL_CTX_set_ex_data(context, place, list);
+    auto* own = new Offer(std::move(offer));
+    SSL_CTX_set_ex_data(context, place, own);
     SSL_CTX_set_alpn_select_cb(
         context,
         [](SSL*, const uint8_t** chosen, uint8_t* size, const uint8_t* known, unsigned known_size,
            void* own) {
-            const auto& list = *static_cast<const AlpnList*>(own);
-            return SSL_select_next_proto(const_cast<uint8_t**>(chosen), size, list.data(),
-                                         unsigned(list.size()), known,
-                                         known_size) == OPENSSL_NPN_NEGOTIATED
-                       ? SSL_TLSEXT_ERR_OK
-                       : SSL_TLSEXT_ERR_NOACK;
+            const auto& [names, must_agree] = *static_cast<const Offer*>(own);
+            if (SSL_select_next_proto(const_cast<uint8_t**>(chosen), size, names.data(),
+                                      unsigned(names.size()), known,
+                                      known_size) == OPENSSL_NPN_NEGOTIATED)
+                return SSL_TLSEXT_ERR_OK;
+            return must_agree ? SSL_TLSEXT_ERR_ALERT_FATAL : SSL_TLSEXT_ERR_NOACK;
         },
-        list);
+        own);
 }
 
 void ask_for_certificates(SSL_CTX* context, ClientAuth mode, const Authorities& authorities) {
@@ -157,7 +162,7 @@ Result<> TlsAcceptor::Material::take(Pieces fresh) {
     } else {
         SSL_CTX_set_options(ssl, SSL_OP_NO_TICKET);
     }
-    if (!alpn.empty()) offer(ssl, alpn);
+    if (!alpn.empty()) offer(ssl, {alpn, use.is_quic});
     ask_for_certificates(ssl, client_auth, authorities);
     TRY(fresh.pair->show_in(ssl));
     if (fresh.ech_keys && !SSL_CTX_set1_ech_keys(ssl, fresh.ech_keys.get()))

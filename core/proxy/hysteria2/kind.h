@@ -1,16 +1,18 @@
 #pragma once
 
+#include "proxy/hysteria2/client.h"
 #include "proxy/hysteria2/link.h"
 #include "proxy/hysteria2/listener.h"
 #include "proxy/hysteria2/node.h"
 #include "proxy/hysteria2/realm_listener.h"
+#include "proxy/hysteria2/server.h"
 #include "proxy/kind.h"
 
 namespace torvale {
 
 inline constexpr ProxyKind kHysteria2Kind{
-    .node = {"hysteria2", {"Hysteria2"}, read_hysteria2_options},
-    .listener = {"hysteria2", {"Hysteria2"}, read_hysteria2_listener},
+    .node = {"hysteria2", {"Hysteria2"}, read_hysteria2_options, build_hysteria2},
+    .listener = {"hysteria2", {"Hysteria2"}, read_hysteria2_listener, build_hysteria2_server},
     .links = {"hysteria2 hy2 hysteria2+realm hy2+realm", decode_hysteria2_link,
               encode_hysteria2_link}};
 

@@ -1,0 +1,170 @@
+#include "proxy/hysteria2/protocol.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/big_endian.h"
+#include "base/host_port.h"
+#include "base/quic_number.h"
+#include "base/quic_reader.h"
+#include "base/random.h"
+#include "base/utf8.h"
+#include "dial/refusal.h"
+
+namespace torvale::hysteria2 {
+namespace {
+
+constexpr size_t kLongestText = 2048;
+constexpr size_t kLongestPadding = 4096;
+constexpr size_t kMostPartial = 128;
+constexpr size_t kMostPartialBytes = 512 * 1024;
+
+void add_text(std::string_view text, std::vector<uint8_t>& out) {
+    add_quic_number(text.size(), out);
+    out.insert(out.end(), text.begin(), text.end());
+}
+
+Task<Result<uint64_t>> read_number(StreamReader* reader) {
+    const uint8_t first = CO_TRY(co_await reader->need(1))[0];
+    const size_t size = size_t{1} << (first >> 6);
+    QuicReader bytes(CO_TRY(co_await reader->need(size)).first(size));
+    const uint64_t number = bytes.number();
+    reader->consume(size);
+    co_return number;
+}
+
+Task<Result<std::string>> read_text(StreamReader* reader, size_t limit, const char* complaint,
+                                    size_t least = 0) {
+    const uint64_t size = CO_TRY(co_await read_number(reader));
+    if (size < least || size > limit) co_return fail(ErrorKind::InvalidData, complaint);
+    std::string text(as_text(CO_TRY(co_await reader->need(size_t(size))).first(size_t(size))));
+    reader->consume(size_t(size));
+    co_return text;
+}
+
+Result<Address> parse_address(std::string text) {
+    text = repair_utf8(std::move(text));
+    const auto parts = parse_host_port(text);
+    if (!parts) return fail(ErrorKind::InvalidData, "invalid address");
+    return Address::from_host_port(parts->host, parts->port);
+}
+
+}  // namespace
+
+std::string padding(size_t least, size_t limit) {
+    constexpr std::string_view kLetters =
+        "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+    std::string text(least + random_below(limit - least), 0);
+    for (char& letter : text)
+        letter = kLetters[random_below(kLetters.size())];
+    return text;
+}
+
+Buffer connect_request(const Address& to) {
+    std::vector<uint8_t> bytes;
+    add_quic_number(kConnect, bytes);
+    add_text(to.text(), bytes);
+    add_text(padding(64, 512), bytes);
+    return Buffer::copy_of(bytes);
+}
+
+Task<Result<Address>> read_connect_request(StreamReader* reader) {
+    std::string address =
+        CO_TRY(co_await read_text(reader, kLongestText, "invalid address length", 1));
+    CO_TRY(co_await read_text(reader, kLongestPadding, "invalid padding length"));
+    co_return parse_address(std::move(address));
+}
+
+Buffer connect_answer() {
+    std::vector<uint8_t> bytes{0};  // it has worked
+    add_text("", bytes);
+    add_text(padding(128, 1024), bytes);
+    return Buffer::copy_of(bytes);
+}
+
+Task<Result<>> read_connect_answer(StreamReader* reader) {
+    const bool is_refusal = CO_TRY(co_await reader->need(1))[0] != 0;
+    reader->consume(1);
+    std::string message =
+        CO_TRY(co_await read_text(reader, kLongestText, "invalid message length"));
+    CO_TRY(co_await read_text(reader, kLongestPadding, "invalid padding length"));
+    if (is_refusal)
+        co_return fail(refuse_dial(DialRefusal::Reason::TargetRefused,
+                                   "remote error: " + repair_utf8(std::move(message))));
+    co_return Result<>{};
+}
+
+std::vector<Buffer> pack(uint32_t session, uint16_t number, const Datagram& datagram,
+                         size_t limit) {
+    constexpr size_t kMostPieces = 255;
+    const Bytes payload = datagram.data.data();
+    std::vector<uint8_t> head(8);
+    write_big_endian(session, std::span(head).first(4));
+    write_big_endian(number, std::span(head).subspan(4, 2));
+    add_text(datagram.peer.text(), head);
+    if (payload.size() > kLongestPayload || head.size() >= limit) return {};
+    const size_t room = limit - head.size();
+    const size_t count = std::max<size_t>((payload.size() + room - 1) / room, 1);
+    if (count > kMostPieces) return {};
+    head[7] = uint8_t(count);
+    std::vector<Buffer> messages;
+    for (size_t i = 0; i < count; ++i) {
+        const Bytes piece = payload.subspan(i * room, std::min(room, payload.size() - i * room));
+        head[6] = uint8_t(i);
+        Buffer& message = messages.emplace_back(Buffer::take(head.size() + piece.size()));
+        std::ranges::copy(head, message.append(head.size()).begin());
+        std::ranges::copy(piece, message.append(piece.size()).begin());
+    }
+    return messages;
+}
+
+Result<std::optional<Message>> Assembler::take(Buffer message) {
+    QuicReader reader(message.data());
+    const auto session = big_endian<uint32_t>(reader.bytes(4));
+    const auto number = big_endian<uint16_t>(reader.bytes(2));
+    const uint8_t index = reader.byte(), count = reader.byte();
+    const uint64_t size = reader.number();
+    if (!reader.has_failed() && (size == 0 || size > kLongestText))
+        return fail(ErrorKind::InvalidData, "invalid address length");
+    const std::string text(as_text(reader.bytes(size)));
+    if (reader.has_failed()) return fail(ErrorKind::InvalidData, "short udp message");
+    auto peer = parse_address(text);
+    if (!peer) return std::nullopt;
+    message.consume(message.size() - reader.left().size());
+    if (count < 2) return Message{session, {std::move(message), std::move(*peer)}};
+    if (index >= count) return std::nullopt;
+
+    const Key key{session, number};
+    auto [found, is_new] =
+        partial_.try_emplace(key, std::vector<std::optional<Buffer>>(count), size_t(count));
+    Partial& whole = found->second;
+    if (is_new) order_.push_back(key);
+    if (whole.pieces.size() != count || whole.pieces[index]) return std::nullopt;
+    if (index == 0) whole.peer = std::move(*peer);
+    whole.size += message.size();
+    size_ += message.size();
+    whole.pieces[index] = std::move(message);
+    if (--whole.missing > 0) {
+        while (partial_.size() > kMostPartial || size_ > kMostPartialBytes)
+            forget_oldest();
+        return std::nullopt;
+    }
+    const Partial done = std::move(whole);
+    partial_.erase(found);
+    order_.remove(key);
+    size_ -= done.size;
+    if (done.size > Buffer::kMaxDatagram) return std::nullopt;
+    Buffer data = Buffer::take(done.size, Buffer::kDatagramHeadRoom);
+    for (const auto& piece : done.pieces)
+        std::ranges::copy(piece->data(), data.append(piece->size()).begin());
+    return Message{session, {std::move(data), *done.peer}};
+}
+
+void Assembler::forget_oldest() {
+    const auto oldest = partial_.find(order_.front());
+    size_ -= oldest->second.size;
+    partial_.erase(oldest);
+    order_.pop_front();
+}
+
+}  // namespace torvale::hysteria2
