@@ -21,8 +21,9 @@ struct Endpoints {
 
     ServerOptions server_options() {
         TlsAcceptors acceptors(nullptr, scope);
-        return {.tls = must(acceptors.build("echo", {identity.certificate_pem(), identity.key_pem()},
-                                            {.alpn = {"echo"}, .is_quic = true}))};
+        return {.tls =
+                    must(acceptors.build("echo", {identity.certificate_pem(), identity.key_pem()},
+                                         {.alpn = {"echo"}, .is_quic = true}))};
     }
 
     void listen(ServerOptions options) {

@@ -90,8 +90,8 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
             TlsStream::Session session;
         };
         const auto owner = std::make_shared<Owner>(options_, options_->tls->start_session());
-        auto driver = Driver::to_client(port_, hello, {owner->session.get(), owner}, options_->transport,
-                                        options_->handshake_limit, this);
+        auto driver = Driver::to_client(port_, hello, {owner->session.get(), owner},
+                                        options_->transport, options_->handshake_limit, this);
         if (!driver) return;
         (*driver)->take_packet(hello.local, hello.peer, packet);
         (void)scope_.spawn(serve(shared_from_this(), std::move(*driver)));  // else all is over

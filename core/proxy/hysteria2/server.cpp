@@ -6,12 +6,14 @@
 
 #include "async/race.h"
 #include "async/sync.h"
+#include "base/number.h"
 #include "base/quic_reader.h"
 #include "http/http3.h"
 #include "net/headed_stream.h"
 #include "net/prefixed_stream.h"
 #include "proxy/hysteria2/listener.h"
 #include "proxy/hysteria2/protocol.h"
+#include "quic/brutal.h"
 #include "quic/listener.h"
 #include "server/access.h"
 #include "server/client_request.h"
@@ -27,6 +29,7 @@ struct Settings {
     UserTable passwords;  // to names
     std::shared_ptr<const TlsAcceptor> tls;
     quic::TransportOptions transport;
+    uint64_t up = 0;  // bytes a second; 0: not given
     uint64_t down = 0;
     bool ignores_client_rates = false;
     size_t largest_message = kUsualMessage;
@@ -95,8 +98,7 @@ class Client : public std::enable_shared_from_this<Client> {
             log_in(head)) {
             answer.add(":status", std::to_string(kAccepted));
             answer.add("hysteria-udp", "true");
-            answer.add("hysteria-cc-rx",
-                       settings_->ignores_client_rates ? "auto" : std::to_string(settings_->down));
+            answer.add("hysteria-cc-rx", agree_on_rate(head));
             answer.add("hysteria-padding", padding(256, 2048));
             CO_TRY(co_await request->send_fields(std::move(answer)));
             co_return co_await request->shutdown();
@@ -118,6 +120,18 @@ class Client : public std::enable_shared_from_this<Client> {
         user_ = known->second;
         logged_in_.wake_all();
         return true;
+    }
+
+    // Sends as fast as the client says it can take, and tells what the client may send.
+    std::string agree_on_rate(const http::Headers& head) {
+        const auto declared =
+            parse_written_number<uint64_t>(head.find("hysteria-cc-rx").value_or(""));
+        const bool is_ours_to_choose = settings_->ignores_client_rates && settings_->down == 0;
+        if (!declared || *declared == 0 || is_ours_to_choose) return "auto";
+        const uint64_t rate = settings_->up ? std::min(*declared, settings_->up) : *declared;
+        connection_->control_by(
+            std::make_unique<quic::Brutal>(rate, connection_->datagram_size(), Clock::now()));
+        return std::to_string(settings_->down);
     }
 
     // Datagrams that come before the login wait in the connection, which keeps the newest.
@@ -248,6 +262,7 @@ Result<InboundServer> build_hysteria2_server(const ListenerOptions* options,
         return fail(ErrorKind::Unsupported, "this core has no web site to show yet");
     Settings settings{.transport = {.stream_window = own.windows.stream,
                                     .connection_window = own.windows.connection},
+                      .up = own.rates.up,
                       .down = own.rates.down,
                       .ignores_client_rates = own.ignores_client_rates};
     for (const auto& [name, password] : own.users)

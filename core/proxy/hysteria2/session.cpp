@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "async/sync.h"
+#include "base/number.h"
 #include "base/text.h"
 #include "log/log.h"
 #include "net/headed_stream.h"
 #include "proxy/hysteria2/protocol.h"
+#include "quic/brutal.h"
 
 namespace torvale::hysteria2 {
 namespace {
@@ -185,6 +187,12 @@ Task<Result<std::shared_ptr<ClientSession>>> ClientSession::log_in(
     }
     const bool has_datagrams = is_one_of(answer.find("hysteria-udp").value_or(""),
                                          {"1", "t", "T", "true", "TRUE", "True"});
+    const std::string_view rate_answer = answer.find("hysteria-cc-rx").value_or("");
+    const auto accepted = parse_written_number<uint64_t>(rate_answer).value_or(0);
+    const uint64_t rate = accepted ? std::min(accepted, login.up) : login.up;
+    if (rate && rate_answer != "auto")
+        connection->control_by(
+            std::make_unique<quic::Brutal>(rate, connection->datagram_size(), Clock::now()));
     std::shared_ptr<ClientSession> session(
         new ClientSession(connection, std::move(control), has_datagrams));
     const TaskScope tasks = scope.with_token(session->over_);
