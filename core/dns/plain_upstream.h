@@ -12,7 +12,7 @@ namespace torvale::dns {
 // hard to forge, and once more while there is none; what is too long for UDP is fetched over TCP.
 class PlainUpstream final : public Upstream {
   public:
-    PlainUpstream(Address server, Network transport, std::shared_ptr<UpstreamDialer> dialer)
+    PlainUpstream(Address server, Network transport, std::shared_ptr<ServerDialer> dialer)
         : server_(std::move(server)), transport_(transport), dialer_(std::move(dialer)) {}
 
     Task<Result<Message>> exchange(Message query, Asker asker) override;
@@ -24,7 +24,7 @@ class PlainUpstream final : public Upstream {
 
     const Address server_;
     const Network transport_;
-    const std::shared_ptr<UpstreamDialer> dialer_;
+    const std::shared_ptr<ServerDialer> dialer_;
 };
 
 }  // namespace torvale::dns

@@ -32,11 +32,24 @@ struct DialEnvironment {
 // Whether packets to the server come out at the listener.
 bool leads_to(const SocketAddress& server, const SocketAddress& listener);
 
+// The ways to DNS servers. It must outlive its calls.
+class ServerDialer {
+  public:
+    virtual ~ServerDialer() = default;
+
+    virtual Task<Result<std::unique_ptr<Stream>>> dial_tcp(Address server, Asker asker) = 0;
+    virtual Task<Result<std::unique_ptr<PacketSession>>> open_udp(SocketAddress server,
+                                                                  Asker asker) = 0;
+
+    // IPv4 first, and never none.
+    virtual Task<Result<std::vector<SocketAddress>>> addresses_of(Address server, Asker asker) = 0;
+};
+
 // The way to one DNS server: straight from this machine, or through the tunnel by its rules or a
 // certain outbound. A server inside the mesh is always reached through it. Ways that run in a
 // circle are refused: back to this core, or through an outbound that is being dialed for the sake
 // of this very question.
-class UpstreamDialer {
+class UpstreamDialer final : public ServerDialer {
   public:
     enum class Way : uint8_t { Direct, Rules, Named };
 
@@ -45,14 +58,12 @@ class UpstreamDialer {
     UpstreamDialer(std::shared_ptr<const DialEnvironment> environment, Way way, std::string name,
                    std::shared_ptr<Resolver> resolver);
 
-    // The dialer must outlive these calls.
-    Task<Result<std::unique_ptr<Stream>>> dial_tcp(Address server, Asker asker);
-    Task<Result<std::unique_ptr<PacketSession>>> open_udp(SocketAddress server, Asker asker);
+    Task<Result<std::unique_ptr<Stream>>> dial_tcp(Address server, Asker asker) override;
+    Task<Result<std::unique_ptr<PacketSession>>> open_udp(SocketAddress server,
+                                                          Asker asker) override;
+    Task<Result<std::vector<SocketAddress>>> addresses_of(Address server, Asker asker) override;
 
     bool leads_back(const SocketAddress& server) const;
-
-    // IPv4 first, and never none.
-    Task<Result<std::vector<SocketAddress>>> addresses_of(Address server, Asker asker);
 
   private:
     class ServerNames;

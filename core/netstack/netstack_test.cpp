@@ -62,14 +62,15 @@ TEST(Netstack, CarriesMegabytesBothWaysThroughAnyWeather) {
         {.delay = 100us, .loss = 0.001},
         {.delay = 20ms, .most_waiting = 100'000, .bytes_per_second = 5e6},
     };
-    for (const bool offload : {false, true})
-        for (size_t i = 0; i < std::size(kWeathers); ++i) {
+    for (const auto congestion : {Congestion::Cubic, Congestion::Reno, Congestion::Bbr})
+        for (size_t i = 0; i < 2 * std::size(kWeathers); ++i) {
+            const bool offload = i % 2;
             const uint64_t seed = std::random_device()();
-            SCOPED_TRACE(fmt::format("weather {} offload {} seed {}", i, offload, seed));
-            Settings settings;
-            const bool trusts = offload && kWeathers[i].damage == 0;
+            SCOPED_TRACE(fmt::format("congestion {} case {} seed {}", int(congestion), i, seed));
+            Settings settings{.congestion = congestion};
+            const bool trusts = offload && kWeathers[i / 2].damage == 0;
             settings.link = {trusts, trusts, trusts};
-            Wire wire(seed, kWeathers[i], settings);
+            Wire wire(seed, kWeathers[i / 2], settings);
             auto [near, far] = wire.connect();
             Transfer there(near, far, kSize);
             Transfer back(far, near, kSize);

@@ -74,7 +74,7 @@ bool Wire::run(std::chrono::microseconds most, const std::function<bool()>& user
 
 std::pair<TcpSocket, TcpSocket> Wire::connect(uint16_t port) {
     const SocketAddress source{kNear.ip, port};
-    TcpSocket socket = near.stack.connect(source, kFar, now, Congestion::Cubic).value();
+    TcpSocket socket = near.stack.connect(source, kFar, now, settings_.congestion).value();
     const size_t before = far.accepted_sockets.size();
     const bool connected = run(std::chrono::minutes(1), [&] {
         return socket.is_connected().value() && far.accepted_sockets.size() > before;

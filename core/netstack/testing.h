@@ -56,7 +56,11 @@ class End final : public Link, public Host {
 class Wire {
   public:
     explicit Wire(uint64_t seed, Weather w = {}, Settings settings = {})
-        : weather(w), random_(seed), near(*this, settings, seed), far(*this, settings, seed + 1) {
+        : weather(w),
+          settings_(settings),
+          random_(seed),
+          near(*this, settings, seed),
+          far(*this, settings, seed + 1) {
         near.other = &far;
         far.other = &near;
     }
@@ -84,6 +88,7 @@ class Wire {
 
     void carry(End* to, const OutPacket& packet);
 
+    const Settings settings_;
     std::mt19937_64 random_;
     std::multimap<Clock::time_point, Packet> under_way_;
     Clock::time_point line_free_at_[2];

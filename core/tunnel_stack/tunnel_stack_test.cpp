@@ -1,0 +1,151 @@
+#include "tunnel_stack/tunnel_stack.h"
+
+#include <gtest/gtest.h>
+
+#include "async/runtime.h"
+#include "async/task_scope.h"
+#include "dns/message.h"
+#include "net/testing.h"
+#include "tunnel_stack/tunnel_dns.h"
+
+namespace torvale {
+namespace {
+
+using namespace testing;
+using namespace std::chrono_literals;
+
+const IpAddress kNear = IpAddress::parse("10.0.0.1").value();
+const IpAddress kFar = IpAddress::parse("10.0.0.2").value();
+
+// Two hosts at the ends of one tunnel.
+struct Tunnel {
+    Tunnel() {
+        scope.spawn_until_cancelled(carry(&near, &far));
+        scope.spawn_until_cancelled(carry(&far, &near));
+    }
+
+    static Task<> carry(TunnelStack* from, TunnelStack* to) {
+        for (;;)
+            for (const Buffer& packet : co_await from->packets_to_send())
+                to->receive(packet.data());
+    }
+
+    Task<> end() {
+        scope.token().cancel();
+        co_await tracker->close_and_wait();
+    }
+
+    TunnelStack near{{.addresses = {kNear}}};
+    TunnelStack far{{.addresses = {kFar}}};
+    std::shared_ptr<TaskTracker> tracker = std::make_shared<TaskTracker>();
+    TaskScope scope{Loop::here(), tracker, Token()};
+};
+
+Task<> echo(std::unique_ptr<Stream> stream) {
+    for (;;) {
+        Buffer data = must(co_await stream->read());
+        if (data.empty()) break;
+        must(co_await stream->write_buffer(std::move(data)));
+    }
+    must(co_await stream->shutdown());
+}
+
+Task<> write_and_end(Stream* stream, std::string data) {
+    must(co_await stream->write(as_bytes(data)));
+    must(co_await stream->shutdown());
+}
+
+TEST(TunnelStack, MakesStreamsOfPackets) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Tunnel tunnel;
+        tunnel.far.listen(7, [scope = tunnel.scope](std::unique_ptr<Stream> stream, SocketAddress) {
+            scope.spawn_until_cancelled(echo(std::move(stream)));
+        });
+        const auto stream = must(co_await tunnel.near.connect({kFar, 7}));
+        std::string sent(5'000'000, 0);
+        for (size_t i = 0; i < sent.size(); ++i)
+            sent[i] = static_cast<char>(i * 2654435761u >> 20);
+        tunnel.scope.spawn(write_and_end(stream.get(), sent));
+        std::string got;
+        for (;;) {
+            const Buffer data = must(co_await stream->read());
+            if (data.empty()) break;
+            got += as_text(data.data());
+        }
+        EXPECT_TRUE(got == sent);
+
+        const auto refused = co_await tunnel.near.connect({kFar, 8});
+        EXPECT_EQ(refused.error().kind, ErrorKind::ConnectionRefused);
+        const auto nowhere = co_await tunnel.near.connect({IpAddress::parse("fd00::1").value(), 8});
+        EXPECT_EQ(nowhere.error().kind, ErrorKind::AddressNotAvailable);
+        co_await tunnel.end();
+    }());
+}
+
+Task<> answer_questions(std::unique_ptr<PacketSession>* out, IpAddress address, int* questions) {
+    for (;;) {
+        DatagramBatch batch = must(co_await (*out)->receive());
+        for (Datagram& datagram : batch) {
+            const dns::Message query = must(dns::decode(datagram.data.data()));
+            dns::Message answer = dns::respond(query, dns::Code::NoError);
+            if (query.questions[0].type == dns::Type::A)
+                answer.answers = {dns::address_record(query.questions[0].name, address, 60)};
+            datagram.data = Buffer::copy_of(dns::encode(answer));
+            ++*questions;
+        }
+        must(co_await (*out)->send(std::move(batch)));
+    }
+}
+
+TEST(TunnelStack, CarriesDatagramsAndLooksNamesUpInside) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Tunnel tunnel;
+        auto server = must(tunnel.far.open_udp());
+        auto client = must(tunnel.near.open_udp());
+
+        // The server learns of the client first: ports are not chosen.
+        SocketAddress server_address{kFar, 0};
+        for (uint32_t port = 32768; port < 61000; port += 200) {
+            DatagramBatch batch;
+            for (uint32_t i = port; i < std::min(port + 200, 61000u); ++i)
+                batch.push_back({Buffer::copy_of(as_bytes(std::to_string(i))),
+                                 SocketAddress{kFar, static_cast<uint16_t>(i)}});
+            batch.push_back({Buffer::take(0), SocketAddress{IpAddress::parse("::2").value(), 1}});
+            must(co_await client->send(std::move(batch)));
+        }
+        const DatagramBatch found = must(co_await server->receive());
+        EXPECT_EQ(found.size(), 1u);
+        server_address.port =
+            static_cast<uint16_t>(std::stoi(std::string(as_text(found[0].data.data()))));
+
+        int questions = 0;
+        const IpAddress address = IpAddress::parse("192.0.2.7").value();
+        tunnel.scope.spawn_until_cancelled(answer_questions(&server, address, &questions));
+        const std::shared_ptr<TunnelStack> stack(&tunnel.near, [](auto*) {});
+        const auto resolver = make_tunnel_resolver(stack, {{server_address}}, tunnel.scope);
+        for (const char* name : {"example.test", "EXAMPLE.test"}) {
+            const auto answer = must(co_await resolver->look_up(name, IpStrategy::Ipv4, {}));
+            EXPECT_EQ(answer.v4, std::vector{address});
+        }
+        EXPECT_EQ(questions, 1);
+        co_await tunnel.end();
+    }());
+}
+
+TEST(TunnelStack, FailsWhatItLeavesBehind) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto stack = std::make_unique<TunnelStack>(TunnelStack::Settings{.addresses = {kNear}});
+        const auto session = must(stack->open_udp());
+        const auto tracker = std::make_shared<TaskTracker>();
+        TaskScope(Loop::here(), tracker, Token()).spawn([](PacketSession* session) -> Task<> {
+            EXPECT_EQ((co_await session->receive()).error().kind, ErrorKind::NotConnected);
+        }(session.get()));
+        co_await sleep(1ms);
+        stack.reset();
+        co_await tracker->close_and_wait();
+        EXPECT_EQ((co_await session->send({})).has_value(), true);
+    }());
+}
+
+}  // namespace
+}  // namespace torvale
