@@ -53,7 +53,6 @@ void ByteQueue::consume(size_t count) {
         count -= first.size();
         chunks_.pop_front();
     }
-    chunks_.release();
 }
 
 Buffer ByteQueue::take_first() {

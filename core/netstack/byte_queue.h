@@ -24,6 +24,10 @@ class ByteQueue {
     void consume(size_t count);
     Buffer take_first();  // all of the first buffer
 
+    // An empty queue keeps a little memory for what may follow.
+    void release() { chunks_.release(); }
+    bool has_memory() const { return chunks_.has_memory(); }
+
     // The bytes from `offset` on as pieces, as many as there is place for and at
     // most `most` bytes. Returns how many bytes they have, and shortens `out` to
     // the pieces that were used.

@@ -172,6 +172,7 @@ class TcpConnection : public std::enable_shared_from_this<TcpConnection> {
     Time window_probe_at_ = kNever;
     Time close_at_ = kNever;
     Time keep_alive_at_ = kNever;
+    Time tidy_at_ = kNever;
 };
 
 }  // namespace torvale::netstack

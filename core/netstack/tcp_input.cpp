@@ -201,7 +201,7 @@ void TcpConnection::close(std::optional<ErrorKind> why) {
     state_ = State::Closed;
     if (!failure_) failure_ = why;
     sender_.timeout_at = sender_.probe_at = sender_.reordering_over_at = kNever;
-    ack_at_ = pause_ends_at_ = window_probe_at_ = close_at_ = keep_alive_at_ = kNever;
+    ack_at_ = pause_ends_at_ = window_probe_at_ = close_at_ = keep_alive_at_ = tidy_at_ = kNever;
     if (!watcher_) return;
     watcher_->can_read();
     watcher_->can_write();

@@ -47,6 +47,8 @@ class TcpReceiver {
     bool has_ended() const { return ended_; }
     const ByteQueue& bytes() const { return bytes_; }
     Buffer take();
+    void release_memory() { bytes_.release(); }
+    bool has_memory() const { return bytes_.has_memory(); }
     void shape(FrameHint room) { room_ = room; }
 
   private:

@@ -107,7 +107,6 @@ bool TcpSender::on_ack(const TcpSegment& segment, uint32_t window, Time now) {
 
     if (is_all_acknowledged()) {
         timeout_at = probe_at = reordering_over_at = kNever;
-        segments_.release();
     } else if (advanced) {
         arm_timeout(now);
         probe_at = kNever;

@@ -60,6 +60,11 @@ class TcpSender {
     // The user's bytes.
     size_t room() const;
     ByteQueue& bytes() { return bytes_; }
+    void release_memory() {
+        bytes_.release();
+        segments_.release();
+    }
+    bool has_memory() const { return bytes_.has_memory() || segments_.has_memory(); }
     uint32_t unsent() const;
     size_t offset_of(uint32_t sequence) const { return sequence - held_from_; }
 

@@ -17,7 +17,7 @@ constexpr uint8_t kMostSilentProbes = 8;
 
 Time TcpConnection::next_deadline() const {
     return std::min({sender_.timeout_at, sender_.probe_at, sender_.reordering_over_at, ack_at_,
-                     pause_ends_at_, window_probe_at_, close_at_, keep_alive_at_});
+                     pause_ends_at_, window_probe_at_, close_at_, keep_alive_at_, tidy_at_});
 }
 
 bool TcpConnection::serve(Time now) {
@@ -25,6 +25,9 @@ bool TcpConnection::serve(Time now) {
     if (next_deadline() <= now) run_timers(now);
     const bool had_room = output(now);
     arm_timers(now);
+    // Busy queues keep their memory, so that packets need no allocations; idle ones give it back.
+    const bool has_memory = sender_.has_memory() || receiver_.has_memory();
+    if (has_memory && tidy_at_ == kNever && state_ != State::Closed) tidy_at_ = now + kSecond;
     // Not for every little room: a writer shall have something to do when it
     // wakes.
     if (user_waits_ && sender_.room() >= TcpSender::kMostUnsent / 4 &&
@@ -57,6 +60,10 @@ void TcpConnection::run_timers(Time now) {
         return reset(ErrorKind::TimedOut);
     }
     (void)is_due(pause_ends_at_);
+    if (is_due(tidy_at_)) {
+        sender_.release_memory();
+        receiver_.release_memory();
+    }
     if (is_due(ack_at_)) ack_due_ |= ack_due_soon_;
     if (is_due(keep_alive_at_)) keep_alive(now);
     if (state_ == State::Closed) return;
