@@ -8,7 +8,7 @@
 
 namespace torvale {
 
-Task<> DnsService::reconcile(const AppliedProfile& applied, const HostSettings&) {
+Task<> DnsService::reconcile(AppliedProfile applied, HostSettings) {
     const DnsConfig& dns = applied.profile->dns;
     std::string listen = dns.enable ? dns.listen : "";
     if (running_ && running_->listen == listen) co_return;

@@ -17,7 +17,7 @@ class DnsService final : public EngineService {
     DnsService(TaskScope scope, std::shared_ptr<DnsWireHandler> answers)
         : scope_(std::move(scope)), answers_(std::move(answers)) {}
 
-    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
+    Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
     std::vector<ServiceFault> faults() const override { return faults_; }
     bool waits_for_start() const override { return false; }

@@ -23,7 +23,7 @@ struct NoScripts final : ScriptHooks {
 
 }  // namespace
 
-Task<> MeshService::reconcile(const AppliedProfile& applied, const HostSettings&) {
+Task<> MeshService::reconcile(AppliedProfile applied, HostSettings) {
     if (!applied.profile->mesh)
         faults_.clear();
     else if (faults_.empty())

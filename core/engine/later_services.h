@@ -15,7 +15,7 @@ namespace torvale {
 // The core's own node in a tailnet.
 class MeshService final : public EngineService {
   public:
-    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
+    Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
     std::vector<ServiceFault> faults() const override { return faults_; }
 

@@ -34,7 +34,7 @@ ServiceFault::Service service_of(ListenerId::Origin origin) {
 
 }  // namespace
 
-Task<> ListenerService::reconcile(const AppliedProfile& applied, const HostSettings& host) {
+Task<> ListenerService::reconcile(AppliedProfile applied, HostSettings host) {
     const GeneralSettings& settings = applied.settings->general;
     access_->replace(std::make_shared<AccessPolicy>(settings, host.credential));
     if (home_ != applied.home) {

@@ -20,7 +20,7 @@ class ListenerService final : public EngineService {
     ListenerService(TaskScope scope, std::shared_ptr<InboundHandler> tunnel)
         : scope_(scope), running_(std::move(scope), std::move(tunnel)) {}
 
-    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
+    Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
     std::vector<ServiceFault> faults() const override { return faults_; }
 

@@ -62,7 +62,7 @@ std::optional<WatchdogSettings> watchdog_settings(const HostOptions& options,
 
 }  // namespace
 
-Task<> MemoryWatchdog::reconcile(const AppliedProfile& applied, const HostSettings& host) {
+Task<> MemoryWatchdog::reconcile(AppliedProfile applied, HostSettings host) {
     run_by(watchdog_settings(host.options, applied.settings->general));
     co_return;
 }

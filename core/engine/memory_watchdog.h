@@ -23,7 +23,7 @@ class MemoryWatchdog final : public EngineService,
                    std::shared_ptr<Tunnel> tunnel)
         : scope_(std::move(scope)), running_(std::move(running)), tunnel_(std::move(tunnel)) {}
 
-    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
+    Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
 
     // From 1 to 3, as the host program sees it. Holds for a minute; a lower one changes nothing.

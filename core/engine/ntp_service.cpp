@@ -4,7 +4,7 @@
 
 namespace torvale {
 
-Task<> NtpService::reconcile(const AppliedProfile& applied, const HostSettings&) {
+Task<> NtpService::reconcile(AppliedProfile applied, HostSettings) {
     if (profile_ == applied.profile) co_return;
     co_await stop();
     profile_ = applied.profile;

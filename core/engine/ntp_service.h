@@ -15,7 +15,7 @@ class NtpService final : public EngineService {
     NtpService(TaskScope scope, std::weak_ptr<TunnelDialer> tunnel)
         : scope_(std::move(scope)), tunnel_(std::move(tunnel)) {}
 
-    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
+    Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
     bool waits_for_start() const override { return false; }
 

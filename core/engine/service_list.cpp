@@ -16,8 +16,7 @@ ServiceList::ServiceList(const TaskScope& scope, const std::shared_ptr<RunningSn
       listeners_(scope, tunnel),
       ntp_(scope, tunnel) {}
 
-Task<> ServiceList::reconcile(const AppliedProfile& applied, const HostSettings& host,
-                              bool is_started) {
+Task<> ServiceList::reconcile(AppliedProfile applied, HostSettings host, bool is_started) {
     for (EngineService* service : as_they_start_)
         if (is_started || !service->waits_for_start()) co_await service->reconcile(applied, host);
 }

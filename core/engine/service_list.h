@@ -21,7 +21,7 @@ class ServiceList {
                 const std::shared_ptr<Tunnel>& tunnel, const std::shared_ptr<RoutingMarks>& marks);
 
     // As `EngineService` has it, one after the other.
-    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host, bool is_started);
+    Task<> reconcile(AppliedProfile applied, HostSettings host, bool is_started);
     Task<> stop();  // those that wait for the engine's start
     Task<> stop_all();
     std::vector<ServiceFault> faults() const;

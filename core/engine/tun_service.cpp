@@ -53,7 +53,7 @@ Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* 
 
 }  // namespace
 
-Task<> TunService::reconcile(const AppliedProfile& applied, const HostSettings& host) {
+Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
     TunOptions options = co_await options_for(&applied, &host);
     if (running_ && !running_->token.is_cancelled() && running_->options == options) co_return;
     std::optional<PacketFilter> hold;

@@ -16,7 +16,7 @@ class TunService final : public EngineService {
     TunService(TaskScope scope, TunServices services)
         : scope_(std::move(scope)), services_(std::move(services)) {}
 
-    Task<> reconcile(const AppliedProfile& applied, const HostSettings& host) override;
+    Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
     std::vector<ServiceFault> faults() const override { return faults_; }
 
