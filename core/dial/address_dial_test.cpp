@@ -7,6 +7,7 @@
 
 #include "async/runtime.h"
 #include "dial/refusal.h"
+#include "net/stream.h"
 
 namespace torvale {
 namespace {
@@ -47,7 +48,7 @@ std::string outcome(Fates fates, IpStrategy strategy, bool all_at_once) {
         .run([](Fates fates, DialPlan plan, IpStrategy strategy,
                 bool all_at_once) -> Task<std::string> {
             const auto start = Clock::now();
-            const auto stream = co_await dial_addresses(
+            const auto stream = co_await dial_addresses<std::unique_ptr<Stream>>(
                 plan, 443, strategy, all_at_once,
                 [&](SocketAddress to) { return meet(fates.at(to.ip.text()), to); });
             const auto took =

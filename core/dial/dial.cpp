@@ -65,7 +65,7 @@ Task<Result<std::unique_ptr<Stream>>> dial_host(DialContext context, SocketOptio
                                                 IpStrategy strategy, Address to) {
     DialPlan plan = CO_TRY(co_await plan_target(context, strategy, to));
     const DialServices& services = *context.services;
-    co_return co_await dial_addresses(
+    co_return co_await dial_addresses<std::unique_ptr<Stream>>(
         std::move(plan), to.port(), strategy, services.race_addresses,
         [&](SocketAddress address) { return services.sockets->connect_tcp(address, options); });
 }
@@ -125,10 +125,15 @@ Task<Result<std::unique_ptr<Stream>>> dial_node_server(NodeDialSettings node, Di
     co_return stream;
 }
 
+Task<Result<DialPlan>> plan_node_server(NodeDialSettings node, DialContext context,
+                                        Address server) {
+    co_return co_await within(context.deadline,
+                              plan_target(server_context(context, node), node.ip_version, server));
+}
+
 Task<Result<SocketAddress>> resolve_node_server(NodeDialSettings node, DialContext context,
                                                 Address server) {
-    const DialPlan plan = CO_TRY(co_await within(
-        context.deadline, plan_target(server_context(context, node), node.ip_version, server)));
+    const DialPlan plan = CO_TRY(co_await plan_node_server(node, context, server));
     co_return context.services->sockets->map_address({plan.first, server.port()});
 }
 

@@ -114,6 +114,7 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
     TRY(hold(fd, toward, options));
     if (!toward.is_v4()) TRY(set_option(fd, IPPROTO_IPV6, IPV6_V6ONLY, 1, "IPv6 only"));
     if (options.large_udp_buffers) set_socket_buffers(fd, kLargeUdpBuffer);
+    if (options.whole_datagrams) session->keep_datagrams_whole();
     TRY(session->bind({IpAddress{.family = toward.family}, 0}));
     if (options.only_peer) TRY(connect_to(fd, *options.only_peer));
     return session;

@@ -164,6 +164,13 @@ Result<> UdpSocket::bind(SocketAddress own) {
     return {};
 }
 
+void UdpSocket::keep_datagrams_whole() {
+    const int probe = IP_PMTUDISC_PROBE;
+    setsockopt(fd_.get(), SOL_IP, IP_MTU_DISCOVER, &probe, sizeof probe);
+    if (family_ == AF_INET6)
+        setsockopt(fd_.get(), SOL_IPV6, IPV6_MTU_DISCOVER, &probe, sizeof probe);
+}
+
 SocketAddress UdpSocket::local_address() const {
     return *local_address_of(fd_.get());
 }

@@ -26,6 +26,9 @@ class UdpSocket final : public PacketSession {
     Result<> bind(SocketAddress own);
     SocketAddress local_address() const;
 
+    // From now on, what is too large for the way is lost rather than cut up.
+    void keep_datagrams_whole();
+
     // Peers must be addresses; a datagram for a name is lost.
     Task<Result<>> send(DatagramBatch batch) override;
     Task<Result<DatagramBatch>> receive() override;

@@ -3,11 +3,39 @@
 #include <utility>
 
 #include "async/race.h"
+#include "base/random.h"
+#include "dial/address_dial.h"
 #include "quic/driver.h"
 
 namespace torvale::quic {
 
+namespace {
+
 constexpr auto kHandshakeLimit = std::chrono::seconds(5);
+
+Task<Result<std::shared_ptr<Connection>>> dial_address(const NodeOptions* node, DialContext context,
+                                                       SocketAddress server, TaskScope scope) {
+    server = context.services->sockets->map_address(server);
+    const auto& ports = node->hops.ports;
+    if (!ports.empty()) server.port = ports[random_below(ports.size())];
+    auto session = CO_TRY(co_await open_node_detour(node->dial, context, server));
+    OpenSession open;
+    if (!session) {
+        SocketOptions options = node->dial.over(context.services->socket_defaults);
+        options.large_udp_buffers = options.whole_datagrams = true;
+        open = [sockets = context.services->sockets, ip = server.ip, options] {
+            return sockets->open_udp(ip, options);
+        };
+        session = CO_TRY(open());
+    }
+    session = hopping(std::move(session), server, node->hops, std::move(open));
+    session = disguised(std::move(session), CO_TRY(make_disguise(node->disguise)));
+    co_return co_await connect(std::move(session), server,
+                               {node->tls, node->server.host_text(), node->transport},
+                               std::move(context), std::move(scope));
+}
+
+}  // namespace
 
 Task<Result<std::shared_ptr<Connection>>> connect(std::unique_ptr<PacketSession> session,
                                                   SocketAddress server, ClientOptions options,
@@ -27,6 +55,27 @@ Task<Result<std::shared_ptr<Connection>>> connect(std::unique_ptr<PacketSession>
     if (!scope.spawn(Driver::run(driver, scope.token()))) co_return fail(ErrorKind::Cancelled);
     const Result<> outcome = co_await timeout(until - Clock::now(), driver->shake_hands());
     if (!outcome) co_return fail(owner->handshake->explain(outcome.error()));
+    co_return connection;
+}
+
+Task<Result<std::shared_ptr<Connection>>> dial_node(NodeOptions node, DialContext context,
+                                                    TaskScope scope) {
+    CO_TRY(context.enter(node.dial.name));  // else it dials itself
+    const auto trace = context.trace;
+    const auto dial = [&](SocketAddress address) {
+        return dial_address(&node, context, address, scope);
+    };
+    Result<std::shared_ptr<Connection>> connection;
+    if (!node.dial.dialer_proxy.empty()) {
+        connection =
+            co_await dial(CO_TRY(co_await resolve_node_server(node.dial, context, node.server)));
+    } else {
+        DialPlan plan = CO_TRY(co_await plan_node_server(node.dial, context, node.server));
+        connection = co_await dial_addresses<std::shared_ptr<Connection>>(
+            std::move(plan), node.server.port(), node.dial.ip_version,
+            context.services->race_addresses, dial);
+    }
+    if (connection && trace) trace->mark(ConnectionPhase::Connected);
     co_return connection;
 }
 

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <openssl/x509.h>
 
@@ -26,18 +27,20 @@ struct Endpoints {
                                          {.alpn = {"echo"}, .is_quic = true}))};
     }
 
-    void listen(ServerOptions options) {
+    void listen(ServerOptions options, const DisguiseOptions& disguise = {}) {
         listener.emplace(must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0})),
-                         std::move(options), scope);
+                         std::move(options), scope, must(make_disguise(disguise)));
     }
 
-    Task<Result<std::shared_ptr<Connection>>> dial(std::vector<std::string> alpn = {"echo"}) {
+    Task<Result<std::shared_ptr<Connection>>> dial(const DisguiseOptions& disguise = {},
+                                                   std::vector<std::string> alpn = {"echo"}) {
         const auto connectors =
             make_tls_connectors(TrustStore::with({identity.certificate_pem()}), nullptr);
         ClientOptions options{.tls = must(connectors->get({.alpn = std::move(alpn)})),
                               .host = "example.test"};
         auto socket = must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0}));
-        return connect(std::move(socket), listener->local_address(), std::move(options), {}, scope);
+        return connect(disguised(std::move(socket), must(make_disguise(disguise))),
+                       listener->local_address(), std::move(options), {}, scope);
     }
 
     testing::Identity identity{{}};
@@ -83,6 +86,49 @@ TEST(Quic, CarriesStreamsBothWays) {
             co_return co_await try_both(say(stream, *text), hear(stream, text));
         };
         must(co_await try_both(answer(server.get()), ask(stream.get(), &text)));
+    }());
+}
+
+TEST(Quic, CarriesDatagramsInDisguise) {
+    Runtime().run([]() -> Task<> {
+        const DisguiseOptions disguise{DisguiseOptions::Kind::Gecko, "secret"};
+        Endpoints ends;
+        ends.listen(ends.server_options(), disguise);
+        const auto client = must(co_await ends.dial(disguise));
+        const auto server = must(co_await ends.listener->accept());
+        const size_t most = client->largest_datagram();
+        EXPECT_GT(most, 1150);
+        for (const size_t size : {size_t{1}, most}) {
+            std::vector<Buffer> said;
+            said.push_back(Buffer::copy_of(as_bytes(std::string(size, 'd'))));
+            must(client->send_datagrams(std::move(said)));
+            const auto heard = must(co_await server->receive_datagrams());
+            EXPECT_EQ(heard.at(0).size(), size);
+        }
+        client->close(7, "enough");
+        const Error why = co_await server->closed();
+        const auto* end = why.find<ConnectionEnd>();
+        EXPECT_TRUE(end && end->by == ConnectionEnd::By::Peer && end->code == 7 &&
+                    end->reason == "enough")
+            << why.text();
+    }());
+}
+
+TEST(Quic, TellsWhyAHandshakeFails) {
+    Runtime().run([]() -> Task<> {
+        Endpoints ends;
+        ends.listen(ends.server_options());
+        const auto stranger = co_await ends.dial({}, {"other"});
+        EXPECT_FALSE(stranger);
+        const auto connectors = make_tls_connectors(TrustStore::with({}), nullptr);
+        const auto distrustful = co_await connect(
+            must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0})),
+            ends.listener->local_address(),
+            {.tls = must(connectors->get({.alpn = {"echo"}})), .host = "example.test"}, {},
+            ends.scope);
+        EXPECT_FALSE(distrustful);
+        if (!distrustful)
+            EXPECT_THAT(distrustful.error().text(), ::testing::HasSubstr("certificate"));
     }());
 }
 

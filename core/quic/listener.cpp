@@ -24,8 +24,9 @@ constexpr size_t kSmallestReset = 41;
 // Brings the packets of the port to their connections, and makes those.
 class Listener::Hub final : public ConnectionIds, public std::enable_shared_from_this<Hub> {
   public:
-    Hub(std::unique_ptr<UdpSocket> socket, TaskScope scope)
-        : port_(std::make_shared<Port>(std::move(socket))), scope_(std::move(scope)) {
+    Hub(std::unique_ptr<UdpSocket> socket, std::unique_ptr<Disguise> disguise, TaskScope scope)
+        : port_(std::make_shared<Port>(std::move(socket), std::move(disguise))),
+          scope_(std::move(scope)) {
         fill_random(reset_secret_);
     }
 
@@ -163,9 +164,11 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
     std::optional<Error> failure_;
 };
 
-Listener::Listener(std::unique_ptr<UdpSocket> socket, ServerOptions options, TaskScope scope)
+Listener::Listener(std::unique_ptr<UdpSocket> socket, ServerOptions options, TaskScope scope,
+                   std::unique_ptr<Disguise> disguise)
     : token_(scope.token().child()) {
-    hub_ = std::make_shared<Hub>(std::move(socket), scope.with_token(token_));
+    socket->keep_datagrams_whole();
+    hub_ = std::make_shared<Hub>(std::move(socket), std::move(disguise), scope.with_token(token_));
     hub_->use(std::move(options));
     (void)scope.spawn(Hub::run(hub_));  // `accept` tells
 }

@@ -7,6 +7,7 @@
 #include "async/task_scope.h"
 #include "net/udp_socket.h"
 #include "quic/connection.h"
+#include "quic/disguise.h"
 #include "quic/options.h"
 
 namespace torvale {
@@ -25,7 +26,9 @@ struct ServerOptions {
 // but not the listener.
 class Listener {
   public:
-    Listener(std::unique_ptr<UdpSocket> socket, ServerOptions options, TaskScope scope);
+    // With a disguise, every packet is hidden by it.
+    Listener(std::unique_ptr<UdpSocket> socket, ServerOptions options, TaskScope scope,
+             std::unique_ptr<Disguise> disguise = nullptr);
     ~Listener();  // every connection closes with code 0
 
     // The next connection, its hands shaken. An error: the port is lost.
