@@ -23,6 +23,19 @@ PROTOCOLS = {
     "hysteria2": ("""
     users: {a: secret}
 """, "password: secret, skip-cert-verify: true"),
+    "hysteria2, salamander": ("""
+    users: {a: secret}
+    obfs: salamander
+    obfs-password: hidden
+""", "password: secret, skip-cert-verify: true, obfs: salamander, obfs-password: hidden"),
+    "hysteria2, gecko": ("""
+    users: {a: secret}
+    obfs: gecko
+    obfs-password: hidden
+    up: 800 Mbps
+    down: 800 Mbps
+""", "password: secret, skip-cert-verify: true, obfs: gecko, obfs-password: hidden, "
+     "up: 400 Mbps, down: 400 Mbps"),
     "trojan, plain": ("""
     users: [{username: a, password: secret}]
     allow-insecure: true

@@ -6,7 +6,9 @@
 #include "async/race.h"
 #include "async/sync.h"
 #include "base/clock.h"
+#include "base/number.h"
 #include "base/random.h"
+#include "base/text.h"
 
 namespace torvale::quic {
 namespace {
@@ -87,6 +89,25 @@ class Hopping final : public PacketSession {
 };
 
 }  // namespace
+
+Result<std::vector<uint16_t>> parse_port_list(std::string_view text) {
+    std::vector<uint16_t> ports;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find_first_of("/,"), text.size());
+        const std::string_view item = trim(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+        if (item.empty()) continue;
+        const size_t dash = item.find('-');
+        const auto first = parse_written_number<uint16_t>(trim(item.substr(0, dash)));
+        const auto last =
+            dash == item.npos ? first : parse_written_number<uint16_t>(trim(item.substr(dash + 1)));
+        if (!first || !last)
+            return fail(ErrorKind::InvalidInput, "invalid port range: " + std::string(item));
+        for (uint32_t port = std::min(*first, *last); port <= std::max(*first, *last); ++port)
+            ports.push_back(uint16_t(port));
+    }
+    return ports;
+}
 
 std::unique_ptr<PacketSession> hopping(std::unique_ptr<PacketSession> session, SocketAddress server,
                                        HopOptions options, OpenSession open) {

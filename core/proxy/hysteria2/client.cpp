@@ -1,14 +1,18 @@
 #include "proxy/hysteria2/client.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "async/race.h"
+#include "base/number.h"
+#include "base/text.h"
 #include "dial/session_slot.h"
 #include "outbound/node_stack.h"
 #include "proxy/hysteria2/node.h"
 #include "proxy/hysteria2/protocol.h"
 #include "proxy/hysteria2/session.h"
 #include "quic/client.h"
+#include "quic/controllers.h"
 
 namespace torvale {
 namespace {
@@ -19,15 +23,11 @@ constexpr auto kUsualHandshakeLimit = std::chrono::seconds(10);
 
 class Hysteria2Outbound final : public Outbound {
   public:
-    Hysteria2Outbound(const NodeConfig& node, NodeStack stack, const Hysteria2Options& options,
-                      TaskScope scope)
-        : stack_(std::move(stack)),
-          info_(node_info_of(node, stack_, true)),
+    Hysteria2Outbound(const NodeConfig& node, const NodeStack& stack, quic::NodeOptions quic,
+                      const Hysteria2Options& options, TaskScope scope)
+        : quic_(std::move(quic)),
+          info_(node_info_of(node, stack, true)),
           login_{options.password, options.rates.up, options.rates.down},
-          transport_{.idle_timeout = std::chrono::seconds(30),
-                     .keep_alive = std::chrono::seconds(10),
-                     .stream_window = options.windows.stream,
-                     .connection_window = options.windows.connection},
           largest_message_(options.udp_mtu ? options.udp_mtu : hysteria2::kUsualMessage),
           handshake_limit_(options.handshake_timeout.count() ? options.handshake_timeout
                                                              : kUsualHandshakeLimit),
@@ -64,32 +64,52 @@ class Hysteria2Outbound final : public Outbound {
 
     static Task<Result<std::shared_ptr<ClientSession>>> dial(const Hysteria2Outbound* self,
                                                              DialContext context) {
-        const NodeStack stack = self->stack_;  // the outbound may go meanwhile
-        const auto login = self->login_;
-        const auto transport = self->transport_;
+        const auto login = self->login_;  // the outbound may go meanwhile
         const TaskScope scope = self->scope_;
-        const SocketAddress server =
-            CO_TRY(co_await resolve_node_server(stack.dial, context, stack.server));
-        auto way = CO_TRY(co_await open_node_detour(stack.dial, context, server));
-        const auto services = context.services;
-        if (!way)
-            way = CO_TRY(
-                services->sockets->open_udp(server.ip, stack.dial.over(services->socket_defaults)));
-        auto connection = CO_TRY(co_await quic::connect(
-            std::move(way), server, {stack.tls, stack.server.host_text(), transport},
-            std::move(context), scope));
+        auto connection = CO_TRY(co_await quic::dial_node(self->quic_, std::move(context), scope));
         co_return co_await ClientSession::log_in(std::move(connection), login, scope);
     }
 
-    const NodeStack stack_;
+    const quic::NodeOptions quic_;
     const NodeInfo info_;
     const hysteria2::ClientLogin login_;
-    const quic::TransportOptions transport_;
     const size_t largest_message_;
     const Clock::duration handshake_limit_;
     const TaskScope scope_;
     SessionSlot<ClientSession> session_;
 };
+
+Result<quic::HopOptions> read_hops(const Hysteria2Options& options) {
+    constexpr uint32_t kUsual = 30;
+    constexpr uint32_t kLeast = 5;
+    const std::string_view text = trim(options.hop_interval);
+    const size_t dash = text.find('-');
+    const auto one = parse_written_number<uint32_t>(trim(text.substr(0, dash)));
+    const auto other =
+        dash == text.npos ? one : parse_written_number<uint32_t>(trim(text.substr(dash + 1)));
+    if (!text.empty() && (!one || !other))
+        return fail(ErrorKind::InvalidInput, "invalid hop-interval: " + std::string(text));
+    uint32_t least = text.empty() ? kUsual : std::min(*one, *other);
+    if (least == 0) least = kUsual;
+    least = std::max(least, kLeast);
+    const uint32_t most = text.empty() ? least : std::max({*one, *other, least});
+    return quic::HopOptions{TRY(quic::parse_port_list(options.ports)), std::chrono::seconds(least),
+                            std::chrono::seconds(most)};
+}
+
+Result<quic::DisguiseOptions> read_disguise(const Hysteria2Options& options) {
+    using Kind = quic::DisguiseOptions::Kind;
+    if (options.obfuscation.empty()) return quic::DisguiseOptions{};
+    if (options.obfuscation_password.empty())
+        return fail(ErrorKind::InvalidInput, "missing obfs password");
+    if (options.obfuscation != "salamander" && options.obfuscation != "gecko")
+        return fail(ErrorKind::InvalidInput, "unknown obfs type: " + options.obfuscation);
+    const quic::DisguiseOptions disguise{
+        options.obfuscation == "gecko" ? Kind::Gecko : Kind::Salamander,
+        options.obfuscation_password, options.min_packet_size, options.max_packet_size};
+    TRY(quic::make_disguise(disguise));
+    return disguise;
+}
 
 }  // namespace
 
@@ -98,13 +118,29 @@ Result<std::shared_ptr<Outbound>> build_hysteria2(const NodeConfig& node,
     const auto& options = static_cast<const Hysteria2Options&>(*node.options);
     if (options.realm)
         return fail(ErrorKind::Unsupported, "this core can't look for nodes behind NAT yet");
-    if (!options.obfuscation.empty())
-        return fail(ErrorKind::Unsupported, "this core can't disguise its packets yet");
+    quic::HopOptions hops = TRY(read_hops(options));
+    quic::DisguiseOptions disguise = TRY(read_disguise(options));
     NodeTls tls = options.tls;
     tls.enabled = true;
     if (!tls.alpn || tls.alpn->empty()) tls.alpn = {"h3"};
-    NodeStack stack = TRY(build_stack(node, options.server, tls, supplies));
-    return std::make_shared<Hysteria2Outbound>(node, std::move(stack), options, supplies.scope);
+    const NodeStack stack = TRY(build_stack(node, options.server, tls, supplies));
+    Address server = stack.server;
+    if (server.port() == 0 && !hops.ports.empty())
+        server = Address::from_host_port(server.host_text(), hops.ports[0]);
+    const HysteriaWindows& windows = options.windows;
+    quic::NodeOptions quic{
+        .dial = stack.dial,
+        .server = std::move(server),
+        .tls = stack.tls,
+        .transport = {.keep_alive = std::chrono::seconds(10),
+                      .stream_window = windows.stream,
+                      .connection_window = windows.connection,
+                      .send_window = quic::scaled_send_window(windows.stream, windows.connection),
+                      .controller = quic::make_bbr(options.bbr_profile, options.congestion_window)},
+        .disguise = std::move(disguise),
+        .hops = std::move(hops)};
+    return std::make_shared<Hysteria2Outbound>(node, stack, std::move(quic), options,
+                                               supplies.scope);
 }
 
 }  // namespace torvale
