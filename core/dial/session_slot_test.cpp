@@ -33,7 +33,7 @@ Task<Slot::Dialed> ask(Slot* slot, Server* server, DialContext context = {}) {
 }
 
 TEST(SessionSlot, DialsOnceForAllWhoNeedIt) {
-    Runtime().run([]() -> Task<> {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Server server;
         Slot slot(TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token()));
         // The first one gives up early; its dial goes on for the others.
@@ -61,7 +61,7 @@ TEST(SessionSlot, DialsOnceForAllWhoNeedIt) {
 }
 
 TEST(SessionSlot, KeepsNothingFromBeforeAChangeOfTheNetwork) {
-    Runtime().run([]() -> Task<> {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Server server;
         const Token closed;
         Slot slot(TaskScope(Loop::here(), std::make_shared<TaskTracker>(), closed));
