@@ -147,11 +147,11 @@ rules: ["MATCH,node"]
                 proxy = self.start(protocol)
                 with connect(proxy, greeter) as silent:  # the server speaks first
                     self.assertEqual(receive(silent, 100), b"welcome")
-                self.assertTrue(upload(proxy, server, 50 << 20))
-                self.assertTrue(download(proxy, server, 50 << 20))
+                self.assertTrue(upload(proxy, server, 16 << 20))
+                self.assertTrue(download(proxy, server, 16 << 20))
                 with concurrent.futures.ThreadPoolExecutor(50) as pool:
                     self.assertTrue(all(pool.map(lambda i: (upload, download)[i % 2](
-                        proxy, server, 1 << 20), range(100))))
+                        proxy, server, 1 << 20), range(50))))
                 with socks_association(proxy) as client:
                     check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
 

@@ -23,6 +23,13 @@ constexpr auto kFirstRoundTrip = std::chrono::milliseconds(100);
 constexpr auto kLastWords = std::chrono::seconds(5);  // for what was written to arrive
 constexpr size_t kDatagramsAhead = 128;
 
+// The library keeps addresses at any place in memory, and no longer than they are.
+SocketAddress read_address(const ngtcp2_addr& raw) {
+    sockaddr_storage address{};
+    std::memcpy(&address, raw.addr, raw.addrlen);
+    return *from_sockaddr(address);
+}
+
 ngtcp2_addr raw_address(const SocketAddress& address, sockaddr_storage& out) {
     const socklen_t size = to_sockaddr(address, out);
     return {reinterpret_cast<sockaddr*>(&out), size};
@@ -387,25 +394,23 @@ ngtcp2_ssize Driver::write_packet(std::span<uint8_t> room) {
 }
 
 SocketAddress Driver::peer() const {
-    return *from_sockaddr(
-        *reinterpret_cast<const sockaddr_storage*>(ngtcp2_conn_get_path(conn_)->remote.addr));
+    return read_address(ngtcp2_conn_get_path(conn_)->remote);
 }
 
 SocketAddress Driver::local() const {
-    return *from_sockaddr(
-        *reinterpret_cast<const sockaddr_storage*>(ngtcp2_conn_get_path(conn_)->local.addr));
+    return read_address(ngtcp2_conn_get_path(conn_)->local);
 }
 
 SocketAddress Driver::local_of_packet() const {
     const ngtcp2_addr& local = path_.path.local;
     if (std::memcmp(local.addr, &local_raw_, local.addrlen) == 0) return local_;
-    return *from_sockaddr(*reinterpret_cast<const sockaddr_storage*>(local.addr));
+    return read_address(local);
 }
 
 Address Driver::peer_of_packet() const {
     const ngtcp2_addr& peer = path_.path.remote;
     if (std::memcmp(peer.addr, &peer_raw_, peer.addrlen) == 0) return peer_;
-    return *from_sockaddr(*reinterpret_cast<const sockaddr_storage*>(peer.addr));
+    return read_address(peer);
 }
 
 Buffer Driver::closing_packet() {
