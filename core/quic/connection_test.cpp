@@ -114,6 +114,38 @@ TEST(Quic, CarriesDatagramsInDisguise) {
     }());
 }
 
+// To the server it looks like a client whose address changes all the time.
+TEST(Quic, GoesOnAcrossHops) {
+    Runtime().run([]() -> Task<> {
+        Endpoints ends;
+        ends.listen(ends.server_options());
+        const SocketAddress server = ends.listener->local_address();
+        const auto open = [ip = server.ip]() -> Result<std::unique_ptr<PacketSession>> {
+            return TRY(UdpSocket::open({ip, 0}));
+        };
+        const auto connectors =
+            make_tls_connectors(TrustStore::with({ends.identity.certificate_pem()}), nullptr);
+        const HopOptions hops{{server.port}, std::chrono::milliseconds(5)};
+        const auto client = must(co_await connect(
+            hopping(must(open()), server, hops, open), server,
+            {.tls = must(connectors->get({.alpn = {"echo"}})), .host = "example.test"}, {},
+            ends.scope));
+        const auto peer = must(co_await ends.listener->accept());
+        const uint16_t first_port = peer->peer_address().port;
+        const auto stream = must(co_await client->open());
+        must(co_await stream->write(as_bytes("x")));
+        const auto answering = must(co_await peer->accept());
+        for (int round = 0; round < 30; ++round) {
+            co_await sleep(std::chrono::milliseconds(6));
+            const std::string text(100'000, char('a' + round));
+            must(co_await answering->write(as_bytes(text)));
+            EXPECT_TRUE(co_await testing::read_all(stream.get(), text.size()) == text);
+            must(co_await stream->write(as_bytes("x")));
+        }
+        EXPECT_NE(peer->peer_address().port, first_port);
+    }());
+}
+
 TEST(Quic, TellsWhyAHandshakeFails) {
     Runtime().run([]() -> Task<> {
         Endpoints ends;
