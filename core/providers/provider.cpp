@@ -11,6 +11,7 @@
 #include "crypto/hash.h"
 #include "http/status.h"
 #include "log/log.h"
+#include "platform/file_watch.h"
 #include "providers/retry_delay.h"
 #include "providers/update_report.h"
 
@@ -169,13 +170,6 @@ Task<Result<Provider::Time>> Provider::keep(std::shared_ptr<const StagedFile> do
     });
 }
 
-Task<std::optional<Home::FileFacts>> Provider::inspect_file() {
-    return run_blocking([home = services_.home, file = *source_.file] {
-        const auto facts = home->inspect(file);
-        return facts ? std::optional(*facts) : std::nullopt;
-    });
-}
-
 Task<> Provider::keep_up_to_date() {
     if (source_.file) co_await catch_up();
     if (updated_at_) UpdateReport(services_.events, source_.kind, source_.name).finish(true);
@@ -187,7 +181,8 @@ Task<> Provider::keep_up_to_date() {
 
 // While this provider was being built, one of the profile before may have brought something new.
 Task<> Provider::catch_up() {
-    const auto facts = co_await inspect_file();
+    const auto facts = co_await run_blocking(
+        [home = services_.home, file = *source_.file] { return home->inspect(file); });
     if (!facts || facts->modified == updated_at_ || is_updating_) co_return;
     const Update running(*this);
     if (auto content = co_await read_file()) (void)co_await take(std::move(*content));
@@ -210,20 +205,12 @@ Task<> Provider::keep_fetching() {
     }
 }
 
-// Reads the file again whenever it has changed and rests.
 Task<> Provider::follow_file() {
+    FileWatch changes = co_await run_blocking(
+        [home = services_.home, file = *source_.file] { return FileWatch(home, {file}); });
     if (!updated_at_) (void)co_await run(pull(), true);
-    auto known = co_await inspect_file();
     for (;;) {
-        co_await sleep(2s);
-        auto now = co_await inspect_file();
-        if (!now || now == known) continue;
-        for (std::optional<Home::FileFacts> before; before != now;) {
-            before = std::exchange(now, {});
-            co_await sleep(100ms);
-            now = co_await inspect_file();
-        }
-        known = now;
+        co_await changes.next();
         (void)co_await update();
     }
 }

@@ -107,7 +107,6 @@ class Provider : public std::enable_shared_from_this<Provider> {
     Task<Result<Content>> fetch();
     Task<Result<Content>> read_file();
     Task<Result<Time>> keep(std::shared_ptr<const StagedFile> download);
-    Task<std::optional<Home::FileFacts>> inspect_file();  // absent: there is none
     Task<> catch_up();
     Task<> keep_fetching();
     Task<> follow_file();
