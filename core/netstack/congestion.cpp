@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/text.h"
+
 namespace torvale::netstack {
 namespace {
 
@@ -108,6 +110,13 @@ class Cubic final : public WindowControl {
 };
 
 }  // namespace
+
+Congestion congestion_of(std::string_view name) {
+    name = trim(name);
+    if (equal_ignoring_case(name, "reno")) return Congestion::Reno;
+    if (equal_ignoring_case(name, "bbr")) return Congestion::Bbr;
+    return Congestion::Cubic;
+}
 
 uint32_t first_congestion_window(uint32_t segment_size) {
     return std::min(10 * segment_size, std::max(2 * segment_size, 14600u));

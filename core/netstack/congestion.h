@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string_view>
 
 #include "netstack/rtt.h"
 #include "netstack/time.h"
@@ -10,6 +11,9 @@
 namespace torvale::netstack {
 
 enum class Congestion : uint8_t { Cubic, Reno, Bbr };
+
+// As profiles write it; Cubic for all other names.
+Congestion congestion_of(std::string_view name);
 
 // What was known about the way when a segment left, to measure its speed once
 // it has arrived.

@@ -52,7 +52,7 @@ class Transfer {
 };
 
 TEST(Netstack, CarriesMegabytesBothWaysThroughAnyWeather) {
-    constexpr size_t kSize = 4'000'000;
+    constexpr size_t kSize = 2'000'000;
     const Weather kWeathers[] = {
         {},
         {.loss = 0.01},

@@ -19,13 +19,6 @@ namespace {
 
 constexpr uint32_t kUsualMtu = 9000;
 
-netstack::Congestion congestion_of(const std::string& name) {
-    const std::string word = to_lower(trim(name));
-    if (word == "reno") return netstack::Congestion::Reno;
-    if (word == "bbr") return netstack::Congestion::Bbr;
-    return netstack::Congestion::Cubic;
-}
-
 Error at_stage(const char* stage, const Error& error) {
     return error.while_doing(fmt::format("tun start failed at {}", stage));
 }
@@ -93,7 +86,7 @@ Result<std::string> start_tun(const TunOptions& options, TunServices services, T
     PacketDriver::Settings settings{
         .stack = {.mtu = mtu,
                   .link = (*device)->abilities(),
-                  .congestion = congestion_of(config.congestion_controller)},
+                  .congestion = netstack::congestion_of(config.congestion_controller)},
         .hijacked_dns = *hijacked,
         .forwards_pings = !config.disable_icmp_forwarding};
     std::string networks;
