@@ -23,8 +23,11 @@ std::string output_of(const std::string& command) {
     return output;
 }
 
+// Less what the system adds by itself, a while after a link has come up.
 std::string routing() {
-    return output_of("ip rule; ip -6 rule; ip route show table all; ip -6 route show table all");
+    return output_of(
+        "{ ip rule; ip -6 rule; ip route show table all; ip -6 route show table all; } |"
+        " grep -v fe80:");
 }
 
 // The interface by which a packet would leave.
