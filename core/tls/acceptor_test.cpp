@@ -167,6 +167,9 @@ struct Crowd {
     }
 };
 
+// What these capture and refer to lives until the loop has ended.
+// NOLINTBEGIN(cppcoreguidelines-avoid-capturing-lambda-coroutines)
+// NOLINTBEGIN(cppcoreguidelines-avoid-reference-coroutine-parameters)
 TEST_F(TlsAcceptorTest, FollowsItsFilesUnderLoad) {
     const Identity first({}), second({});
     const EchIdentity old_keys("public.test", 1), new_keys("public.test", 2);
@@ -244,6 +247,8 @@ TEST_F(TlsAcceptorTest, SaysWhatCannotBeUsed) {
         co_return;
     }(this, cases));
 }
+// NOLINTEND(cppcoreguidelines-avoid-reference-coroutine-parameters)
+// NOLINTEND(cppcoreguidelines-avoid-capturing-lambda-coroutines)
 
 TEST_F(TlsAcceptorTest, KeepsItsOwnCertificateFromOneBuildToTheNext) {
     Runtime().run([](TlsAcceptorTest* test) -> Task<> {
