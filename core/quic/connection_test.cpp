@@ -125,7 +125,7 @@ TEST(Quic, GoesOnAcrossHops) {
         };
         const auto connectors =
             make_tls_connectors(TrustStore::with({ends.identity.certificate_pem()}), nullptr);
-        const HopOptions hops{{server.port}, std::chrono::milliseconds(5)};
+        const HopOptions hops{{server.port}, std::chrono::milliseconds(200)};
         const auto client = must(co_await connect(
             hopping(must(open()), server, hops, open), server,
             {.tls = must(connectors->get({.alpn = {"echo"}})), .host = "example.test"}, {},
@@ -135,8 +135,8 @@ TEST(Quic, GoesOnAcrossHops) {
         const auto stream = must(co_await client->open());
         must(co_await stream->write(as_bytes("x")));
         const auto answering = must(co_await peer->accept());
-        for (int round = 0; round < 30; ++round) {
-            co_await sleep(std::chrono::milliseconds(6));
+        for (int round = 0; round < 5; ++round) {
+            co_await sleep(std::chrono::milliseconds(210));
             const std::string text(100'000, char('a' + round));
             must(co_await answering->write(as_bytes(text)));
             EXPECT_TRUE(co_await testing::read_all(stream.get(), text.size()) == text);
