@@ -2,6 +2,10 @@ find_package(fmt REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 find_package(Threads REQUIRED)
+if(NOT SANITIZE MATCHES thread)
+    find_package(Qt6 REQUIRED COMPONENTS Gui)
+    find_path(HARFBUZZ_INCLUDE hb.h PATH_SUFFIXES harfbuzz REQUIRED)
+endif()
 
 # The system's BoringSSL lies beside OpenSSL's libraries of the same name: full paths and an rpath
 # keep the two apart.

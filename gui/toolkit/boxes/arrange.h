@@ -1,0 +1,107 @@
+#pragma once
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "toolkit/view/view.h"
+
+namespace torvale {
+
+// Where things are aligned: 0 at the start, 0.5 in the middle, 1 at the end.
+
+struct Column {
+    double gap = 0, align = 0;
+    std::vector<View> children;
+    Size layout(Box& box, Size offered) const {
+        Size size{0, -gap};
+        for (auto& child : box.children) {
+            Size own = child->layout({offered.width, offered.height - size.height - gap});
+            child->at.y = size.height + gap;
+            size = {std::max(size.width, own.width), child->at.y + own.height};
+        }
+        for (auto& child : box.children)
+            child->at.x = (size.width - child->size.width) * align;
+        return size;
+    }
+};
+
+struct Row {  // children with `width = fill` share what the others leave
+    double gap = 0, align = 0.5;
+    std::vector<View> children;
+    Size layout(Box& box, Size offered) const {
+        double left = offered.width - gap * (double(box.children.size()) - 1), height = 0, x = 0;
+        int growing = 0;
+        for (auto& child : box.children) {
+            if (child->view->grows)
+                ++growing;
+            else
+                left = std::max(left - child->layout({left, offered.height}).width, 0.0);
+        }
+        for (auto& child : box.children) {
+            if (child->view->grows) child->layout({left / growing, offered.height});
+            child->at.x = x;
+            x += child->size.width + gap;
+            height = std::max(height, child->size.height);
+        }
+        for (auto& child : box.children)
+            child->at.y = (height - child->size.height) * align;
+        return {x - gap, height};
+    }
+};
+
+constexpr double baseline = 0.83;  // aligns a small text in a Row with a large one
+struct Stack {                     // one above the other
+    std::vector<View> children;
+};
+
+struct Frame {                     // room around a child, perhaps on a surface
+    double width = 0, height = 0;  // 0: as the child needs
+    double left = 0, top = 0, right = 0, bottom = 0;
+    Point align = {0.5, 0.5};
+    Color color = {0, 0, 0};
+    double radius = 0;
+    View child = {};
+    Size layout(Box& box, Size offered) const {
+        double beside = left + right, above = top + bottom;
+        if (width) offered.width = std::min(width, offered.width);
+        if (height) offered.height = std::min(height, offered.height);
+        Size own = box.children[0]->layout({offered.width - beside, offered.height - above});
+        Size size{width ? offered.width : own.width + beside,
+                  height ? offered.height : own.height + above};
+        box.children[0]->at = {left + (size.width - beside - own.width) * align.x,
+                               top + (size.height - above - own.height) * align.y};
+        return size;
+    }
+    void paint(Box& box, Canvas& canvas) const {
+        if (color.alpha) canvas.fill(box.area(), color, radius);
+        box.paint_children(canvas);
+    }
+};
+
+inline View wide(View child) {  // at the start of all the width there is
+    return Frame{.width = fill, .align = {0, 0.5}, .child = child};
+}
+
+inline View when(bool shown, View view) {
+    return shown ? view : View();
+}
+
+struct Group {  // rows that share a card, in a Column or a Scroll
+    static constexpr bool group = true;
+    std::vector<View> children;
+};
+
+struct Tabs {  // shows one of its children; the others keep their boxes, and so their state
+    size_t shown = 0;
+    std::vector<View> children;
+    Size layout(Box& box, Size offered) const {
+        for (size_t i = 0; i < box.children.size(); ++i) {
+            box.children[i]->hidden = i != shown;
+            if (i == shown) box.children[i]->layout(offered);
+        }
+        return offered;
+    }
+};
+
+}  // namespace torvale

@@ -1,0 +1,165 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/pages.h"
+#include "toolkit/boxes/press.h"
+#include "toolkit/boxes/roaming.h"
+#include "toolkit/boxes/scroll.h"
+#include "toolkit/boxes/text.h"
+#include "toolkit/view/stage.h"
+
+namespace torvale {
+namespace {
+
+struct Entry {  // a row that can be tapped
+    int key;
+    int* tapped;
+    View build() const {
+        const std::string name = "Row " + std::to_string(key);
+        return Press{.name = name,
+                     .on_tap = [tapped = tapped] { ++*tapped; },
+                     .child = Frame{
+                         .width = fill, .height = 50, .color = theme().card, .child = Text{name}}};
+    }
+};
+
+struct Leaf {
+    int key;
+    std::function<View()> make;
+    View build() const { return make(); }
+};
+
+View rows(const std::vector<int>& numbers, int* tapped) {
+    std::vector<View> rows;
+    for (int number : numbers)
+        rows.push_back(Entry{number, tapped});
+    return Scroll{.side = 0, .children = rows};
+}
+
+std::vector<int> count_to(int last) {
+    std::vector<int> numbers;
+    for (int i = 1; i <= last; ++i)
+        numbers.push_back(i);
+    return numbers;
+}
+
+TEST(Press, IsReachedByKeysAndComesToRest) {
+    int tapped = 0;
+    Stage stage(Column{
+        .children = {
+            Gap{30},
+            Press{.name = "Go", .on_tap = [&] { ++tapped; }, .swell = 1.1, .child = Gap{50}}}});
+    stage.ui.input({.kind = Input::key, .text = "Tab"});
+    EXPECT_TRUE(stage.ui.find("Go").focused() && stage.is_painted_right());
+    stage.ui.input({.kind = Input::key, .text = "Enter"});
+    EXPECT_EQ(tapped, 1);
+
+    stage.ui.input({Input::press, {20, 50}});
+    stage.wait(0.1);
+    EXPECT_GT(stage.ui.find("Go").value("swell"), 1.05);
+    EXPECT_TRUE(stage.is_painted_right());
+    stage.ui.input({Input::release, {300, 50}});  // beside it: taken back
+    stage.wait(2);
+    EXPECT_EQ(tapped, 1);
+    EXPECT_TRUE(std::isinf(stage.ui.due()));
+}
+
+TEST(Scroll, KeepsItsPlaceWhenRowsComeInAbove) {
+    int tapped = 0;
+    Cell<std::vector<int>> numbers = count_to(2000);
+    Stage stage([&] { return rows(*numbers, &tapped); });
+    stage.ui.input({Input::wheel, {200, 400}, 3000});
+    stage.wait(1);
+    Box* row = &stage.ui.find("Row 65");
+    const Point at = row->origin();
+    numbers.edit([](auto& all) { all.insert(all.begin(), 0); });
+    stage.wait(0.1);
+    EXPECT_EQ(&stage.ui.find("Row 65"), row);
+    EXPECT_EQ(row->origin(), at);
+    EXPECT_TRUE(stage.is_painted_right());
+}
+
+// The same press may tap a row, move the list or take the page away.
+TEST(Pages, ShareGesturesWithWhatIsInThem) {
+    int tapped = 0;
+    Cell<std::vector<int>> route = std::vector{1, 2};
+    Stage stage([&] {
+        std::vector<View> pages;
+        for (int page : *route)
+            pages.push_back(Leaf{page, [&, page] {
+                                     return page == 1 ? View(Gap{10}) : rows(count_to(50), &tapped);
+                                 }});
+        return Pages{.on_back = [&] { route.edit([](auto& all) { all.pop_back(); }); },
+                     .children = pages};
+    });
+    const Point on_row{100, 420};
+    const auto row = [&] { return stage.ui.find("Row 5").origin(); };
+    const Point rest = row();
+
+    stage.drag(on_row, {3, -100}, 1, false);
+    stage.wait(0.5);
+    EXPECT_NEAR(row().y, rest.y - 90, 2);  // the first 10 tell the way
+    stage.ui.input({Input::release, {103, 320}});
+
+    stage.drag(on_row, {100, 5}, 1, false);
+    stage.frame();
+    EXPECT_EQ(row().x, 90);
+    EXPECT_TRUE(stage.is_painted_right());
+    stage.ui.input({Input::release, {200, 425}});
+    stage.wait(1);
+    EXPECT_EQ(row().x, 0);  // it was slow: the page comes back
+    EXPECT_EQ(tapped, 0);
+
+    const std::weak_ptr<Box> last = stage.ui.find("Row 5").weak_from_this();
+    stage.drag(on_row, {100, 5}, 0.1);
+    EXPECT_EQ(route->size(), 1);
+    EXPECT_FALSE(last.expired());  // on its way out
+    stage.wait(1);
+    EXPECT_TRUE(last.expired() && std::isinf(stage.ui.due()) && stage.is_painted_right());
+}
+
+TEST(Roaming, TakesStateAndMotionToAnotherPlace) {
+    Cell<bool> below = true;
+    const View one =
+        Roaming{"one", Press{.name = "One", .on_tap = [] {}, .swell = 1.2, .child = Text{"One"}}};
+    Stage stage(Stack{.children = {
+                          [&] { return Frame{.left = 90, .child = *below ? Gap{50} : one}; },
+                          [&] { return Frame{.top = 200, .child = *below ? one : Gap{50}}; },
+                      }});
+    Box* box = &stage.ui.find("One");
+    stage.ui.input({Input::press, box->origin() + Point{9, 9}});
+    stage.wait(0.05);
+    for (bool next : {false, true}) {
+        const double swell = box->value("swell");
+        below = next;
+        stage.frame();
+        ASSERT_EQ(&stage.ui.find("One"), box);
+        EXPECT_TRUE(box->value("swell") == swell && swell > 1);
+        EXPECT_EQ(box->origin(), (next ? Point{0, 200} : Point{90, 0}));
+        EXPECT_TRUE(stage.is_painted_right());
+    }
+}
+
+TEST(Offer, RepeatsOnlyWhoAsked) {
+    Cell<Theme> colors;
+    int built = 0, asked = 0;
+    const View below = Column{.children = {
+                                  [&] { return ++built, Gap{50}; },
+                                  [&] { return ++asked, Text{"Blue", type::body, theme().accent}; },
+                              }};
+    Stage stage([&] { return Offer{*colors, below}; });
+    colors.edit([](Theme& theme) { theme.accent = {0x0000FF}; });
+    const Rect painted = stage.frame();
+    EXPECT_EQ(painted, (Rect{0, 50, std::ceil(text_width("Blue", type::body)), 22}));
+    EXPECT_EQ(built, 1);
+    EXPECT_EQ(asked, 2);
+    EXPECT_TRUE(stage.is_painted_right());
+}
+
+}  // namespace
+}  // namespace torvale

@@ -1,0 +1,118 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "toolkit/boxes/theme.h"
+#include "toolkit/view/ui.h"
+
+namespace torvale {
+
+struct PageMotion {      // offered to all that's in a page: bars, titles and docks can follow
+    double in = 1;       // 0: not yet, or no more
+    double covered = 0;  // by the page above
+    bool operator==(const PageMotion&) const = default;
+};
+
+struct Pages {  // the last is on top; one that leaves the list lives until its motion rests
+    static constexpr bool mounts = true, clips = true;
+    std::function<void()> on_back = {};  // dragged off
+    std::vector<View> children;
+    struct Card {
+        View view;
+        bool leaves = false, gone = false;
+    };
+    struct State {
+        std::vector<Card> cards;
+        unsigned version = 0, pressed = 0;
+        bool dragged = false;
+        double from = 0;
+    };
+    void update(State& s) const {
+        auto old = std::exchange(s.cards, {});
+        for (const View& view : children)
+            s.cards.push_back({view});
+        auto fresh = s.cards;
+        for (size_t i = 0; i < old.size(); ++i) {
+            auto same = [&](Card& card) { return card.view->same(*old[i].view); };
+            if (auto it = std::ranges::find_if(fresh, same); it != fresh.end())
+                fresh.erase(it);
+            else
+                s.cards.insert(s.cards.begin() + long(std::min(i, s.cards.size())),
+                               {old[i].view, true});
+        }
+        for (size_t i = s.cards.size(); i-- > 1;)  // of several that leave, only the upper one
+            if (s.cards[i].leaves && s.cards[i - 1].leaves)
+                s.cards.erase(s.cards.begin() + long(i - 1));
+        s.dragged = false;
+    }
+    Size layout(Box& box, Size offered) const {
+        auto& s = box.state<State>();
+        bool first = s.cards.empty();
+        if (std::exchange(s.version, box.version) != box.version) update(s);
+        for (bool again = true; std::exchange(again, false);) {
+            std::vector<Box::Slot> slots;
+            for (Card& card : s.cards)
+                slots.push_back({card.view});
+            box.hold(std::move(slots));
+            double covered = 0;
+            bool top = true;  // nothing that stays is above
+            for (size_t i = s.cards.size(); i-- > 0;) {
+                Card& card = s.cards[i];
+                Box& page = *box.children[i];
+                if (!page.offered<PageMotion>()) page.put("in", first || !i);
+                double now = page.value("in"), to = !card.leaves;
+                if (!top && now > 0.999) to = 1;  // replaced: waits until it's covered
+                if (s.dragged && top && !card.leaves) to = now;
+                double in = std::clamp(page.animate("in", to, springs::push), 0.0, 1.0);
+                card.gone = card.leaves && (in == 0 || covered == 1);
+                page.hidden = covered == 1;
+                page.inert = card.leaves || !top;
+                page.at.x = box.ui.whole(offered.width * (1 - in - 0.3 * covered));
+                page.offer(PageMotion{in, covered});
+                if (!page.hidden) page.layout(offered);
+                if (!card.gone) covered = in;
+                top &= card.leaves;
+            }
+            again = std::erase_if(s.cards, [](const Card& card) { return card.gone; }) > 0;
+        }
+        return offered;
+    }
+    void paint(Box& box, Canvas& canvas) const {
+        for (auto& page : box.children) {
+            page->paint(canvas);
+            double covered = (**page->offered<PageMotion>()).covered;
+            if (covered > 0 && covered < 1) canvas.fill(box.area(), {0, 0, 0.2 * covered});
+        }
+    }
+    Claim input(Box& box, const Input& input) const {  // from the left half, back
+        auto& s = box.state<State>();
+        double width = box.size.width;
+        if (input.kind == Input::press) {
+            s.pressed = box.version;
+            bool can = on_back && children.size() > 1 && input.at.x < width / 2;
+            return can ? Claim::maybe : Claim::no;
+        }
+        if (input.kind == Input::wheel || input.kind == Input::key || s.pressed != box.version)
+            return Claim::no;
+        Box* page = nullptr;
+        for (size_t i = 0; i < s.cards.size(); ++i)
+            if (!s.cards[i].leaves) page = box.children[i].get();
+        box.relayout();
+        if (input.kind == Input::drag) {
+            if (!s.dragged && !(input.along(&Point::x) && input.moved.x > 0)) return Claim::maybe;
+            if (!std::exchange(s.dragged, true)) s.from = input.moved.x;
+            page->put("in", std::clamp(1 - (input.moved.x - s.from) / width, 0.0, 1.0));
+            return Claim::sure;
+        }
+        if (!std::exchange(s.dragged, false)) return Claim::no;
+        double in = page->value("in"), speed = -input.speed.x / width;
+        page->put("in", in, speed);
+        if (input.kind == Input::release && in + 0.2 * speed < 0.5) on_back();
+        return Claim::sure;
+    }
+};
+
+}  // namespace torvale

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "toolkit/boxes/theme.h"
+#include "toolkit/view/ui.h"
+
+namespace torvale {
+
+struct Scroll {  // any number of rows: only those in sight have boxes
+    static constexpr bool mounts = true, clips = true;
+    double top = 0, side = 20, bottom = 0;
+    double estimate = 62;   // the height of a row not seen yet
+    std::string keep = {};  // a name by which its place is known when it's made anew
+    std::vector<View> children;
+    struct Line {
+        Box::Slot slot;
+        size_t key;
+        double height, top = 0;
+    };
+    struct State {
+        std::vector<Line> lines;
+        std::unordered_map<size_t, double> heights;
+        size_t anchor = 0;  // the first row in sight stays in place, whatever comes above
+        double anchor_top = 0, target = 0, limit = 0, moved = 0;
+        unsigned version = 0;
+        bool dragged = false, glides = false;
+    };
+    Size layout(Box& box, Size offered) const {
+        auto& s = box.state<State>(keep);
+        if (std::exchange(s.version, box.version) != box.version) {
+            s.lines.clear();
+            for (Box::Slot& slot : Box::flatten(children)) {
+                size_t key = slot.view->key ? slot.view->key : ~s.lines.size();
+                s.lines.push_back({slot, key, s.heights.try_emplace(key, estimate).first->second});
+            }
+        }
+        double inset = std::max(side, (offered.width - 520) / 2);
+        for (bool again = true; std::exchange(again, false);) {
+            double y = top, moved = 0;
+            for (Line& line : s.lines) {
+                if (line.key == s.anchor && s.target > 0) moved = y - s.anchor_top;
+                line.top = y, y += line.height;
+            }
+            box.shift("offset", moved);
+            s.limit = std::max(y + bottom - offered.height, 0.0);
+            s.target = std::clamp(s.target + moved, 0.0, s.limit);
+            Spring spring = s.glides ? springs::glide : springs::scroll;
+            double offset = std::clamp(box.animate("offset", s.target, spring), 0.0, s.limit);
+            std::vector<Line*> seen;
+            std::vector<Box::Slot> slots;
+            for (Line& line : s.lines)
+                if (line.top + line.height > offset && line.top < offset + offered.height)
+                    seen.push_back(&line), slots.push_back(line.slot);
+            if (!seen.empty()) s.anchor = seen[0]->key, s.anchor_top = seen[0]->top;
+            box.hold(std::move(slots));
+            for (size_t i = 0; i < seen.size(); ++i) {
+                Box& row = *box.children[i];
+                row.layered = s.lines.size() > 30;
+                double height = row.layout({offered.width - 2 * inset, fill}).height;
+                again |= std::exchange(seen[i]->height, height) != height;  // not as estimated
+                s.heights[seen[i]->key] = height;
+                row.at = {inset, seen[i]->top - box.ui.whole(offset)};
+            }
+        }
+        return offered;
+    }
+    Claim input(Box& box, const Input& input) const {
+        auto& s = box.state<State>(keep);
+        if (!s.limit) return Claim::no;
+        double page = input.text == "PageDown" ? 0.8 : input.text == "PageUp" ? -0.8 : 0;
+        double by = input.by + page * box.size.height;
+        double offset = std::clamp(box.value("offset"), 0.0, s.limit);
+        if (input.kind == Input::wheel || input.kind == Input::key) {
+            if (by) s.target += by, s.glides = false, box.relayout();
+            return by ? Claim::sure : Claim::no;
+        }
+        if (input.kind == Input::press) {  // stops a list that glides, and nothing else
+            s.dragged = s.glides && std::abs(offset - s.target) > 10;
+            s.moved = 0, s.glides = false;
+            if (s.dragged) box.put("offset", s.target = offset);
+        } else if (input.kind == Input::drag) {
+            if (!s.dragged && !input.along(&Point::y)) return Claim::maybe;
+            double step = input.moved.y - std::exchange(s.moved, input.moved.y);
+            if (std::exchange(s.dragged, true))
+                box.put("offset", s.target = std::clamp(s.target - step, 0.0, s.limit));
+        } else if (std::exchange(s.dragged, false)) {
+            box.put("offset", offset, -input.speed.y);
+            s.target -= input.speed.y / std::sqrt(springs::glide.stiffness);
+            s.glides = true, box.relayout();
+            return Claim::sure;
+        }
+        box.relayout();
+        return s.dragged ? Claim::sure : Claim::maybe;
+    }
+};
+
+}  // namespace torvale

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "toolkit/view/view.h"
+
+namespace torvale {
+
+namespace type {
+constexpr TextStyle page_title{24, 30, 600}, title2{22, 28}, title3{20, 25}, headline{17, 22, 600},
+    body{17, 22}, subheadline{15, 20}, footnote{13, 18}, caption{12, 16}, dock{10, 12, 500};
+}
+
+namespace springs {
+constexpr Spring press{311, 20.92};
+inline const Spring lens = Spring::lasting(0.4, 0.15), push = Spring::lasting(0.3, 0),
+                    fade = Spring::lasting(0.25, 0), scroll = Spring::lasting(0.18, 0),
+                    glide = Spring::lasting(2, 0);
+}  // namespace springs
+
+struct Theme {  // the light and the dark side of each colour
+    Color page{0xF5F5F4, 0x0F1117}, card{0xFFFFFF, 0x181B24}, header{0xE7E5E4, 0x13151C},
+        pop{0xFFFFFF, 0x212531}, lens{0xF5F5F4, 0x2A2E3A}, text{0x1C1917, 0xF1F5F9},
+        soft{0x6B6560, 0x9AA3B2}, outline{0xD6D3D1, 0x3A4050},
+        line = text.fade(0.14), selected{0xFEF2F2, 0x2A1A20}, mark{0xAD181E, 0xF47C80},
+        accent{0xCE2026, 0xF47C80}, success{0x15803D, 0x4ADE80}, warning{0xB45309, 0xFBBF24},
+        calm{0xFEF2F2, 0x40090B}, shadow{0, 0, 0.08, 0.3};
+    bool operator==(const Theme&) const = default;
+};
+
+inline const Theme& theme() {
+    return above<Theme>();
+}
+
+}  // namespace torvale

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "toolkit/canvas/color.h"
+#include "toolkit/canvas/geometry.h"
+#include "toolkit/canvas/text.h"
+
+class QImage;
+class QPainter;
+
+namespace torvale {
+
+class Canvas;
+
+// A recorded piece of the window: what is painted once can then be moved, and compared.
+class Picture {
+  public:
+    // Draws all of it anew, or only the part that is given.
+    void record(Size size, double scale, const std::function<void(Canvas&)>& draw, Rect part = {});
+
+    bool operator==(const Picture& other) const;  // each pixel
+    void drop() { pixels_.reset(); }
+    explicit operator bool() const { return pixels_ != nullptr; }
+    bool save(const std::string& path) const;
+
+  private:
+    friend class Canvas;
+
+    std::shared_ptr<QImage> pixels_;
+};
+
+// What a box paints with. Places are those of the box.
+class Canvas {
+  public:
+    Canvas(QPainter& painter, double scale, Rect damage)
+        : scale(scale), damage(damage), painter_(painter) {}
+
+    void fill(Rect area, Color color, double radius = 0) { fill(area, color, radius, radius); }
+    void fill(Rect area, Color color, double upper_radius, double lower_radius);
+    void frame(Rect area, Color color, double width, double radius);  // inside the area
+    void shadow(Rect area, double radius, double down, double blur, Color color);
+    void fall(Rect area, Color from);  // fades to nothing at the lower edge
+
+    void glyph(std::string_view name, Rect area, Color color, bool filled = false);
+    void emoji(std::string_view text, Rect area);
+    void text(std::string_view text, Rect area, TextStyle style, Color color);  // cut with "…"
+    void picture(const Picture& picture, Point at);
+
+    // Until `restore`, everything is moved, zoomed or clipped.
+    void save();
+    void restore();
+    void move(Point by);
+    void zoom(Rect area, double factor);  // about its middle
+    void clip(Rect area);
+
+    const double scale;
+    const Rect damage;  // in the window: boxes outside of it are skipped; empty: none is
+    bool dark = false;  // which side of colours is seen
+
+  private:
+    QPainter& painter_;
+};
+
+}  // namespace torvale

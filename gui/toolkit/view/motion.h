@@ -1,0 +1,27 @@
+#pragma once
+
+#include <numbers>
+#include <utility>
+
+namespace torvale {
+
+struct Spring {
+    double stiffness, damping;  // of a mass of 1
+
+    // One that swings for about so long. Without bounce it doesn't pass its target.
+    static Spring lasting(double seconds, double bounce) {
+        const double pace = 2 * std::numbers::pi / seconds;
+        return {pace * pace, 2 * pace * (1 - bounce)};
+    }
+};
+
+// A value on its way to a target, as a closed formula of time: it is the same however many frames
+// are shown. A new target keeps the speed.
+struct Motion {
+    double start, from, speed, target;
+    Spring spring;
+
+    std::pair<double, double> at(double now) const;  // value and speed
+};
+
+}  // namespace torvale

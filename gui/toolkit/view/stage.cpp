@@ -1,0 +1,48 @@
+#include "toolkit/view/stage.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace torvale {
+
+constexpr double kFrame = 1.0 / 60;
+
+Stage::Stage(View root, Size size, double scale) : ui(std::move(root)), size_(size) {
+    ui.resize(size, scale);
+    frame();
+}
+
+Rect Stage::frame(double seconds) {
+    const Rect part = ui.frame(ui.now + seconds);
+    if (!part.empty()) paint(part);
+    return part;
+}
+
+void Stage::wait(double seconds) {
+    for (const double end = ui.now + seconds; ui.now < end - 1e-6;)
+        frame(std::min(kFrame, end - ui.now));
+}
+
+void Stage::drag(Point from, Point by, double seconds, bool release) {
+    constexpr int kSteps = 10;
+    ui.input({Input::press, from});
+    for (int i = 1; i <= kSteps; ++i) {
+        wait(seconds / kSteps);
+        ui.input({Input::drag, from + by * (double(i) / kSteps)});
+    }
+    if (release) ui.input({Input::release, from + by});
+}
+
+bool Stage::is_painted_right() {
+    frame();
+    const Picture in_parts = std::exchange(shown, {});
+    ui.repaint();
+    frame();
+    return shown == in_parts;
+}
+
+void Stage::paint(Rect part) {
+    shown.record(size_, ui.scale, [this](Canvas& canvas) { ui.paint(canvas); }, part);
+}
+
+}  // namespace torvale

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "toolkit/canvas/canvas.h"
+#include "toolkit/view/ui.h"
+
+namespace torvale {
+
+// A window without a display and in a time of its own: for tests, and for pictures of screens. Its
+// picture is the same on every machine.
+class Stage {
+  public:
+    explicit Stage(View root, Size size = {420, 720}, double scale = 2);
+
+    Rect frame(double seconds = 0);  // gives what had to be painted
+    void wait(double seconds);       // at 60 frames a second
+    void drag(Point from, Point by, double seconds, bool release = true);
+
+    // Whether all that was painted bit by bit is the same as everything painted at once. Ask it for
+    // each new kind of box, in the midst of its motions: it finds forgotten repaints.
+    bool is_painted_right();
+
+    Ui ui;
+    Picture shown;
+
+  private:
+    void paint(Rect part);
+
+    const Size size_;
+};
+
+}  // namespace torvale

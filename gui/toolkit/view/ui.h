@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cmath>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <typeindex>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "toolkit/view/view.h"
+
+namespace torvale {
+
+// The content of a window: frames, gestures and focus. It knows no window system: time, size and
+// input are what it's told, so that a test drives it frame by frame.
+class Ui {
+  public:
+    explicit Ui(View root);
+    void resize(Size size, double scale);
+    Rect frame(double now);  // timers, builds, layout; returns what must be painted
+    void paint(Canvas& canvas) { root_->paint(canvas); }
+    void repaint();      // all of it
+    double due() const;  // when the next frame or timer is; never: infinity
+    void after(double seconds, std::function<void()> call);
+    bool input(Input input);  // at: in the window
+    std::function<void()> wake = [] {};
+    void stir() { stirred_ = true, wake(); }  // a frame is due
+
+    double now = 0, scale = 1;
+    double whole(double length) const { return std::round(length * scale) / scale; }  // pixels
+
+    // For tests.
+    Box& find(std::string_view name) const;
+    void tap(std::string_view name);
+
+  private:
+    friend class Box;
+
+    std::vector<Box*> seen() const;  // parents first
+
+    Size size_;
+    Box* focus_ = nullptr;
+    std::vector<Box*> rivals_;                     // for the gesture under way
+    std::vector<std::pair<double, Point>> trail_;  // of the pointer
+    Point pressed_;
+    bool keyboard_ = false, stirred_ = true, stale_ = false;
+    std::multimap<double, std::function<void()>> timers_;
+    Rect lost_;  // where removed boxes were
+    std::unordered_map<size_t, std::weak_ptr<Box>> roaming_;
+    std::map<std::pair<std::string, std::type_index>, std::shared_ptr<void>> kept_;  // states
+    unsigned versions_ = 0;
+    std::vector<std::shared_ptr<Box>> removed_;  // until the frame ends: another may want them
+    std::shared_ptr<Box> root_;
+};
+
+}  // namespace torvale

@@ -1,0 +1,232 @@
+#include "toolkit/view/view.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+#include "toolkit/view/ui.h"
+
+namespace torvale {
+
+void Readers::note() {
+    if (!doing.box) return;
+    known_[doing] = doing.box->weak_from_this();
+    if (known_.size() < most_) return;
+    std::erase_if(known_, [](auto& reader) { return reader.second.expired(); });
+    most_ = 2 * known_.size() + 32;
+}
+
+void Readers::tell() {
+    for (auto& [reader, alive] : std::exchange(known_, {})) {
+        auto box = alive.lock();
+        if (!box) continue;
+        if (reader.phase == Phase::build) box->rebuild();
+        if (reader.phase == Phase::layout) box->relayout();
+        if (reader.phase == Phase::paint) box->repaint();
+        box->ui.stir();
+    }
+}
+
+struct Now {  // for as long as it lives
+    Doing outer = doing;
+    Now(Box* box, Phase phase) { doing = {box, phase}; }
+    ~Now() { doing = outer; }
+};
+
+Box::~Box() {
+    children.clear();
+    if (ui.focus_ == this) ui.focus_ = nullptr;
+    std::erase(ui.rivals_, this);
+    if (view->paints) ui.lost_ = ui.lost_.joined(painted_);
+}
+
+double Box::animate(std::string_view name, double target, Spring spring) {
+    auto it = motions_.find(name);
+    if (it == motions_.end())
+        it = motions_.emplace(name, Motion{ui.now, target, 0, target, spring}).first;
+    auto [value, speed] = it->second.at(ui.now);
+    if (it->second.target != target)
+        it->second = {ui.now, value, speed, target, spring};
+    else if (std::abs(value - target) < 2e-3 && std::abs(speed) < 2e-2)
+        return target;
+    moving_ = moving_ == Phase::none ? doing.phase : std::min(moving_, doing.phase);
+    ui.stirred_ = true;
+    return value;
+}
+
+Color Box::animate(std::string_view name, Color target, Spring spring) {
+    std::string part_of(name);
+    auto side = [&](std::string part_of, uint32_t to) {
+        uint32_t now = 0;
+        for (int shift : {16, 8, 0}) {
+            double part = animate(part_of + char('0' + shift), to >> shift & 255, spring);
+            now |= uint32_t(std::clamp(std::lround(part), 0L, 255L)) << shift;
+        }
+        return now;
+    };
+    return {side(part_of + "-light", target.light), side(part_of + "-dark", target.dark),
+            animate(part_of + "-alpha", target.alpha, spring),
+            animate(part_of + "-dark-alpha", target.dark_alpha, spring)};
+}
+
+void Box::put(std::string_view name, double value, double speed) {
+    motions_.insert_or_assign(std::string(name), Motion{ui.now, value, speed, value, {1, 2}});
+}
+
+void Box::shift(std::string_view name, double by) {
+    if (auto it = motions_.find(name); it != motions_.end())
+        it->second.from += by, it->second.target += by;
+}
+
+double Box::value(std::string_view name) const {
+    auto it = motions_.find(name);
+    if (it == motions_.end()) throw std::runtime_error("nothing moves as " + std::string(name));
+    return it->second.at(ui.now).first;
+}
+
+bool Box::focused() const {
+    return ui.focus_ == this && ui.keyboard_;
+}
+
+void Box::rebuild() {
+    stale_build_ = ui.stale_ = true;
+    ui.stir();
+}
+
+void Box::renew() {
+    rebuild(), relayout(), repaint(), picture_.drop();
+    for (auto& child : children)
+        child->renew();
+}
+
+std::vector<Box::Slot> Box::flatten(const std::vector<View>& views) {
+    std::vector<Slot> slots;
+    for (const View& view : views) {
+        if (view && !view->group) slots.push_back({view});
+        if (!view || !view->group) continue;
+        auto first = slots.size();
+        for (const View& row : view->children())
+            if (row) slots.push_back({row, {false, false}});
+        if (slots.size() > first) slots[first].edge.first = slots.back().edge.last = true;
+    }
+    return slots;
+}
+
+std::shared_ptr<void> Box::kept(const std::string& name, std::type_index type) {
+    return ui.kept_.try_emplace({name, type}, state_).first->second;
+}
+
+void Box::hold(std::vector<Slot> slots) {
+    auto old = std::exchange(children, {});
+    size_t next = 0, kept = 0;  // most lists keep their order: look there first
+    for (Slot& slot : slots) {
+        std::shared_ptr<Box> box;
+        for (size_t n = 0; n < old.size() && !box; ++n) {
+            auto& other = old[(next + n) % old.size()];
+            if (!other || other->parent != this || !other->view->same(*slot.view)) continue;
+            box = std::move(other);
+            next += n + 1, ++kept;
+        }
+        if (!box && slot.view->roams) box = summon(slot.view);
+        if (!box) box = std::make_shared<Box>(ui, this);
+        box->become(slot);
+        children.push_back(std::move(box));
+    }
+    if (kept < old.size()) repaint();
+    if (kept < old.size() || kept < slots.size()) relayout();
+    for (auto& box : old)
+        if (box) ui.removed_.push_back(std::move(box));
+}
+
+// Takes a roaming box from where it was. That place gets a new one, in case it's built once more.
+std::shared_ptr<Box> Box::summon(const View& view) {
+    auto box = ui.roaming_[view->key].lock();
+    if (!box || !box->view->same(*view)) return nullptr;
+    auto& others = box->parent->children;
+    if (auto it = std::ranges::find(others, box); it != others.end()) {
+        *it = std::make_shared<Box>(ui, box->parent);
+        (*it)->view = box->view, (*it)->version = box->version;
+        (*it)->rebuild();
+    }
+    box->parent = this;
+    box->renew();
+    return box;
+}
+
+void Box::become(const Slot& slot) {
+    if (slot.edge != ListEdge{} || offered<ListEdge>()) offer(slot.edge);
+    if (view && (view == slot.view || view->equals(*slot.view))) return;
+    view = slot.view;
+    if (view->roams) ui.roaming_[view->key] = weak_from_this();
+    version = ++ui.versions_;
+    repaint();
+    relayout();
+    build();
+}
+
+void Box::build() {
+    stale_build_ = false;
+    if (view->mounts) return;  // holds its children itself, in layout()
+    view->offer(*this);
+    Now now(this, Phase::build);
+    hold(flatten(view->children()));
+}
+
+// What has changed or moves is built, laid out or painted again; parents first.
+void Box::refresh() {
+    Phase moving = std::exchange(moving_, Phase::none);
+    if (moving == Phase::build) stale_build_ = true;
+    if (moving == Phase::layout) relayout();
+    if (moving == Phase::paint) repaint();
+    if (stale_build_) build();
+    for (auto& child : children)
+        child->refresh();
+}
+
+Size Box::layout(Size offered) {
+    if (!stale_layout_ && offered == offered_) return size;
+    offered_ = offered;
+    Now now(this, Phase::layout);
+    size = view->layout(*this, offered);
+    stale_layout_ = false;
+    return size;
+}
+
+// Compares with what was last shown, adds what differs, and says whether anything did.
+bool Box::collect(Point origin, Rect clip, Rect& damage) {
+    if (hidden) clip = {};
+    Rect place{at.x, at.y, size.width, size.height}, area = place.moved(origin);
+    Rect seen = area.grown(view->bleed).cut(clip);
+    bool changed = std::exchange(stale_paint_, false) || Size{shown_.width, shown_.height} != size;
+    bool moved = std::exchange(shown_, place) != place;
+    if ((view->paints || layered) && (changed || seen != painted_))
+        damage = damage.joined(painted_).joined(seen);
+    painted_ = seen;
+    if (view->clips) clip = clip.cut(area);
+    for (auto& child : children)
+        changed |= child->collect({area.x, area.y}, clip, damage);
+    if (changed && layered) picture_.drop(), damage = damage.joined(seen);
+    return changed || moved;
+}
+
+void Box::paint(Canvas& canvas) {
+    bool outside = !canvas.damage.empty() && canvas.damage.cut(painted_).empty();
+    if (hidden || (outside && (layered || children.empty()))) return;
+    Now now(this, Phase::paint);
+    canvas.move(at);
+    if (view->clips) canvas.save(), canvas.clip(area());
+    if (layered) {
+        if (!picture_ || dark_ != canvas.dark)
+            picture_.record(size, canvas.scale, [&](Canvas& own) {
+                own.dark = dark_ = canvas.dark;
+                view->paint(*this, own);
+            });
+        canvas.picture(picture_, {0, 0});
+    } else {
+        view->paint(*this, canvas);
+    }
+    if (view->clips) canvas.restore();
+    canvas.move({-at.x, -at.y});
+}
+
+}  // namespace torvale

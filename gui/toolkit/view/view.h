@@ -1,0 +1,257 @@
+#pragma once
+
+#include <concepts>
+#include <limits>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <typeindex>
+#include <utility>
+#include <vector>
+
+#include "toolkit/canvas/canvas.h"
+#include "toolkit/view/cell.h"
+#include "toolkit/view/input.h"
+#include "toolkit/view/motion.h"
+
+namespace torvale {
+
+class Box;
+class Ui;
+
+constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or high as offered
+
+// A small value that says what a place of the window shows: a struct filled by designated
+// initialisers, or a lambda that returns one. What it declares decides what it can do; everything
+// is optional:
+//
+//     View build() const                              made of other views
+//     View child; std::vector<View> children          holds other views
+//     Size layout(Box&, Size offered) const           places its children, says how big it is
+//     void paint(Box&, Canvas&) const                 paints itself and box.paint_children()
+//     Claim input(Box&, const Input&) const           says whether the gesture is its own
+//     void offer(Box&) const                          box.offer(value): all below can ask for it
+//     double bleed() const                            how far it paints beyond its edges
+//     key, name, operator==                           who it is, what it's called, when it's equal
+//
+// A lambda outlives the function that makes it: capture locals by value.
+class View {
+  public:
+    View() = default;  // nothing: left out by whoever holds it
+    template <class T>
+        requires(!std::same_as<T, View> && (std::is_class_v<T> || std::invocable<T>))
+    View(T value) : held_(std::make_shared<const Held<T>>(std::move(value))) {}
+    explicit operator bool() const { return held_ != nullptr; }
+
+    struct Any {
+        virtual ~Any() = default;
+        bool same(const Any& other) const { return type == other.type && key == other.key; }
+        virtual bool equals(const Any&) const = 0;
+        virtual void offer(Box&) const = 0;
+        virtual std::vector<View> children() const = 0;
+        virtual Size layout(Box&, Size) const = 0;
+        virtual void paint(Box&, Canvas&) const = 0;
+        virtual Claim input(Box&, const Input&) const = 0;
+
+        std::type_index type = typeid(void);
+        size_t key = 0;
+        std::string_view name;
+        double bleed = 0;  // how far it paints beyond its edges
+        bool paints = false, group = false, roams = false, mounts = false;
+        bool clips = false, hears = false, presses = false, grows = false;
+    };
+    const Any* operator->() const { return held_.get(); }
+    const Any& operator*() const { return *held_; }
+    bool operator==(const View& other) const { return held_ == other.held_; }
+
+  private:
+    template <class T>
+    struct Held;
+    std::shared_ptr<const Any> held_;
+};
+
+struct ListEdge {  // where a row is in its Group
+    bool first = true, last = true;
+    bool operator==(const ListEdge&) const = default;
+};
+
+// The place of a view in the window. Views come and go; the box stays as long as one of the same
+// type and key is shown there, and owns what lasts: state, motions, what it was painted as.
+class Box : public std::enable_shared_from_this<Box> {
+  public:
+    Box(Ui& ui, Box* parent) : ui(ui), parent(parent) {}
+    ~Box();
+
+    Ui& ui;
+    Box* parent;
+    View view;
+    std::vector<std::shared_ptr<Box>> children;
+    Point at;  // in the parent
+    Size size;
+    bool layered = false;  // painted once into a picture, then only moved
+    bool hidden = false;   // keeps its state, but is neither painted nor found
+    bool inert = false;    // is painted, but not found
+    unsigned version = 0;  // another one for each view in the window
+
+    // A moving value is asked for again each frame until it rests: if layout() asked,
+    // the box is laid out again, if paint() did, only painted.
+    double animate(std::string_view name, double target, Spring spring);
+    Color animate(std::string_view name, Color target, Spring spring);
+    void shift(std::string_view name, double by);  // where it is and where it goes
+    void put(std::string_view name, double value, double speed = 0);  // as a pointer drags it
+    double value(std::string_view name) const;
+
+    template <class T>
+    void offer(T value) {  // to itself and all below: see above()
+        auto& cell = offers_[typeid(T)];
+        if (cell)
+            *std::static_pointer_cast<Cell<T>>(cell) = std::move(value);
+        else if (cell = std::make_shared<Cell<T>>(std::move(value)); view)
+            nearest<T>(parent).tell();  // who asked further up finds this one now
+    }
+
+    template <class T>
+    const Cell<T>* offered() const {
+        auto it = offers_.find(typeid(T));
+        return it == offers_.end() ? nullptr : static_cast<const Cell<T>*>(it->second.get());
+    }
+
+    template <class T>
+    static const Cell<T>& nearest(const Box* box) {
+        for (; box; box = box->parent)
+            if (auto* cell = box->offered<T>()) return *cell;
+        static const Cell<T> none;
+        return none;
+    }
+
+    // What lasts while views come and go. Kept by a name, it outlives the box.
+    template <class T>
+    T& state(const std::string& keep = {}) {
+        if (!state_) state_ = std::make_shared<T>();
+        if (!keep.empty()) state_ = kept(keep, typeid(T));
+        return *static_cast<T*>(state_.get());
+    }
+
+    Rect area() const { return {0, 0, size.width, size.height}; }
+    Point origin() const { return parent ? parent->origin() + at : at; }  // in the window
+    bool focused() const;  // and reached by keyboard: draw a ring
+
+    void rebuild();
+    void relayout() {
+        for (Box* box = this; box; box = box->parent)
+            box->stale_layout_ = true;
+    }
+    void repaint() { stale_paint_ = true; }
+    void renew();  // all of it and below, as if just made; but states and motions stay
+
+    Size layout(Size offered);
+    void paint(Canvas& canvas);
+    void paint_children(Canvas& canvas) {
+        for (auto& child : children)
+            child->paint(canvas);
+    }
+
+    struct Slot {
+        View view;
+        ListEdge edge = {};
+    };
+    static std::vector<Slot> flatten(const std::vector<View>& views);  // opens Groups
+    void hold(std::vector<Slot> slots);  // keeps the boxes whose key and type are still there
+
+  private:
+    friend class Ui;
+    std::shared_ptr<void> kept(const std::string& name, std::type_index type);
+    std::shared_ptr<Box> summon(const View& view);
+    void become(const Slot& slot);
+    void build();
+    void refresh();
+    bool collect(Point origin, Rect clip, Rect& damage);
+
+    std::map<std::string, Motion, std::less<>> motions_;
+    std::map<std::type_index, std::shared_ptr<void>> offers_;
+    std::shared_ptr<void> state_;
+    Picture picture_;
+    bool dark_ = false;  // the picture
+    Size offered_;
+    Rect shown_, painted_;  // in the parent; in the window
+    bool stale_build_ = false, stale_layout_ = true, stale_paint_ = true;
+    Phase moving_ = Phase::none;
+};
+
+// What the nearest box above offers to who builds, lays out or paints; if none does, T's defaults.
+template <class T>
+const T& above() {
+    return *Box::nearest<T>(doing.box);
+}
+
+template <class T>
+struct Offer {
+    T value;
+    View child;
+    void offer(Box& box) const { box.offer(value); }
+};
+
+template <class T>
+struct View::Held final : View::Any {
+    T value;
+    static constexpr bool builds = requires(const T& v) { v.build(); };
+    static constexpr bool calls = requires(const T& v) { v(); };
+    explicit Held(T v) : value(std::move(v)) {
+        type = typeid(T);
+        paints = requires(Box& box, Canvas& canvas) { value.paint(box, canvas); };
+        group = requires { T::group; };
+        roams = requires { T::roams; };
+        mounts = requires { T::mounts; };
+        clips = requires { T::clips; };
+        hears = requires(Box& box, const Input& input) { value.input(box, input); };
+        if constexpr (requires { T::presses; }) presses = bool(value.on_tap);
+        if constexpr (requires { value.key; }) key = std::hash<decltype(T::key)>()(value.key) + 1;
+        if constexpr (requires { value.name; }) name = value.name;
+        if constexpr (requires { value.width; }) grows = value.width == fill;
+        if constexpr (requires { value.bleed(); }) bleed = value.bleed();
+    }
+    bool equals(const Any& other) const override {
+        if constexpr (!std::equality_comparable<T>)
+            return false;
+        else
+            return value == static_cast<const Held&>(other).value;
+    }
+    std::vector<View> children() const override {
+        if constexpr (builds)
+            return {value.build()};
+        else if constexpr (calls)
+            return {value()};
+        else if constexpr (requires { value.children; })
+            return value.children;
+        else if constexpr (requires { value.child; })
+            return {value.child};
+        else
+            return {};
+    }
+    Size layout(Box& box, Size offered) const override {
+        if constexpr (requires { value.layout(box, offered); }) return value.layout(box, offered);
+        Size size;  // one above the other
+        for (auto& child : box.children) {
+            Size own = child->layout(offered);
+            size = {std::max(size.width, own.width), std::max(size.height, own.height)};
+        }
+        return size;
+    }
+    void paint(Box& box, Canvas& canvas) const override {
+        if constexpr (requires { value.paint(box, canvas); })
+            value.paint(box, canvas);
+        else
+            box.paint_children(canvas);
+    }
+    void offer(Box& box) const override {
+        if constexpr (requires { value.offer(box); }) value.offer(box);
+    }
+    Claim input(Box& box, const Input& input) const override {
+        if constexpr (requires { value.input(box, input); }) return value.input(box, input);
+        return Claim::no;
+    }
+};
+
+}  // namespace torvale
