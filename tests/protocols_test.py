@@ -7,6 +7,7 @@ import socket
 import struct
 import subprocess
 import tempfile
+import time
 import unittest
 
 from core_program import Core, free_port, tcp_server
@@ -154,6 +155,42 @@ rules: ["MATCH,node"]
                         proxy, server, 1 << 20), range(50))))
                 with socks_association(proxy) as client:
                     check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
+
+
+class Restart(Protocols):
+    test_everything_arrives = None
+
+    def test_a_node_that_died_is_soon_found_again(self):
+        server, proxy = free_port(), free_port()
+        listener = f"""
+listeners:
+  - name: server
+    type: hysteria2
+    listen: 127.0.0.1
+    port: {server}
+    users: {{a: secret}}
+    certificate: certificate.pem
+    private-key: key.pem
+"""
+        self.enterContext(Core(f"""
+mixed-port: {proxy}
+proxies: [{{name: node, type: hysteria2, server: 127.0.0.1, port: {server}, password: secret,
+           skip-cert-verify: true}}]
+rules: ["MATCH,node"]
+"""))
+        with tcp_server(serve) as echo:
+            with Core(listener, self.files) as node:
+                self.assertTrue(download(proxy, echo, 1 << 20))
+                node.process.kill()  # without a word to its clients
+                node.process.wait()
+            with Core(listener, self.files):
+                began = time.monotonic()
+                try:
+                    download(proxy, echo, 1 << 20)
+                except ConnectionResetError:
+                    pass  # under way when the node turned out to know nothing of it
+                self.assertTrue(download(proxy, echo, 1 << 20))
+                self.assertLess(time.monotonic() - began, 10)
 
 
 class TrojanStranger(Protocols):
