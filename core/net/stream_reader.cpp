@@ -57,15 +57,19 @@ Buffer StreamReader::take(size_t most) {
     return front;
 }
 
-Task<Result<Address>> read_address(StreamReader* reader, AddrCodec codec) {
+Task<Result<Bytes>> need_address(StreamReader* reader, AddrCodec codec) {
     for (;;) {
         const Bytes bytes = reader->buffered();
-        if (auto read = CO_TRY(codec.decode(bytes))) {
-            reader->consume(read->length);
-            co_return std::move(read->address);
-        }
-        CO_TRY(co_await reader->need(CO_TRY(codec.peek_length(bytes))));
+        const size_t length = CO_TRY(codec.peek_length(bytes));
+        if (length <= bytes.size()) co_return bytes.first(length);
+        CO_TRY(co_await reader->need(length));
     }
+}
+
+Task<Result<Address>> read_address(StreamReader* reader, AddrCodec codec) {
+    auto read = CO_TRY(codec.decode(CO_TRY(co_await need_address(reader, codec))));
+    reader->consume(read->length);
+    co_return std::move(read->address);
 }
 
 }  // namespace torvale

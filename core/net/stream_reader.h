@@ -43,7 +43,10 @@ class StreamReader {
     Buffer buffer_;
 };
 
-// The address that comes next, and never a byte more.
+// Waits until the reader has the whole address that comes next, and gives its bytes.
+Task<Result<Bytes>> need_address(StreamReader* reader, AddrCodec codec);
+
+// The same address, taken out.
 Task<Result<Address>> read_address(StreamReader* reader, AddrCodec codec);
 
 }  // namespace torvale

@@ -7,15 +7,6 @@
 
 namespace torvale {
 
-Task<Result<Bytes>> need_socks_address(StreamReader* reader) {
-    for (;;) {
-        const Bytes bytes = reader->buffered();
-        const size_t length = CO_TRY(kSocksAddrCodec.peek_length(bytes));
-        if (length <= bytes.size()) co_return bytes.first(length);
-        CO_TRY(co_await reader->need(length));
-    }
-}
-
 Result<Address> parse_socks_destination(Bytes encoded) {
     const Bytes port_bytes = encoded.last(2);
     const auto port = uint16_t(port_bytes[0] << 8 | port_bytes[1]);

@@ -25,9 +25,6 @@ enum class SocksReply : uint8_t {
     AddressNotSupported = 8,
 };
 
-// Waits until the reader has the whole address that comes next, and gives its bytes.
-Task<Result<Bytes>> need_socks_address(StreamReader* reader);
-
 // The destination that a client writes so.
 Result<Address> parse_socks_destination(Bytes encoded);
 

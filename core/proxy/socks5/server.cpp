@@ -58,7 +58,7 @@ Task<Result<Identity>> agree_on_login(ProxyClient* client) {
 }
 
 Task<Result<Address>> read_address(StreamReader* reader) {
-    const Bytes bytes = CO_TRY(co_await need_socks_address(reader));
+    const Bytes bytes = CO_TRY(co_await need_address(reader, kSocksAddrCodec));
     Result<Address> address = parse_socks_destination(bytes);
     reader->consume(bytes.size());
     co_return address;
