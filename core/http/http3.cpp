@@ -103,58 +103,45 @@ Task<Result<>> Http3Stream::send_fields(Headers fields) {
     co_return co_await below_->write_buffer(frame_of(kHeaders, pack_fields(fields)));
 }
 
-Task<Result<std::optional<Http3Stream::Frame>>> Http3Stream::next_frame() {
+Task<Result<bool>> Http3Stream::find_frame(uint64_t type) {
     for (;;) {
+        if (left_ > 0 && type_ == type) co_return true;
+        if (left_ > 0) {
+            const size_t there = CO_TRY(co_await reader_.need(1)).size();
+            const auto count = size_t(std::min<uint64_t>(there, left_));
+            reader_.consume(count);
+            left_ -= count;
+            continue;
+        }
         QuicReader head(reader_.buffered());
-        const Frame frame{head.number(), head.number()};
+        const uint64_t next_type = head.number(), size = head.number();
         if (!head.has_failed()) {
             reader_.consume(reader_.buffered().size() - head.left().size());
-            co_return frame;
+            type_ = next_type;
+            left_ = size;
+            continue;
         }
         const bool is_between = reader_.buffered().empty();
         const auto more = co_await reader_.more();
-        if (!more && is_between && more.error().kind == ErrorKind::UnexpectedEof)
-            co_return std::nullopt;
+        if (!more && is_between && more.error().kind == ErrorKind::UnexpectedEof) co_return false;
         CO_TRY(more);
     }
 }
 
-Task<Result<>> Http3Stream::skip(uint64_t size) {
-    while (size > 0) {
-        const uint64_t count = std::min<uint64_t>(CO_TRY(co_await reader_.need(1)).size(), size);
-        reader_.consume(size_t(count));
-        size -= count;
-    }
-    co_return Result<>{};
-}
-
 Task<Result<Headers>> Http3Stream::receive_fields() {
-    for (;;) {
-        const auto frame = CO_TRY(co_await next_frame());
-        if (!frame) co_return fail(ErrorKind::UnexpectedEof);
-        if (frame->type != kHeaders) {
-            CO_TRY(co_await skip(frame->size));
-            continue;
-        }
-        if (frame->size > kLongestHead)
-            co_return fail(ErrorKind::InvalidData, "an HTTP/3 head that is too long");
-        const Bytes packed = CO_TRY(co_await reader_.need(size_t(frame->size)));
-        auto fields = unpack_fields(packed.first(size_t(frame->size)));
-        reader_.consume(size_t(frame->size));
-        co_return fields;
-    }
+    if (!CO_TRY(co_await find_frame(kHeaders))) co_return fail(ErrorKind::UnexpectedEof);
+    if (left_ > kLongestHead)
+        co_return fail(ErrorKind::InvalidData, "an HTTP/3 head that is too long");
+    const auto size = size_t(left_);
+    auto fields = unpack_fields(CO_TRY(co_await reader_.need(size)).first(size));
+    reader_.consume(size);
+    left_ = 0;
+    co_return fields;
 }
 
 Task<Result<Buffer>> Http3Stream::read() {
-    while (left_ == 0) {
-        const auto frame = CO_TRY(co_await next_frame());
-        if (!frame) co_return Buffer();
-        if (frame->type == kData)
-            left_ = frame->size;
-        else
-            CO_TRY(co_await skip(frame->size));
-    }
-    Buffer data = CO_TRY(co_await reader_.read(size_t(std::min<uint64_t>(left_, SIZE_MAX))));
+    if (!CO_TRY(co_await find_frame(kData))) co_return Buffer();
+    Buffer data = CO_TRY(co_await reader_.read(size_t(left_)));
     if (data.empty()) co_return fail(ErrorKind::UnexpectedEof);
     left_ -= data.size();
     co_return data;

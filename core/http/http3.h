@@ -32,15 +32,12 @@ class Http3Stream final : public LayeredStream {
     Task<Result<>> shutdown() override { return below_->shutdown(); }
 
   private:
-    struct Frame {
-        uint64_t type;
-        uint64_t size;
-    };
-    Task<Result<std::optional<Frame>>> next_frame();  // nothing at the end of the stream
-    Task<Result<>> skip(uint64_t size);
+    // Goes on to the next frame of this type. False: the stream ends before it.
+    Task<Result<bool>> find_frame(uint64_t type);
 
     StreamReader reader_;
-    uint64_t left_ = 0;  // of the body's frame that is being read
+    uint64_t type_ = 0;  // of the frame that is being read
+    uint64_t left_ = 0;  // of that frame
 };
 
 // What HTTP/3 says once on a connection, beside the requests. Keep it as long as the connection.
