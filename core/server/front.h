@@ -20,15 +20,10 @@ class RequestReader {
     virtual Task<Result<ClientRequest>> read(std::unique_ptr<Stream> stream) const = 0;
 };
 
-// All that stands between a listener's sockets and the protocol.
-struct FrontOptions {
-    const ListenerSecurity& security;
-    const ListenerPaths& paths;
-    ReservedUse reserved;
-};
-
-// Fails where this core lacks what the options ask for, or can't use their certificate.
+// Puts between a listener's sockets and the protocol what its options ask for. Fails where this
+// core lacks that, or can't use the certificate.
 Result<InboundServer> build_front(std::shared_ptr<const RequestReader> protocol,
-                                  const FrontOptions& options, const ServerSupplies& supplies);
+                                  const ListenerSecurity& security, const ListenerPaths& paths,
+                                  const ServerSupplies& supplies);
 
 }  // namespace torvale

@@ -82,16 +82,29 @@ Buffer connect_answer() {
     return Buffer::copy_of(bytes);
 }
 
+// Takes nothing before all is there: whoever waits for it may give up and come again.
 Task<Result<>> read_connect_answer(StreamReader* reader) {
-    const bool is_refusal = CO_TRY(co_await reader->need(1))[0] != 0;
-    reader->consume(1);
-    std::string message =
-        CO_TRY(co_await read_text(reader, kLongestText, "invalid message length"));
-    CO_TRY(co_await read_text(reader, kLongestPadding, "invalid padding length"));
-    if (is_refusal)
-        co_return fail(refuse_dial(DialRefusal::Reason::TargetRefused,
-                                   "remote error: " + repair_utf8(std::move(message))));
-    co_return Result<>{};
+    for (;;) {
+        QuicReader bytes(reader->buffered());
+        const bool is_refusal = bytes.byte() != 0;
+        const uint64_t message_size = bytes.number();
+        if (message_size > kLongestText)
+            co_return fail(ErrorKind::InvalidData, "invalid message length");
+        const std::string message(as_text(bytes.bytes(message_size)));
+        const uint64_t padding_size = bytes.number();
+        if (padding_size > kLongestPadding)
+            co_return fail(ErrorKind::InvalidData, "invalid padding length");
+        (void)bytes.bytes(padding_size);
+        if (bytes.has_failed()) {
+            CO_TRY(co_await reader->more());
+            continue;
+        }
+        reader->consume(reader->buffered().size() - bytes.left().size());
+        if (is_refusal)
+            co_return fail(refuse_dial(DialRefusal::Reason::TargetRefused,
+                                       "remote error: " + repair_utf8(message)));
+        co_return Result<>{};
+    }
 }
 
 std::vector<Buffer> pack(uint32_t session, uint16_t number, const Datagram& datagram,

@@ -15,11 +15,12 @@
 namespace torvale::hysteria2 {
 namespace {
 
-// The server says first whether it has reached the destination.
+// The server says first whether it has reached the destination. The session stays for as long: it
+// holds the control stream, and a server may end the connection with that.
 class AnsweredStream final : public LayeredStream {
   public:
-    explicit AnsweredStream(std::unique_ptr<Stream> below)
-        : LayeredStream(std::move(below)), reader_(*below_) {}
+    AnsweredStream(std::unique_ptr<Stream> below, std::shared_ptr<const ClientSession> session)
+        : LayeredStream(std::move(below)), session_(std::move(session)), reader_(*below_) {}
 
     Task<Result<Buffer>> read() override {
         return [this]() -> Task<Result<Buffer>> {
@@ -44,6 +45,7 @@ class AnsweredStream final : public LayeredStream {
         co_return reader_.take_rest();
     }
 
+    const std::shared_ptr<const ClientSession> session_;
     StreamReader reader_;
     bool has_answer_ = false;
 };
@@ -204,8 +206,9 @@ Task<Result<std::shared_ptr<ClientSession>>> ClientSession::log_in(
 
 Task<Result<std::unique_ptr<Stream>>> ClientSession::connect(Address to) {
     auto stream = CO_TRY(co_await connection_->open());
-    co_return std::make_unique<HeadedStream>(connect_request(to),
-                                             std::make_unique<AnsweredStream>(std::move(stream)));
+    co_return std::make_unique<HeadedStream>(
+        connect_request(to),
+        std::make_unique<AnsweredStream>(std::move(stream), shared_from_this()));
 }
 
 Result<std::unique_ptr<PacketSession>> ClientSession::open_flow(size_t largest_message) {

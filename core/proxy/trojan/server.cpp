@@ -57,8 +57,8 @@ Result<InboundServer> build_trojan_server(const ListenerOptions* options,
     const auto& own = static_cast<const TrojanListenerOptions&>(*options);
     if (own.cipher)
         return fail(ErrorKind::Unsupported, "this core has no Shadowsocks layer for Trojan yet");
-    return build_front(std::make_shared<TrojanReader>(own.users),
-                       {own.security, own.paths, {.multiplexing = own.mux}}, supplies);
+    return build_front(std::make_shared<TrojanReader>(own.users), own.security, own.paths,
+                       supplies);
 }
 
 }  // namespace torvale
