@@ -37,12 +37,8 @@ void ByteQueue::append(Buffer data) {
 }
 
 void ByteQueue::append(ByteQueue&& other) {
-    while (!other.empty()) {
-        Buffer data = other.take_first();
-        appended_ += data.size();
-        size_ += data.size();
-        chunks_.push_back({std::move(data), appended_});
-    }
+    while (!other.empty())
+        append(other.take_first());
 }
 
 void ByteQueue::consume(size_t count) {

@@ -127,6 +127,21 @@ TEST(Netstack, EndsInOrderWhenBothEndAtOnce) {
     EXPECT_EQ(wire.near.resets + wire.far.resets, 0u);
 }
 
+TEST(Netstack, PacksCrumbsThatComeOutOfOrder) {
+    Wire wire(1, {.late = 0.5});
+    auto [near, far] = wire.connect();
+    for (int i = 0; i < 2000; ++i) {
+        ASSERT_EQ(near.write(as_bytes("x")).value(), 1u);
+        wire.run(1ms);
+    }
+    wire.run(1s);
+    size_t bytes = 0, buffers = 0;
+    for (; const auto read = far.read().value(); ++buffers)
+        bytes += read->size();
+    EXPECT_EQ(bytes, 2000u);
+    EXPECT_LT(buffers, 5u);
+}
+
 TEST(Netstack, WaitsForAReaderThatPauses) {
     Wire wire(1, {.loss = 0.1});
     auto [near, far] = wire.connect();
