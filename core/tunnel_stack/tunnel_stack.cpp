@@ -99,7 +99,9 @@ class TunnelStack::Core::Session final : public PacketSession {
                 const auto fitting = run.first(static_cast<size_t>(too_long - run.begin()));
                 const size_t sent = core_->datagrams_.send({*own, port_}, *peer, fitting);
                 run = run.subspan(sent);
-                if (sent < fitting.size()) co_await core_->room_.wait();
+                if (sent == fitting.size()) continue;
+                core_->has_work();
+                co_await core_->room_.wait();
             }
         }
         core_->has_work();

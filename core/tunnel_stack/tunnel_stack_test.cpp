@@ -105,14 +105,12 @@ TEST(TunnelStack, CarriesDatagramsAndLooksNamesUpInside) {
 
         // The server learns of the client first: ports are not chosen.
         SocketAddress server_address{kFar, 0};
-        for (uint32_t port = 32768; port < 61000; port += 200) {
-            DatagramBatch batch;
-            for (uint32_t i = port; i < std::min(port + 200, 61000u); ++i)
-                batch.push_back({Buffer::copy_of(as_bytes(std::to_string(i))),
-                                 SocketAddress{kFar, static_cast<uint16_t>(i)}});
-            batch.push_back({Buffer::take(0), SocketAddress{IpAddress::parse("::2").value(), 1}});
-            must(co_await client->send(std::move(batch)));
-        }
+        DatagramBatch batch;
+        for (uint32_t port = 32768; port < 61000; ++port)
+            batch.push_back({Buffer::copy_of(as_bytes(std::to_string(port))),
+                             SocketAddress{kFar, static_cast<uint16_t>(port)}});
+        batch.push_back({Buffer::take(0), SocketAddress{IpAddress::parse("::2").value(), 1}});
+        must(co_await client->send(std::move(batch)));
         const DatagramBatch found = must(co_await server->receive());
         EXPECT_EQ(found.size(), 1u);
         server_address.port =
