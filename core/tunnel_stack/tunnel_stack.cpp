@@ -13,6 +13,9 @@
 namespace torvale {
 namespace {
 
+// Profiles may ask for less than the headers need.
+constexpr size_t kLeastMtu = 576;
+
 constexpr size_t kMostPackets = 256;               // that wait for the tunnel
 constexpr size_t kMostDatagramBytes = 208 * 1024;  // that wait for one session
 constexpr size_t kDatagramCost = 56;
@@ -29,8 +32,9 @@ class TunnelStack::Core final : public std::enable_shared_from_this<Core>,
 
     explicit Core(const Settings& settings)
         : settings_(settings),
-          stack_({.mtu = settings.mtu}, *this, *this),
-          datagrams_(*this, {}, settings.mtu),
+          mtu_(std::max(settings.mtu, kLeastMtu)),
+          stack_({.mtu = mtu_}, *this, *this),
+          datagrams_(*this, {}, mtu_),
           last_port_(random_below(kPorts)) {}
 
     Task<Result<std::unique_ptr<Stream>>> connect(SocketAddress to,
@@ -60,6 +64,7 @@ class TunnelStack::Core final : public std::enable_shared_from_this<Core>,
     }
 
     const Settings settings_;
+    const size_t mtu_;
     netstack::Netstack stack_;
     netstack::UdpSender datagrams_;
     size_t last_port_;
@@ -87,7 +92,7 @@ class TunnelStack::Core::Session final : public PacketSession {
             const SocketAddress* peer = run[0].peer.socket();
             const auto own = peer ? core_->own_address(peer->ip.family) : std::nullopt;
             if (!own) continue;
-            const size_t most = core_->settings_.mtu - netstack::ip_header_size(*own) - 8;
+            const size_t most = core_->mtu_ - netstack::ip_header_size(*own) - 8;
             while (!run.empty()) {
                 if (core_->is_closed_) co_return fail(ErrorKind::NotConnected);
                 if (run[0].data.size() > most) {

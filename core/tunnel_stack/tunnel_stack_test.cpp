@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "async/race.h"
 #include "async/runtime.h"
 #include "async/task_scope.h"
 #include "dns/message.h"
@@ -127,6 +128,19 @@ TEST(TunnelStack, CarriesDatagramsAndLooksNamesUpInside) {
         }
         EXPECT_EQ(questions, 1);
         co_await tunnel.end();
+    }());
+}
+
+TEST(TunnelStack, SendsWithAnyMtu) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        for (const size_t mtu : {0, 24, 40}) {
+            TunnelStack stack({.addresses = {kNear}, .mtu = mtu});
+            const auto session = must(stack.open_udp());
+            DatagramBatch batch;
+            batch.push_back({Buffer::copy_of(as_bytes("hello")), SocketAddress{kFar, 7}});
+            must(co_await timeout(1s, session->send(std::move(batch))));
+            EXPECT_EQ((co_await stack.packets_to_send()).size(), 1u) << mtu;
+        }
     }());
 }
 
