@@ -13,6 +13,9 @@ namespace torvale::netstack {
 // A packet that leaves the stack. It lies in pieces, so that a device can
 // gather them without another copy; the first one holds all headers.
 struct OutPacket {
+    // One more than the datagrams that the kernel makes of a packet.
+    static constexpr size_t kMostPieces = 65;
+
     std::span<const Bytes> pieces;
     size_t size;  // of all pieces
     uint8_t protocol;

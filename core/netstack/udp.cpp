@@ -11,7 +11,7 @@ namespace torvale::netstack {
 namespace {
 
 constexpr size_t kHeaderSize = 8;
-constexpr size_t kMostPieces = 64;  // that the kernel cuts a packet into
+constexpr size_t kMostTogether = OutPacket::kMostPieces - 1;
 
 }  // namespace
 
@@ -65,7 +65,7 @@ size_t UdpSender::run_length(std::span<const Datagram> datagrams, size_t most) c
     if (!abilities_.udp_segments || size == 0 || size + kHeaderSize + 40 > mtu_) return 1;
     size_t count = 1;
     size_t total = size;
-    while (count < std::min(datagrams.size(), kMostPieces)) {
+    while (count < std::min(datagrams.size(), kMostTogether)) {
         const size_t next = datagrams[count].data.size();
         if (next == 0 || next > size || total + next > most) break;
         total += next;
@@ -77,7 +77,7 @@ size_t UdpSender::run_length(std::span<const Datagram> datagrams, size_t most) c
 
 bool UdpSender::send_run(const SocketAddress& source, const SocketAddress& destination,
                          std::span<const Datagram> run) {
-    std::array<Bytes, 1 + kMostPieces> pieces;
+    std::array<Bytes, OutPacket::kMostPieces> pieces;
     size_t payload = 0;
     for (size_t i = 0; i < run.size(); ++i) {
         pieces[1 + i] = run[i].data.data();

@@ -23,8 +23,6 @@ namespace {
 constexpr unsigned kUdpSegments4 = 0x20;
 constexpr unsigned kUdpSegments6 = 0x40;
 
-constexpr size_t kMostPieces = 64;
-
 Result<> check_name(const std::string& name) {
     if (name.size() < IFNAMSIZ && name.find_first_of("/ \t\n") == name.npos) return {};
     return fail(ErrorKind::InvalidInput,
@@ -109,7 +107,7 @@ Task<> TunDevice::more() {
 
 bool TunDevice::send(const netstack::OutPacket& packet) {
     const auto head = netstack::virtio_header(packet);
-    std::array<iovec, kMostPieces> parts;
+    std::array<iovec, 1 + netstack::OutPacket::kMostPieces> parts;
     parts[0] = {const_cast<uint8_t*>(head.data()), head.size()};
     size_t count = 1;
     for (const Bytes piece : packet.pieces)
