@@ -93,7 +93,6 @@ Result<std::string> start_tun(const TunOptions& options, TunServices services, T
     for (const auto& own : {options.v4, options.v6}) {
         if (!own) continue;
         settings.own_networks.push_back(*own);
-        if (const auto next = dns_address(*own)) settings.hijacked_dns.push_back({*next, 53});
         networks += (networks.empty() ? "" : ", ") + own->text();
     }
     auto driver =
