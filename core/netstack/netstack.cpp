@@ -74,7 +74,6 @@ class Netstack::Core final : public TcpStack {
 
     void receive(Bytes packet, Offload offload, Clock::time_point now) {
         is_busy_ = true;
-        ++counters_.packets;
         auto read = read_ip(packet);
         if (const auto* fragment = std::get_if<IpFragment>(&read)) {
             const Bytes whole = reassembler_.add(*fragment, now);
@@ -83,10 +82,7 @@ class Netstack::Core final : public TcpStack {
                 offload = {};
             }
         }
-        std::optional<Unusable> fault;
-        if (const auto* why = std::get_if<Unusable>(&read)) fault = *why;
-        if (const auto* whole = std::get_if<IpPacket>(&read)) fault = receive(*whole, offload, now);
-        if (fault) ++counters_.unusable[static_cast<size_t>(*fault)];
+        if (const auto* whole = std::get_if<IpPacket>(&read)) receive(*whole, offload, now);
         is_busy_ = false;
     }
 
@@ -96,7 +92,6 @@ class Netstack::Core final : public TcpStack {
     void reset_all();
 
     size_t connections() const { return all_.size(); }
-    const Counters& counters() const { return counters_; }
 
     void schedule(TcpConnection& connection) override {
         if (std::exchange(connection.is_scheduled, true)) return;
@@ -118,11 +113,11 @@ class Netstack::Core final : public TcpStack {
                    std::chrono::duration_cast<std::chrono::microseconds>(time - *start_).count());
     }
 
-    std::optional<Unusable> receive(const IpPacket& packet, Offload offload, Clock::time_point now);
-    std::optional<Unusable> receive_tcp(const IpPacket& packet, Offload offload, Time now);
+    void receive(const IpPacket& packet, Offload offload, Clock::time_point now);
+    void receive_tcp(const IpPacket& packet, Offload offload, Time now);
     void receive_first(const IpPacket& packet, const TcpEnds& ends, const TcpSegment& segment,
                        Time now);
-    std::optional<Unusable> receive_icmp(const IpPacket& packet);
+    void receive_icmp(const IpPacket& packet);
 
     TcpConnection& add(const TcpEnds& ends, Congestion congestion, const TcpSegment* syn,
                        uint8_t dscp, Time now);
@@ -146,28 +141,23 @@ class Netstack::Core final : public TcpStack {
     uint32_t resets_left_ = kMostResets;
     bool is_busy_ = false;
     bool has_called_ = false;
-    Counters counters_;
 };
 
-auto Netstack::Core::receive(const IpPacket& packet, Offload offload, Clock::time_point now)
-    -> std::optional<Unusable> {
+void Netstack::Core::receive(const IpPacket& packet, Offload offload, Clock::time_point now) {
     if (packet.protocol == kTcp) return receive_tcp(packet, offload, since_start(now));
     if (packet.protocol != kUdp) return receive_icmp(packet);
     const auto read = read_udp(packet, offload);
-    if (const auto* why = std::get_if<Unusable>(&read)) return *why;
-    host_.received(std::get<UdpPacket>(read));
-    return {};
+    if (const auto* datagrams = std::get_if<UdpPacket>(&read)) host_.received(*datagrams);
 }
 
-auto Netstack::Core::receive_tcp(const IpPacket& packet, Offload offload, Time now)
-    -> std::optional<Unusable> {
+void Netstack::Core::receive_tcp(const IpPacket& packet, Offload offload, Time now) {
     const auto segment = TcpSegment::read(packet.payload);
-    if (!segment) return Unusable::Malformed;
+    if (!segment) return;
     if (!offload.checksum) {
         Checksum sum;
         sum.add_pseudo_header(packet.source, packet.destination, kTcp, packet.payload.size());
         sum.add(packet.payload);
-        if (sum.folded() != 0xFFFF) return Unusable::BadChecksum;
+        if (sum.folded() != 0xFFFF) return;
     }
     const TcpEnds ends{{packet.destination, segment->destination_port},
                        {packet.source, segment->source_port}};
@@ -175,7 +165,7 @@ auto Netstack::Core::receive_tcp(const IpPacket& packet, Offload offload, Time n
         TcpConnection& connection = **found;
         if (!segment->opens() || !connection.is_new_start(*segment)) {
             connection.receive(*segment, now);
-            return {};
+            return;
         }
         connection.end();
         remove(connection);
@@ -188,15 +178,11 @@ auto Netstack::Core::receive_tcp(const IpPacket& packet, Offload offload, Time n
         else
             send_reset(ends, 0, segment->end(), true);
     }
-    return {};
 }
 
 void Netstack::Core::receive_first(const IpPacket& packet, const TcpEnds& ends,
                                    const TcpSegment& segment, Time now) {
-    if (all_.size() >= settings_.most_connections && !make_room()) {
-        ++counters_.refused;
-        return;
-    }
+    if (all_.size() >= settings_.most_connections && !make_room()) return;
     switch (host_.admit(ends.peer, ends.own)) {
         case Host::Admission::Accept:
             add(ends, settings_.congestion, &segment, packet.dscp, now);
@@ -209,21 +195,20 @@ void Netstack::Core::receive_first(const IpPacket& packet, const TcpEnds& ends,
     }
 }
 
-auto Netstack::Core::receive_icmp(const IpPacket& packet) -> std::optional<Unusable> {
+void Netstack::Core::receive_icmp(const IpPacket& packet) {
     if (is_echo_request(packet)) {
         host_.received_echo_request(packet);
-        return {};
+        return;
     }
-    if (!has_right_icmp_checksum(packet)) return Unusable::BadChecksum;
+    if (!has_right_icmp_checksum(packet)) return;
     const auto complaint = read_tcp_complaint(packet);
-    if (!complaint) return {};
+    if (!complaint) return;
     const auto found = by_ends_.find(TcpEnds{complaint->source, complaint->destination});
-    if (found == by_ends_.end()) return {};
+    if (found == by_ends_.end()) return;
     if (complaint->mtu)
         (*found)->path_is_narrower(*complaint->mtu, complaint->sequence);
     else
         (*found)->path_refuses(complaint->kind, complaint->sequence);
-    return {};
 }
 
 TcpConnection& Netstack::Core::add(const TcpEnds& ends, Congestion congestion,
@@ -385,10 +370,6 @@ void Netstack::reset_all() {
 
 size_t Netstack::connections() const {
     return core_->connections();
-}
-
-const Counters& Netstack::counters() const {
-    return core_->counters();
 }
 
 }  // namespace torvale::netstack

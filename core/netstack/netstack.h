@@ -41,12 +41,6 @@ class Host {
     virtual void has_work() = 0;
 };
 
-struct Counters {
-    uint64_t packets = 0;       // that came from the link
-    uint64_t unusable[4] = {};  // of them, by `Unusable`
-    uint64_t refused = 0;       // connections that the table had no room for
-};
-
 // A TCP/IP host that is only bytes and time: packets and the time go in,
 // packets, connections and datagrams come out. It answers for every address
 // that packets are sent to, so it can stand for the whole internet or for one
@@ -74,7 +68,6 @@ class Netstack {
     void reset_all();
 
     size_t connections() const;
-    const Counters& counters() const;
 
   private:
     class Core;

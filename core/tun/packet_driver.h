@@ -34,8 +34,6 @@ class PacketDriver final : netstack::Host {
     // Ends when the device fails.
     Task<Result<>> run();
 
-    const TunDevice& device() const { return *device_; }
-
   private:
     class Replies;
     struct Output;
