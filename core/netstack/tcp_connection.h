@@ -102,6 +102,9 @@ class TcpConnection : public std::enable_shared_from_this<TcpConnection> {
     Time timer = kNever;
 
   private:
+    static constexpr Time kLongestGoodbye = 60 * kSecond;
+    static constexpr Time kLongestSilence = 7440 * kSecond;
+
     Result<size_t> room_to_write(size_t wanted);
     bool is_synchronized() const { return state_ > State::SynReceived && state_ < State::Closed; }
     bool is_open_to_data() const {

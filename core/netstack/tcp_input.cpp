@@ -6,8 +6,6 @@ namespace torvale::netstack {
 namespace {
 
 constexpr Time kTimeWait = 5 * kSecond;
-constexpr Time kLongestGoodbye = 60 * kSecond;
-constexpr Time kLongestSilence = 7440 * kSecond;
 constexpr Time kAnswerDelay = 25 * kMillisecond;
 constexpr uint32_t kLeastPayload = 48;
 constexpr uint32_t kPayloadUnlessTold = 536;

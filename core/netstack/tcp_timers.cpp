@@ -8,8 +8,6 @@ namespace {
 constexpr uint32_t kMostTimeouts = 7;
 constexpr uint32_t kMostSyns = 6;
 constexpr uint32_t kMostSynAcks = 5;
-constexpr Time kLongestGoodbye = 60 * kSecond;
-constexpr Time kLongestSilence = 7440 * kSecond;
 constexpr Time kBetweenSilentProbes = 75 * kSecond;
 constexpr uint8_t kMostSilentProbes = 8;
 
