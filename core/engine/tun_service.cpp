@@ -54,10 +54,15 @@ Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* 
 }  // namespace
 
 Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
+    if (!applied.settings->tun.enable) {
+        co_await stop();
+        Capture::remove_leftovers();
+        co_return;
+    }
     TunOptions options = co_await options_for(&applied, &host);
     if (running_ && !running_->token.is_cancelled() && running_->options == options) co_return;
     std::optional<PacketFilter> hold;
-    if (running_ && running_->options.config.auto_route && options.config.enable) {
+    if (running_ && running_->options.config.auto_route) {
         auto held = Capture::hold_traffic(*services_.marks);
         if (held)
             hold = std::move(*held);
@@ -65,10 +70,6 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
             log_warning("[TUN] hold the traffic for a moment: {}", held.error().text());
     }
     co_await stop();
-    if (!options.config.enable) {
-        Capture::remove_leftovers();
-        co_return;
-    }
 
     const Token token = scope_.token().child();
     const auto [scope, tasks] = scope_.nested(token);
