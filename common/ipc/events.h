@@ -11,6 +11,7 @@
 #include "ipc/config.h"
 #include "ipc/method.h"
 #include "ipc/params.h"
+#include "ipc/proxies.h"
 #include "json/json.h"
 
 // The records of events.watch and route.watch.
@@ -65,15 +66,11 @@ struct DialerLoopEvent {
 };
 
 struct DelayEvent {
-    std::string name;
-    std::string url;
-    int32_t value = 0;
+    DelayResult result;
 
     void describe(json::Record& record) {
         record.constant("type", "delay");
-        record("name", name);
-        record("url", url);
-        record("value", value);
+        result.describe(record);
     }
 };
 

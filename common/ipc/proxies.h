@@ -209,15 +209,11 @@ struct DelayResult {
 };
 
 struct DelayFinished {
-    std::string name;
-    std::string url;
-    int32_t value = 0;
+    DelayResult result;
 
     void describe(json::Record& record) {
         record.constant("type", "result");
-        record("name", name);
-        record("url", url);
-        record("value", value);
+        result.describe(record);
     }
 };
 

@@ -95,7 +95,7 @@ void EventHub::deliver(CoreEvent event) {
         }
         void operator()(DelayMeasured& delay) const {
             hub.send<ipc::EventsWatch>(hub.events_,
-                                       ipc::DelayEvent{delay.name, delay.url, delay_value(delay)},
+                                       ipc::DelayEvent{{delay.name, delay.url, delay_value(delay)}},
                                        &Filter::delays);
         }
         void operator()(DialerLoop& loop) const {

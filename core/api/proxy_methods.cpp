@@ -141,7 +141,7 @@ Task<ApiResult<ipc::ProxySelectResult>> select(ApiContext* api, ipc::ProxySelect
     if (!params.proxy.empty() && std::ranges::count(group->all, params.proxy) == 0)
         co_return fail(ipc::ApiError::not_found("proxy", params.proxy));
     const SelectionResult selected = CO_TRY(api_result(co_await api->engine->select_member(
-        std::move(params.group), std::move(params.proxy), uint8_t(ipc::ChangeOrigin::Host))));
+        std::move(params.group), std::move(params.proxy), kHost)));
     co_return ipc::ProxySelectResult{selected.changed, selected.seq};
 }
 
@@ -249,10 +249,9 @@ Task<> test_in_turn(std::shared_ptr<RunState> state) {
     while (state->next < state->names.size()) {
         DelayTest test = state->test;
         test.name = state->names[state->next++];
-        const ipc::DelayResult result = co_await run_test(state->proxies, std::move(test));
+        ipc::DelayFinished finished{co_await run_test(state->proxies, std::move(test))};
         if (state->stop.is_cancelled()) co_return;
-        state->run->push(ipc::write_item<ipc::DelayRun>(
-            ipc::DelayFinished{result.name, result.url, result.value}));
+        state->run->push(ipc::write_item<ipc::DelayRun>(std::move(finished)));
     }
     if (--state->running > 0) co_return;
     state->run->push(ipc::write_item<ipc::DelayRun>(ipc::DelayRunDone{}));
