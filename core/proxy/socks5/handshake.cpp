@@ -57,10 +57,7 @@ Task<Result<Address>> ask_socks5(Stream* stream, StreamReader* reader,
         co_return fail(refuse_dial(DialRefusal::Reason::TargetRefused,
                                    "SOCKS5 request failed, reply code " + std::to_string(reply)));
     reader->consume(3);
-    auto bound =
-        CO_TRY(kSocksAddrCodec.decode(CO_TRY(co_await need_address(reader, kSocksAddrCodec))));
-    reader->consume(bound->length);
-    co_return std::move(bound->address);
+    co_return co_await read_address(reader, kSocksAddrCodec);
 }
 
 }  // namespace torvale
