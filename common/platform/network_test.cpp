@@ -37,6 +37,24 @@ TEST(Routes, TheLongestPrefixThenTheLowestMetricWins) {
     EXPECT_EQ(best_default_route({}), nullptr);
 }
 
+// Two ways lead everywhere: the core's own device, which the system prefers, and the cable.
+TEST(Routes, LeadPastTheOwnDevice) {
+    const bool is_allowed = in_own_network([] {
+        shell("ip link add own type veth peer name far && ip link set far up");
+        shell("ip link add cable type veth peer name office && ip link set office up");
+        shell("ip link set own up && ip link set cable up");
+        shell("ip route add default dev own metric 1 && ip route add default dev cable metric 9");
+        shell("ip route add 10.0.0.0/8 dev own && ip route add 10.1.0.0/16 dev office");
+        const IpAddress far = *IpAddress::parse("203.0.113.7");
+        EXPECT_EQ(interface_toward(far, ""), "own");
+        EXPECT_EQ(interface_toward(far, "own"), "cable");
+        EXPECT_EQ(interface_toward(*IpAddress::parse("10.1.2.3"), "own"), "office");
+        shell("ip route del default dev cable");
+        EXPECT_EQ(interface_toward(far, "own"), "");
+    });
+    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
+}
+
 TEST(DnsServers, AreReadFromResolvConf) {
     const auto servers = parse_resolv_conf(
         "# nameserver 9.9.9.9\nsearch lan\nnameserver 1.1.1.1 \n nameserver\t::1\n"

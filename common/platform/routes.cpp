@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "log/log.h"
 #include "platform/netlink.h"
@@ -12,8 +13,6 @@
 
 namespace torvale {
 namespace {
-
-constexpr auto kLifetime = std::chrono::seconds(20);
 
 // Absent for routes that carry no traffic to other machines.
 std::optional<SystemRoute> read_route(const nlmsghdr& message) {
@@ -89,33 +88,18 @@ const SystemRoute* best_default_route(const std::vector<SystemRoute>& routes) {
     return best;
 }
 
-void OutwardRoutes::set_excluded(std::vector<std::string> interfaces) {
-    excluded_ = std::move(interfaces);
-    invalidate();
-}
-
-const std::vector<SystemRoute>& OutwardRoutes::routes() {
-    if (routes_ && Clock::now() - read_ < kLifetime) return *routes_;
+std::string interface_toward(const IpAddress& ip, std::string_view own) {
     auto routes = read_routes();
-    if (!routes) log_warning("read the system's routes: {}", routes.error().text());
-    routes_ = std::move(routes).value_or(std::vector<SystemRoute>());
-    std::erase_if(*routes_, [&](const SystemRoute& route) {
-        return route.interface == "lo" || std::ranges::count(excluded_, route.interface) != 0;
+    if (!routes) {
+        log_warning("read the system's routes: {}", routes.error().text());
+        return {};
+    }
+    std::erase_if(*routes, [&](const SystemRoute& route) {
+        return route.interface == "lo" || route.interface == own;
     });
-    read_ = Clock::now();
-    return *routes_;
-}
-
-std::optional<std::string> OutwardRoutes::interface_toward(const IpAddress& ip) {
-    const SystemRoute* route = best_route(routes(), ip);
-    if (!route) return default_interface();
-    return route->interface;
-}
-
-std::optional<std::string> OutwardRoutes::default_interface() {
-    const SystemRoute* route = best_default_route(routes());
-    if (!route) return {};
-    return route->interface;
+    const SystemRoute* route = best_route(*routes, ip);
+    if (!route) route = best_default_route(*routes);
+    return route ? route->interface : "";
 }
 
 }  // namespace torvale

@@ -48,11 +48,7 @@ Task<Result<Millis>> ping_once(const Engine* engine, IpAddress target, Millis li
     std::string interface = settings ? settings->general.interface_name : "";
     if (interface.empty()) {
         const std::string tun = settings && settings->tun.enable ? settings->tun.device : "";
-        interface = co_await run_blocking([target, tun] {
-            OutwardRoutes routes;
-            routes.set_excluded({tun});
-            return routes.interface_toward(target).value_or("");
-        });
+        interface = co_await run_blocking([target, tun] { return interface_toward(target, tun); });
     }
     const auto source = usable_address(interface);
     if (!source) co_return fail(ErrorKind::AddressNotAvailable);
