@@ -56,8 +56,7 @@ struct Matching {
 };
 
 struct MatchingSource {
-    TextList rules;
-    std::vector<SubRuleList> sub_rules;
+    ProfileRules rules;
     SnifferConfig sniffer;
     std::shared_ptr<GeoDatabases> geo;
     std::shared_ptr<const RuleSetTable> rule_sets;
@@ -65,7 +64,7 @@ struct MatchingSource {
 
 Result<Matching> build_matching(const MatchingSource& source) {
     const RuleSources sources{source.geo, source.rule_sets.get()};
-    auto rules = TRY(compile_profile_rules(source.rules, source.sub_rules, sources));
+    auto rules = TRY(compile_profile_rules(source.rules.rules, source.rules.sub_rules, sources));
     return Matching{std::move(rules),
                     TRY(build_sniffer(source.sniffer, *make_rule_resources(sources)))};
 }
@@ -153,10 +152,7 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
 
     GeoRepair geo_repair(environment.geo_updater, profile->general.geo_urls);
     const auto to_match = std::make_shared<MatchingSource>(
-        std::move(profile->rules.rules), std::vector<SubRuleList>(), profile->sniffer,
-        environment.geo, rule_sets);
-    for (auto& [name, lines] : profile->rules.sub_rules)
-        to_match->sub_rules.push_back({std::move(name), std::move(lines)});
+        std::move(profile->rules), profile->sniffer, environment.geo, rule_sets);
     Matching matching = CO_TRY(co_await geo_repair.build<Matching>(
         [to_match] { return run_blocking([to_match] { return build_matching(*to_match); }); }));
     snapshot->rules = dropped_in_background(std::move(matching.rules.programs));

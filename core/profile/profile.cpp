@@ -163,8 +163,9 @@ class Converter {
             if (!proxy.empty() && !names_.is_known(proxy))
                 throw OptionError(
                     fmt::format("listener {}: proxy {} not found", listener.name, proxy));
-            auto is_named = [&](const auto& list) { return list.first == rules; };
-            if (!rules.empty() && std::ranges::none_of(profile_.rules.sub_rules, is_named))
+            const auto& lists = profile_.rules.sub_rules;
+            if (!rules.empty() &&
+                std::ranges::find(lists, rules, &SubRuleList::name) == lists.end())
                 throw OptionError(
                     fmt::format("listener {}: sub-rule {} not found", listener.name, rules));
         }

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <span>
 #include <unordered_map>
 
 #include "options/section_reader.h"
@@ -135,14 +136,14 @@ std::string write_module_rule(const ModuleRule& rule, const MitmInput& mitm) {
 // Lists of rules may lead into one another, but never back.
 class CycleSearch {
   public:
-    explicit CycleSearch(const SubRules& lists) {
-        for (const auto& list : lists)
-            lists_.emplace(list.first, &list);
+    explicit CycleSearch(std::span<const SubRuleList> lists) {
+        for (const SubRuleList& list : lists)
+            lists_.emplace(list.name, &list);
     }
 
-    void run(const SubRules& lists) {
-        for (const auto& list : lists) {
-            if (is_done_.emplace(list.first, false).second) open_.push_back({&list});
+    void run(std::span<const SubRuleList> lists) {
+        for (const SubRuleList& list : lists) {
+            if (is_done_.emplace(list.name, false).second) open_.push_back({&list});
             while (!open_.empty())
                 step();
         }
@@ -150,7 +151,7 @@ class CycleSearch {
 
   private:
     struct Open {
-        const SubRules::value_type* list;
+        const SubRuleList* list;
         size_t next = 0;
     };
 
@@ -180,13 +181,13 @@ class CycleSearch {
     [[noreturn]] void refuse_cycle(const std::string& closing) const {
         std::vector<std::string_view> names;
         for (const Open& open : open_)
-            names.push_back(open.list->first);
+            names.push_back(open.list->name);
         names.push_back(closing);
         throw OptionError(
             fmt::format("sub-rule error: circular references [{}]", fmt::join(names, "->")));
     }
 
-    std::unordered_map<std::string_view, const SubRules::value_type*> lists_;
+    std::unordered_map<std::string_view, const SubRuleList*> lists_;
     std::unordered_map<std::string_view, bool> is_done_;
     std::vector<Open> open_;
 };
@@ -240,7 +241,7 @@ ProfileRules read_rules(
         for (size_t i = 0; i < list.size(); ++i)
             checked.push_back(sub.check(list[i], i, Place::SubRule));
         sub.warn_of_unreachable_rules();
-        result.sub_rules.emplace_back(name, std::move(checked));
+        result.sub_rules.push_back({name, std::move(checked)});
     }
     CycleSearch(result.sub_rules).run(result.sub_rules);
     return result;

@@ -12,11 +12,9 @@
 
 namespace torvale {
 
-using SubRules = std::vector<std::pair<std::string, std::vector<RuleLine>>>;
-
 struct ProfileRules {
     TextList rules;  // checked; those of modules first
-    SubRules sub_rules;
+    std::vector<SubRuleList> sub_rules;
 };
 
 // What rules may refer to.

@@ -2,8 +2,6 @@
 
 #include <memory>
 #include <span>
-#include <string>
-#include <vector>
 
 #include "base/error.h"
 #include "rules/matching.h"
@@ -12,11 +10,6 @@
 #include "yaml/document.h"
 
 namespace torvale {
-
-struct SubRuleList {
-    std::string name;
-    std::vector<RuleLine> rules;
-};
 
 struct CompiledRules {
     std::shared_ptr<RuleProgramSet> programs;

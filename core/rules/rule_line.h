@@ -32,6 +32,11 @@ struct RuleLine {
     bool extended_matching = false;
 };
 
+struct SubRuleList {
+    std::string name;
+    std::vector<RuleLine> rules;
+};
+
 // Reads "TYPE,payload,target,options...", a line of a profile's rules or sub-rules. The errors are
 // the ones that users see. Whether the names in it exist is for the caller to check.
 Result<RuleLine> parse_rule_line(std::string_view line);
