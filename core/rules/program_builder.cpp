@@ -120,8 +120,7 @@ Result<Condition> ProgramBuilder::compile(const RuleTerm& term) {
         case DomainWildcard:
             return make(criterion::Host{criterion::Host::Match::Wildcard, false, payload});
         case DomainRegex:
-            return make(
-                criterion::HostPattern{TRY(compile_profile_pattern(payload, Letters::AnyCase))});
+            return make(criterion::HostPattern{value_of<Pattern>(term)});
         case GeoSite:
             return make(criterion::DomainList{TRY(sources_.geo->geosite(payload))});
         case GeoIp:
@@ -157,8 +156,7 @@ Result<Condition> ProgramBuilder::compile(const RuleTerm& term) {
         case ProcessNameRegex:
         case ProcessPathRegex:
             return make(
-                criterion::ProcessPattern{term.type == ProcessPathRegex,
-                                          TRY(compile_profile_pattern(payload, Letters::AnyCase))});
+                criterion::ProcessPattern{term.type == ProcessPathRegex, value_of<Pattern>(term)});
         case RuleType::Network:
             return make(criterion::Transport{value_of<torvale::Network>(term)});
         case Uid:
@@ -172,7 +170,7 @@ Result<Condition> ProgramBuilder::compile(const RuleTerm& term) {
         case RematchName:
             return make(criterion::Names{criterion::Names::Of::Rematch, value_of<Names>(term)});
         case UrlRegex:
-            return make(criterion::Url{TRY(Pattern::compile(payload))});
+            return make(criterion::Url{value_of<Pattern>(term)});
         case UserAgent:
             return make(criterion::UserAgent{payload});
         case And:

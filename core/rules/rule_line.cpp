@@ -6,7 +6,6 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "regex/pattern.h"
 #include "rules/inbound_types.h"
 
 namespace torvale {
@@ -194,10 +193,10 @@ Result<void> read_payload(RuleTerm& term, size_t depth) {
         case RuleType::DomainRegex:
         case RuleType::ProcessNameRegex:
         case RuleType::ProcessPathRegex:
-            TRY(compile_profile_pattern(payload, Letters::AnyCase));
+            term.value = TRY(compile_profile_pattern(payload, Letters::AnyCase));
             break;
         case RuleType::UrlRegex:
-            TRY(Pattern::compile(payload));
+            term.value = TRY(Pattern::compile(payload));
             break;
         case RuleType::IpCidr:
         case RuleType::IpCidr6:

@@ -8,6 +8,7 @@
 #include "base/address.h"
 #include "base/error.h"
 #include "base/number_ranges.h"
+#include "regex/pattern.h"
 #include "rules/rule_type.h"
 
 namespace torvale {
@@ -17,7 +18,7 @@ struct RuleTerm {
     RuleType type = RuleType::Match;
     std::string payload;  // names of hosts in lower case, all else as written
     std::variant<std::monostate, IpNetwork, Network, std::vector<NumberRange>,
-                 std::vector<std::string>>
+                 std::vector<std::string>, Pattern>
         value;  // the payload of types that aren't matched as text
     std::vector<RuleTerm> terms;
     bool src = false;               // tests where the connection comes from
