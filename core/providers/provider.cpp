@@ -171,12 +171,16 @@ Task<Result<Provider::Time>> Provider::keep(std::shared_ptr<const StagedFile> do
 }
 
 Task<> Provider::keep_up_to_date() {
+    std::optional<FileWatch> changes;  // none is missed from here on
+    if (source_.file && !fetch_)
+        changes = co_await run_blocking(
+            [home = services_.home, file = *source_.file] { return FileWatch(home, {file}); });
     if (source_.file) co_await catch_up();
     if (updated_at_) UpdateReport(services_.events, source_.kind, source_.name).finish(true);
     if (fetch_)
         co_await keep_fetching();
-    else if (source_.file)
-        co_await follow_file();
+    else if (changes)
+        co_await follow_file(std::move(*changes));
 }
 
 // While this provider was being built, one of the profile before may have brought something new.
@@ -205,9 +209,7 @@ Task<> Provider::keep_fetching() {
     }
 }
 
-Task<> Provider::follow_file() {
-    FileWatch changes = co_await run_blocking(
-        [home = services_.home, file = *source_.file] { return FileWatch(home, {file}); });
+Task<> Provider::follow_file(FileWatch changes) {
     if (!updated_at_) (void)co_await run(pull(), true);
     for (;;) {
         co_await changes.next();

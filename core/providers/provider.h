@@ -16,6 +16,8 @@
 
 namespace torvale {
 
+class FileWatch;
+
 // What everything needs that is kept up to date.
 struct UpkeepServices {
     std::shared_ptr<const Home> home;
@@ -109,7 +111,7 @@ class Provider : public std::enable_shared_from_this<Provider> {
     Task<Result<Time>> keep(std::shared_ptr<const StagedFile> download);
     Task<> catch_up();
     Task<> keep_fetching();
-    Task<> follow_file();
+    Task<> follow_file(FileWatch changes);
 
     const Source source_;
     const std::optional<ProviderFetch> fetch_;

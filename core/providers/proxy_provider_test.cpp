@@ -19,13 +19,14 @@ struct Fixture : testing::TemporaryHome {
     std::shared_ptr<ScriptedFetcher> fetcher = std::make_shared<ScriptedFetcher>();
     std::shared_ptr<UpdateLog> reports = std::make_shared<UpdateLog>();
     ProxyProviderConfig config{.name = "sub", .source = ProviderFetch{.url = "http://a/"}};
+    std::function<void()> changed;
 
     Fixture() { config.filter_patterns.push_back(must(Pattern::compile(""))); }
 
     std::shared_ptr<ProxyProvider> load() const {
         return std::make_shared<ProxyProvider>(
             must(load_provider(config, *home)),
-            ProxyProvider::Services{home, fetcher, reports, nullptr}, testing::plain_supplies());
+            ProxyProvider::Services{home, fetcher, reports, changed}, testing::plain_supplies());
     }
     static std::string names(const ProxyProvider& provider) {
         std::string text;
@@ -118,6 +119,13 @@ TEST(ProxyProvider, FollowsItsFile) {
         (void)co_await timeout(5s, f.load()->keep_up_to_date());
         EXPECT_EQ(f.reports->seen,
                   (std::vector<std::string>{"updating", "failed No such file or directory"}));
+
+        // What changes while it is being read isn't missed.
+        f.changed = [&f] { f.write("missing.yaml", kTwo); };
+        const auto late = f.load();
+        f.write("missing.yaml", kOne);
+        (void)co_await timeout(5s, late->keep_up_to_date());
+        EXPECT_EQ(f.names(*late), "one two ");
     }());
 }
 
