@@ -135,7 +135,7 @@ const Line& line_within(double width, std::string_view text, TextStyle style) {
     while (ends.back() < units.length())
         ends.push_back(ends.back() + cluster_at(units, ends.back(), units.length()));
     const auto fits = [&](int end) {
-        return make_line(beginning(units, end), style).width <= width + 0.5;
+        return line_of(beginning(units, end), style).width <= width + 0.5;
     };
     const auto first_too_long = std::partition_point(ends.begin() + 1, ends.end(), fits);
     return line_of(beginning(units, *std::prev(first_too_long)), style);
