@@ -208,7 +208,6 @@ Result<HomePath> Home::resolve_for_profile(std::string_view path) const {
     return resolved;
 }
 
-// Another name of the same file may belong to one that must not be reached.
 Result<OwnedFd> Home::claim() const {
     const Directory home = TRY(enter());
     OwnedFd folder(::openat(home.fd.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -217,6 +216,7 @@ Result<OwnedFd> Home::claim() const {
     return fail_errno(errno);
 }
 
+// Another name of the same file may belong to one that must not be reached.
 Result<OwnedFd> Home::open_file(const Directory& home, const HomePath& path) const {
     // Without O_NONBLOCK a pipe that somebody put there would hold this thread.
     OwnedFd file = TRY(open_beneath(home.fd, path.text_, O_RDONLY | O_NONBLOCK | O_NOCTTY));

@@ -20,7 +20,6 @@ class HealthCheck;
 // on the main loop.
 class ProxyProvider final : public Provider {
   public:
-    // `tls` is for its nodes. Null: those that want TLS can't be used.
     ProxyProvider(StoredProvider stored, Services services, NodeSupplies supplies);
 
     const ProxyProviderConfig& config() const { return *config_; }
