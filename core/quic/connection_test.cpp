@@ -36,13 +36,18 @@ struct Endpoints {
 
     Task<Result<std::shared_ptr<Connection>>> dial(const DisguiseOptions& disguise = {},
                                                    std::vector<std::string> alpn = {"echo"}) {
+        auto socket = must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0}));
+        return dial_over(disguised(std::move(socket), must(make_disguise(disguise))),
+                         std::move(alpn));
+    }
+    Task<Result<std::shared_ptr<Connection>>> dial_over(std::unique_ptr<PacketSession> session,
+                                                        std::vector<std::string> alpn = {"echo"}) {
         const auto connectors =
             make_tls_connectors(TrustStore::with({identity.certificate_pem()}), nullptr);
         ClientOptions options{.tls = must(connectors->get({.alpn = std::move(alpn)})),
                               .host = "example.test"};
-        auto socket = must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0}));
-        return connect(disguised(std::move(socket), must(make_disguise(disguise))),
-                       listener->local_address(), std::move(options), {}, scope);
+        return connect(std::move(session), listener->local_address(), std::move(options), {},
+                       scope);
     }
 
     testing::Identity identity{{}};
@@ -142,13 +147,9 @@ TEST(Quic, DeliversWhatGetsLost) {
     Runtime().run([]() -> Task<> {
         Endpoints ends;
         ends.listen(ends.server_options());
-        const auto connectors =
-            make_tls_connectors(TrustStore::with({ends.identity.certificate_pem()}), nullptr);
         auto socket = must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0}));
-        const auto client = must(co_await connect(
-            std::make_unique<PoorWay>(std::move(socket)), ends.listener->local_address(),
-            {.tls = must(connectors->get({.alpn = {"echo"}})), .host = "example.test"}, {},
-            ends.scope));
+        const auto client =
+            must(co_await ends.dial_over(std::make_unique<PoorWay>(std::move(socket))));
         auto stream = must(co_await client->open());
         std::string text;
         for (int i = 0; i < 300'000; ++i)
@@ -174,17 +175,16 @@ TEST(Quic, GoesOnAcrossHops) {
         Endpoints ends;
         ends.listen(ends.server_options());
         const SocketAddress server = ends.listener->local_address();
-        const auto open = [ip = server.ip]() -> Result<std::unique_ptr<PacketSession>> {
+        const auto may_hop = std::make_shared<bool>(false);  // handshakes don't survive it
+        const auto open = [may_hop, ip = server.ip]() -> Result<std::unique_ptr<PacketSession>> {
+            if (!*may_hop) return fail(ErrorKind::Other);
             return TRY(UdpSocket::open({ip, 0}));
         };
-        const auto connectors =
-            make_tls_connectors(TrustStore::with({ends.identity.certificate_pem()}), nullptr);
         const HopOptions hops{{server.port}, std::chrono::milliseconds(200)};
-        const auto client = must(co_await connect(
-            hopping(must(open()), server, hops, open), server,
-            {.tls = must(connectors->get({.alpn = {"echo"}})), .host = "example.test"}, {},
-            ends.scope));
+        const auto client = must(co_await ends.dial_over(
+            hopping(must(UdpSocket::open({server.ip, 0})), server, hops, open)));
         const auto peer = must(co_await ends.listener->accept());
+        *may_hop = true;
         const uint16_t first_port = peer->peer_address().port;
         const auto stream = must(co_await client->open());
         must(co_await stream->write(as_bytes("x")));
@@ -197,6 +197,49 @@ TEST(Quic, GoesOnAcrossHops) {
             must(co_await stream->write(as_bytes("x")));
         }
         EXPECT_NE(peer->peer_address().port, first_port);
+    }());
+}
+
+// The first that comes is lost.
+struct DeafAtFirst final : PacketSession {
+    explicit DeafAtFirst(std::unique_ptr<PacketSession> below) : below(std::move(below)) {}
+
+    Task<Result<>> send(DatagramBatch batch) override { return below->send(std::move(batch)); }
+    Task<Result<DatagramBatch>> receive() override {
+        if (!std::exchange(has_heard, true)) (void)must(co_await below->receive());
+        co_return co_await below->receive();
+    }
+
+    std::unique_ptr<PacketSession> below;
+    bool has_heard = false;
+};
+
+// The server may say little to a new port before the client answers from there, which has nothing
+// to say unless it hears something.
+TEST(Quic, GoesOnWhenAHopMakesBothEndsSilent) {
+    Runtime().run([]() -> Task<> {
+        Endpoints ends;
+        ends.listen(ends.server_options());
+        const SocketAddress server = ends.listener->local_address();
+        const auto may_hop = std::make_shared<bool>(false);
+        const auto open = [may_hop, ip = server.ip]() -> Result<std::unique_ptr<PacketSession>> {
+            if (!std::exchange(*may_hop, false)) return fail(ErrorKind::Other);
+            return std::make_unique<DeafAtFirst>(TRY(UdpSocket::open({ip, 0})));
+        };
+        const HopOptions hops{{server.port}, std::chrono::milliseconds(1)};
+        const auto client = must(co_await ends.dial_over(
+            hopping(must(UdpSocket::open({server.ip, 0})), server, hops, open)));
+        const auto peer = must(co_await ends.listener->accept());
+        const auto stream = must(co_await peer->open_one_way());
+        co_await sleep(std::chrono::milliseconds(100));  // for what ends the handshake
+        *may_hop = true;
+        must(co_await stream->write(as_bytes(std::string(100'000, 'a'))));
+        const auto arrival = [](QuicStream* stream) -> Task<Result<>> {
+            co_await stream->wait_until_written();
+            co_return Result<>{};
+        };
+        EXPECT_TRUE(co_await timeout(std::chrono::seconds(10), arrival(stream.get())));
+        EXPECT_FALSE(*may_hop);
     }());
 }
 

@@ -112,6 +112,11 @@ RoundTrip ControllerSlot::round_trip() const {
             Clock::duration(stat_->min_rtt)};
 }
 
+void ControllerSlot::look_again(Clock::time_point when) {
+    if (stat_ && stat_->loss_detection_timer == UINT64_MAX)
+        stat_->loss_detection_timer = to_stamp(when);
+}
+
 void ControllerSlot::follow(ngtcp2_conn_stat* stat) {
     stat_ = stat;
     if (stat->max_tx_udp_payload_size == datagram_size_) return;

@@ -42,6 +42,11 @@ class ControllerSlot {
     uint64_t in_flight() const { return stat_ ? stat_->bytes_in_flight : 0; }
     RoundTrip round_trip() const;
 
+    // The library forgets what is under way when a peer has moved and it may say no more to the new
+    // address until it hears from there. Lets it look again at that time, so that it goes back to
+    // the old address if the peer is as silent.
+    void look_again(Clock::time_point when);
+
     struct Events;  // for the library
 
   private:

@@ -21,6 +21,7 @@ constexpr size_t kMostPackets = 64;      // that leave together
 constexpr size_t kServerIdSize = 8;
 constexpr auto kFirstRoundTrip = std::chrono::milliseconds(100);
 constexpr auto kLastWords = std::chrono::seconds(5);  // for what was written to arrive
+constexpr auto kPeerIsSilent = std::chrono::seconds(1);
 constexpr size_t kDatagramsAhead = 128;
 
 // The library keeps addresses at any place in memory, and no longer than they are.
@@ -429,6 +430,7 @@ Task<> Driver::wait_for_work() {
         close(0, {});
         co_return;
     }
+    if (ids_ && is_ready_ && unacked_ > 0) slot_.look_again(Clock::now() + kPeerIsSilent);
     const ngtcp2_tstamp expiry = ngtcp2_conn_get_expiry(conn_);
     auto until = expiry == UINT64_MAX ? Clock::now() + std::chrono::hours(1) : from_stamp(expiry);
     if (is_paced_out_) until = std::min(until, pacer_.next());
