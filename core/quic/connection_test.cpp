@@ -243,6 +243,30 @@ TEST(Quic, GoesOnWhenAHopMakesBothEndsSilent) {
     }());
 }
 
+// Anyone may send anything to either end.
+TEST(Quic, OutlivesNoise) {
+    Runtime().run([]() -> Task<> {
+        Endpoints ends;
+        ends.listen(ends.server_options());
+        const auto stranger = must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0}));
+        const auto noise = [](SocketAddress to) {
+            DatagramBatch noise;
+            for (const std::string& text :
+                 {std::string(), std::string("\x40"), "\xc0" + std::string(1300, '\xff')})
+                noise.push_back({Buffer::copy_of(as_bytes(text)), to});
+            return noise;
+        };
+        must(co_await stranger->send(noise(ends.listener->local_address())));
+        const auto client = must(co_await ends.dial());
+        const auto server = must(co_await ends.listener->accept());
+        must(co_await stranger->send(noise(server->peer_address())));
+        std::vector<Buffer> said;
+        said.push_back(Buffer::copy_of(as_bytes("still there")));
+        must(server->send_datagrams(std::move(said)));
+        EXPECT_TRUE(co_await client->receive_datagrams());
+    }());
+}
+
 TEST(Quic, TellsWhyAHandshakeFails) {
     Runtime().run([]() -> Task<> {
         Endpoints ends;

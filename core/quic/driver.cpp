@@ -287,7 +287,7 @@ Task<Result<>> Driver::read_packets() {
 }
 
 void Driver::take_packet(const SocketAddress& local, const SocketAddress& peer, Bytes packet) {
-    if (failure_) return;
+    if (failure_ || packet.empty()) return;  // the library takes an empty one for a fault of ours
     const ngtcp2_path path = path_to(local, peer);
     const ngtcp2_pkt_info info{};
     const int code = ngtcp2_conn_read_pkt(conn_, &path, &info, packet.data(), packet.size(),

@@ -90,6 +90,7 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
 
     void take(Bytes packet, const SocketAddress& local, const SocketAddress& peer,
               DatagramBatch* answers) {
+        if (packet.empty()) return;  // the library ends the program over it
         ngtcp2_version_cid ids;
         const int code = ngtcp2_pkt_decode_version_cid(&ids, packet.data(), packet.size(), kIdSize);
         if (code == NGTCP2_ERR_VERSION_NEGOTIATION) return offer_versions(ids, peer, answers);
