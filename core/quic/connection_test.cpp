@@ -267,6 +267,18 @@ TEST(Quic, OutlivesNoise) {
     }());
 }
 
+TEST(Quic, SurvivesAStreamGivenUpBeforeItBegan) {
+    Runtime().run([]() -> Task<> {
+        Endpoints ends;
+        ends.listen(ends.server_options());
+        const auto client = must(co_await ends.dial());
+        const auto server = must(co_await ends.listener->accept());
+        must(co_await client->open_one_way())->reset(7);
+        must(co_await must(co_await client->open())->write(as_bytes("x")));
+        EXPECT_FALSE(must(co_await server->accept())->is_one_way());
+    }());
+}
+
 TEST(Quic, TellsWhyAHandshakeFails) {
     Runtime().run([]() -> Task<> {
         Endpoints ends;

@@ -121,7 +121,8 @@ struct Driver::Callbacks {
         };
         list.stream_reset = [](ngtcp2_conn*, int64_t, uint64_t, uint64_t code, void*,
                                void* stream) {
-            fail_reading(*static_cast<StreamState*>(stream), code);
+            // One that was given up before any of it came was never opened here.
+            if (stream) fail_reading(*static_cast<StreamState*>(stream), code);
             return 0;
         };
         list.stream_close = [](ngtcp2_conn*, uint32_t, int64_t id, uint64_t code, void* user,
