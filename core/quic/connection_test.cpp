@@ -267,6 +267,33 @@ TEST(Quic, OutlivesNoise) {
     }());
 }
 
+TEST(Quic, AdmitsStreamsInPlaceOfOthers) {
+    static constexpr size_t kCount = 300;  // more than may be there at a time
+    Runtime().run([]() -> Task<> {
+        Endpoints ends;
+        ends.listen(ends.server_options());
+        const auto client = must(co_await ends.dial());
+        const auto server = must(co_await ends.listener->accept());
+        const auto open = [](Connection* client, bool one_way) -> Task<Result<>> {
+            for (size_t i = 0; i < kCount; ++i) {
+                const auto stream =
+                    must(one_way ? co_await client->open_one_way() : co_await client->open());
+                must(co_await stream->write(as_bytes("x")));
+            }
+            co_return Result<>{};
+        };
+        const auto accept = [](Connection* server) -> Task<Result<>> {
+            for (size_t i = 0; i < kCount; ++i)
+                must(co_await server->accept());
+            co_return Result<>{};
+        };
+        for (const bool one_way : {false, true})
+            EXPECT_TRUE(
+                co_await timeout(std::chrono::seconds(10),
+                                 try_both(open(client.get(), one_way), accept(server.get()))));
+    }());
+}
+
 TEST(Quic, SurvivesAStreamGivenUpBeforeItBegan) {
     Runtime().run([]() -> Task<> {
         Endpoints ends;

@@ -336,3 +336,22 @@ Task<Result<std::vector<Buffer>>> Driver::receive_datagrams() {
 }
 
 }  // namespace torvale::quic
+
+// This version of the library waits for the acknowledgement of what was sent on a peer's one-way
+// stream, which is nothing, and so never ends the stream nor admits another in its place. It gets
+// to know here that there is nothing to wait for.
+static_assert(NGTCP2_VERSION_NUM == 0x000c01, "see whether this is still needed");
+
+extern "C" {
+
+void __real_ngtcp2_strm_init(void* stream, int64_t id, uint32_t flags, uint64_t most_received,
+                             uint64_t most_sent, void* user, void* frames, const void* memory);
+void __wrap_ngtcp2_strm_init(void* stream, int64_t id, uint32_t flags, uint64_t most_received,
+                             uint64_t most_sent, void* user, void* frames, const void* memory) {
+    constexpr uint32_t kEndIsAcknowledged = 0x40;
+    const bool only_receives = !ngtcp2_is_bidi_stream(id) && most_received > 0;
+    if (only_receives) flags |= kEndIsAcknowledged;
+    __real_ngtcp2_strm_init(stream, id, flags, most_received, most_sent, user, frames, memory);
+}
+
+}  // extern "C"
