@@ -306,6 +306,34 @@ TEST(Quic, SurvivesAStreamGivenUpBeforeItBegan) {
     }());
 }
 
+TEST(Quic, KeepsLittleThatNobodyTakes) {
+    Runtime().run([]() -> Task<> {
+        Endpoints ends;
+        ends.listen(ends.server_options());
+        const auto client = must(co_await ends.dial());
+        const auto server = must(co_await ends.listener->accept());
+
+        std::vector<Buffer> tiny;
+        for (int i = 0; i < 20'000; ++i)
+            tiny.push_back(Buffer::copy_of(as_bytes("x")));
+        must(client->send_datagrams(std::move(tiny)));
+
+        size_t opened = 0;
+        const auto open_many = [](Connection* client, size_t* opened) -> Task<Result<>> {
+            for (; *opened < 300; ++*opened)
+                must(co_await client->open_one_way());  // which ends it at once
+            co_return Result<>{};
+        };
+        using namespace std::chrono_literals;
+        EXPECT_FALSE(co_await timeout(300ms, open_many(client.get(), &opened)));
+        EXPECT_EQ(opened, TransportOptions().most_streams);
+        EXPECT_LT(must(co_await server->receive_datagrams()).size(), 10'000);
+
+        must(co_await server->accept());
+        EXPECT_TRUE(co_await timeout(5s, client->open_one_way()));
+    }());
+}
+
 TEST(Quic, TellsWhyAHandshakeFails) {
     Runtime().run([]() -> Task<> {
         Endpoints ends;

@@ -158,6 +158,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     StreamState* add_stream(int64_t id);
     void stream_opened(int64_t id);
     void stream_closed(int64_t id, uint64_t code);
+    void admit_another(int64_t id);  // from the peer, in place of this one
     static void fail_reading(StreamState& stream, uint64_t code);
     static void fail_writing(StreamState& stream, uint64_t code);
     bool can_read(int64_t id) const;

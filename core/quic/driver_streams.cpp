@@ -9,6 +9,11 @@ namespace {
 constexpr size_t kMostUnsent = 128 * 1024;          // of one stream, while its writer goes on
 constexpr size_t kMostDatagramBytes = 1024 * 1024;  // that wait to be sent
 
+// What a datagram that waits for its reader takes up: even an empty one has storage.
+size_t cost_of(const Buffer& datagram) {
+    return std::max(datagram.size(), Buffer::kDatagramHeadRoom);
+}
+
 Error reset_by_peer(uint64_t code) {
     return Error(ErrorKind::ConnectionReset, std::make_shared<StreamReset>(code));
 }
@@ -78,6 +83,10 @@ Task<Result<std::shared_ptr<StreamState>>> Driver::accept() {
     }
     auto stream = std::move(opened_.front());
     opened_.pop_front();
+    if (stream->is_closed) {
+        admit_another(stream->id);
+        wake();
+    }
     co_return stream;
 }
 
@@ -87,15 +96,19 @@ void Driver::stream_opened(int64_t id) {
     acceptable_.wake_one();
 }
 
+void Driver::admit_another(int64_t id) {
+    if (ngtcp2_conn_is_local_stream(conn_, id)) return;
+    if (ngtcp2_is_bidi_stream(id))
+        ngtcp2_conn_extend_max_streams_bidi(conn_, 1);
+    else
+        ngtcp2_conn_extend_max_streams_uni(conn_, 1);
+}
+
 void Driver::stream_closed(int64_t id, uint64_t code) {
-    if (!ngtcp2_conn_is_local_stream(conn_, id)) {
-        if (ngtcp2_is_bidi_stream(id))
-            ngtcp2_conn_extend_max_streams_bidi(conn_, 1);
-        else
-            ngtcp2_conn_extend_max_streams_uni(conn_, 1);
-    }
     const auto found = streams_.find(id);
     if (found == streams_.end()) return;
+    // Until somebody accepts it, it counts, as it is kept.
+    if (std::ranges::find(opened_, found->second) == opened_.end()) admit_another(id);
     StreamState& stream = *found->second;
     unacked_ -= stream.sent - stream.acked;
     stream.is_closed = true;
@@ -314,10 +327,10 @@ const Buffer* Driver::next_datagram() {
 }
 
 void Driver::got_datagram(Bytes data) {
-    received_bytes_ += data.size();
     received_datagrams_.push_back(Buffer::copy_of(data, Buffer::kDatagramHeadRoom));
+    received_bytes_ += cost_of(received_datagrams_.back());
     while (received_bytes_ > most_received_bytes_) {
-        received_bytes_ -= received_datagrams_.front().size();
+        received_bytes_ -= cost_of(received_datagrams_.front());
         received_datagrams_.pop_front();
     }
     datagram_came_.wake_one();
