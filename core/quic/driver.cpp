@@ -162,7 +162,18 @@ Driver::Driver(std::shared_ptr<Port> port, Session session, const TransportOptio
 }
 
 Driver::~Driver() {
+    forget_ids();
     ngtcp2_conn_del(conn_);
+}
+
+void Driver::forget_ids() {
+    ConnectionIds* ids = std::exchange(ids_, nullptr);
+    if (!ids) return;
+    std::vector<ngtcp2_cid> own(ngtcp2_conn_get_num_scid(conn_));
+    ngtcp2_conn_get_scid(conn_, own.data());
+    own.push_back(first_id_);
+    for (const ngtcp2_cid& id : own)
+        ids->remove({id.data, id.datalen});
 }
 
 ngtcp2_settings Driver::settings(const TransportOptions& options) {
@@ -214,7 +225,6 @@ Result<std::shared_ptr<Driver>> Driver::to_client(std::shared_ptr<Port> port, co
                                                   Clock::duration handshake_limit,
                                                   ConnectionIds* ids) {
     std::shared_ptr<Driver> made(new Driver(std::move(port), std::move(session), options));
-    made->ids_ = ids;
     const ngtcp2_path path = made->path_to(hello.local, hello.peer);
     const ngtcp2_cid id = random_id(kServerIdSize);
     ngtcp2_settings how = settings(options);
@@ -229,6 +239,8 @@ Result<std::shared_ptr<Driver>> Driver::to_client(std::shared_ptr<Port> port, co
                                &Callbacks::of(true), &how, &wishes, nullptr, made.get());
     if (code != 0)
         return fail(ErrorKind::InvalidInput, fmt::format("quic: {}", ngtcp2_strerror(code)));
+    made->ids_ = ids;
+    made->first_id_ = hello.head.dcid;
     ids->add({id.data, id.datalen}, made.get());
     ids->add({hello.head.dcid.data, hello.head.dcid.datalen}, made.get());
     made->start(options);

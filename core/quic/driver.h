@@ -97,7 +97,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     static Task<> run(std::shared_ptr<Driver> self, Token token);
 
     void take_packet(const SocketAddress& local, const SocketAddress& peer, Bytes packet);
-    void forget_ids() { ids_ = nullptr; }  // where they are kept is going
+    void forget_ids();  // no packet finds it any more
 
     Task<Result<>> shake_hands();  // waits for it
     bool is_ready() const { return is_ready_; }
@@ -181,6 +181,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     ControllerSlot slot_;
     ngtcp2_conn* conn_ = nullptr;
     ConnectionIds* ids_ = nullptr;  // null for clients
+    ngtcp2_cid first_id_{};         // that the client chose
 
     SocketAddress local_;
     SocketAddress peer_;

@@ -121,13 +121,9 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
 
     static Task<> serve(std::shared_ptr<Hub> self, std::shared_ptr<Driver> driver) {
         struct Forget {
-            Hub* hub;
             Driver* driver;
-            ~Forget() {
-                driver->forget_ids();
-                std::erase_if(hub->drivers_, [&](const auto& e) { return e.second == driver; });
-            }
-        } const forget{self.get(), driver.get()};
+            ~Forget() { driver->forget_ids(); }
+        } const forget{driver.get()};
         const auto announce = [](Hub* hub, std::shared_ptr<Driver> driver) -> Task<> {
             if (!co_await driver->shake_hands()) co_return;
             auto connection = std::make_shared<Connection>(driver);
