@@ -132,7 +132,6 @@ class TcpConnection : public std::enable_shared_from_this<TcpConnection> {
     bool send(uint8_t flags, uint32_t sequence, size_t size, uint32_t piece, Time now);
     uint32_t most_payload() const;
     bool is_fin_due() const;
-    void set_path_mtu(size_t mtu);
 
     // tcp_timers.cpp
     void run_timers(Time now);
