@@ -83,21 +83,37 @@ void Loop::report_stalls(Clock::duration limit, StallReport report) {
     report_stall_ = std::move(report);
 }
 
-void Loop::run() {
+void Loop::run(const Host& host) {
     assert(!current_ && "a loop already runs on this thread");
     current_ = this;
     const VirtualTime* outer = Clock::replaced_by;
     if (virtual_) Clock::replaced_by = &time_;
-    for (;;) {
+    if (host) {
+        assert(!virtual_ && "a host has a clock of its own");
+        host(*this);
+        assert(stopped_ && "the host left before the loop had stopped");
+    }
+    while (!stopped_) {
         run_posted();
         run_ready();
         if (stopped_) break;
         fire_timers();
-        wait_for_events();
+        wait_for_events(longest_wait());
     }
     end();
     Clock::replaced_by = outer;
     current_ = nullptr;
+}
+
+std::optional<Clock::time_point> Loop::turn() {
+    assert(is_here());
+    run_posted();
+    run_ready();
+    if (stopped_) return std::nullopt;
+    fire_timers();
+    wait_for_events({});
+    if (is_busy()) return Clock::now();
+    return timers_.empty() ? Clock::time_point::max() : timers_.begin()->first;
 }
 
 void Loop::run_ready() {
@@ -125,17 +141,18 @@ void Loop::fire_timers() {
     }
 }
 
-void Loop::wait_for_events() {
-    Clock::duration longest = std::chrono::hours(1);
-    if (is_busy()) {
-        longest = {};
-    } else if (virtual_ && outside_work_ == 0 && !timers_.empty()) {
-        // What was just sent over loopback needs a moment.
-        longest = std::chrono::milliseconds(descriptors_ ? 1 : 0);
-    } else if (!virtual_ && !timers_.empty()) {
-        const auto left = timers_.begin()->first - Clock::now();
-        longest = std::clamp(left, Clock::duration::zero(), longest);
-    }
+Clock::duration Loop::longest_wait() const {
+    constexpr Clock::duration kLongest = std::chrono::hours(1);
+    if (is_busy()) return {};
+    if (timers_.empty()) return kLongest;
+    if (!virtual_)
+        return std::clamp(timers_.begin()->first - Clock::now(), Clock::duration::zero(), kLongest);
+    if (outside_work_ > 0) return kLongest;
+    // What was just sent over loopback needs a moment.
+    return std::chrono::milliseconds(descriptors_ ? 1 : 0);
+}
+
+void Loop::wait_for_events(Clock::duration longest) {
     const auto seconds = std::chrono::floor<std::chrono::seconds>(longest);
     const timespec timeout{seconds.count(), (longest - seconds).count()};
 

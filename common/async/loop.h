@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "async/task.h"
@@ -70,8 +71,16 @@ class Loop {
     bool has_ended() const { return ended_; }
 
     // Runs until `stop`, then destroys the tasks that are left, the youngest first: it may point
-    // into older ones.
-    void run();
+    // into older ones. Where the thread belongs to another loop, such as that of a window system,
+    // `host` runs that one and lets it call `turn`.
+    using Host = std::function<void(Loop&)>;
+    void run(const Host& host = nullptr);
+
+    // For a host: does what there is to do and never waits. Returns when to call again at the
+    // latest, or nothing once the loop has stopped: then the host must return. Until then it also
+    // calls when `descriptor` is readable, and after any code that may have woken a task.
+    std::optional<Clock::time_point> turn();
+    int descriptor() const { return epoll_; }
 
     // From any thread. False: the loop has ended and `function` is dropped.
     bool post(Function function);
@@ -101,7 +110,8 @@ class Loop {
 
     void run_ready();
     void fire_timers();
-    void wait_for_events();
+    Clock::duration longest_wait() const;
+    void wait_for_events(Clock::duration longest);
     void run_posted();
     void end();
     bool is_busy() const { return ready_.is_linked() || has_posts_; }

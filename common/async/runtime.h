@@ -58,14 +58,14 @@ class Runtime {
 
     // Runs the task on the main loop, on the calling thread, and returns its result. Tasks that are
     // left are dropped: on the main loop none of them runs once this one has ended. Once per
-    // runtime.
+    // runtime. `host` is that of Loop::run.
     template <class T>
-    T run(Task<T> task) {
+    T run(Task<T> task, const Loop::Host& host = nullptr) {
         detail::Outcome<T> outcome;
         // Goes after those it leaves behind, as they may point into it.
         detail::Branch branch = detail::branch(std::move(task), &outcome);
         main_.post(run_until_ended(&branch, &main_));
-        main_.run();
+        main_.run(host);
         stop_workers();
         return outcome.result();
     }

@@ -1,26 +1,30 @@
+#include "toolkit/shell/window.h"
+
+#include <QAbstractEventDispatcher>
 #include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QPainter>
 #include <QRasterWindow>
+#include <QSocketNotifier>
 #include <QTimer>
-
-#include "toolkit/shell/window.h"
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <utility>
 
 namespace torvale {
-namespace {
 
-class Window final : public QRasterWindow {
+class Window::Surface final : public QRasterWindow {
   public:
-    Window(Ui& ui, std::function<void()> on_first_frame)
-        : ui_(ui), on_first_frame_(std::move(on_first_frame)) {
+    Surface(torvale::Window& owner, Ui& ui) : owner_(owner), ui_(ui) {
         clock_.start();
         timer_.setSingleShot(true);
         timer_.setTimerType(Qt::PreciseTimer);
         connect(&timer_, &QTimer::timeout, this, [this] { frame(); });
         ui_.wake = [this] { schedule(); };
     }
-    ~Window() override {
+    ~Surface() override {
         ui_.wake = [] {};
     }
 
@@ -47,7 +51,7 @@ class Window final : public QRasterWindow {
         Canvas canvas(painter, devicePixelRatio(), damage);
         ui_.paint(canvas);
         painter.end();
-        if (on_first_frame_) std::exchange(on_first_frame_, nullptr)();
+        std::exchange(owner_.on_first_frame, [] {})();
         schedule();
     }
     void resizeEvent(QResizeEvent*) override {
@@ -77,26 +81,56 @@ class Window final : public QRasterWindow {
             ui_.input({.kind = Input::key, .text = it->second});
     }
 
+    bool event(QEvent* event) override {
+        if (event->type() != QEvent::Close) return QRasterWindow::event(event);
+        event->ignore();
+        owner_.on_close();
+        return true;
+    }
+
+    torvale::Window& owner_;
     Ui& ui_;
-    std::function<void()> on_first_frame_;
     QElapsedTimer clock_;
     QTimer timer_;
     double last_ = -1;
 };
 
-}  // namespace
-
-void start(int& count, char** arguments) {
-    static auto* app = new QGuiApplication(count, arguments);  // outlives what statics hold
-    (void)app;
+Window::Window(Ui& ui, const std::string& title, Size size)
+    : surface_(std::make_unique<Surface>(*this, ui)) {
+    surface_->resize(int(size.width), int(size.height));
+    surface_->setTitle(QString::fromStdString(title));
+    surface_->show();
 }
 
-int show(Ui& ui, Size size, std::function<void()> on_first_frame) {
-    Window window(ui, std::move(on_first_frame));
-    window.resize(int(size.width), int(size.height));
-    window.setTitle("Quillmont");
-    window.show();
-    return QGuiApplication::exec();
+Window::~Window() = default;
+
+void start_windows(int& count, char** arguments) {
+    static auto* application = new QGuiApplication(count, arguments);  // outlives what statics hold
+    application->setQuitOnLastWindowClosed(false);
+}
+
+void host_windows(Loop& loop) {
+    bool ended = false;
+    QTimer timer;
+    timer.setSingleShot(true);
+    timer.setTimerType(Qt::PreciseTimer);
+    const auto turn = [&] {
+        if (ended) return;
+        const auto next = loop.turn();
+        ended = !next;
+        if (ended) return QGuiApplication::exit();
+        const auto wait =
+            std::clamp<Clock::duration>(*next - Clock::now(), {}, std::chrono::hours(1));
+        timer.start(std::chrono::ceil<std::chrono::milliseconds>(wait));
+    };
+    QSocketNotifier events(loop.descriptor(), QSocketNotifier::Read);
+    QObject::connect(&events, &QSocketNotifier::activated, &timer, turn);
+    QObject::connect(&timer, &QTimer::timeout, &timer, turn);
+    // Code that a window has called may have woken a task.
+    QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock,
+                     &timer, turn);
+    while (!ended)
+        QGuiApplication::exec();
 }
 
 }  // namespace torvale
