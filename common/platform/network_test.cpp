@@ -10,6 +10,7 @@
 #include "platform/owned_fd.h"
 #include "platform/ping.h"
 #include "platform/routes.h"
+#include "platform/socket_owner.h"
 #include "platform/system_process_finder.h"
 #include "platform/testing.h"
 
@@ -124,6 +125,15 @@ TEST(ProcessFinder, FindsWhoHoldsASocket) {
         EXPECT_EQ(info->name, "platform_test");
         EXPECT_EQ(info->uid, getuid());
     }
+}
+
+TEST(FindListener, TellsWhoWouldGetTheConnection) {
+    const auto [listener, address] = open_socket(SOCK_STREAM, "127.0.0.1");
+    const auto [client, own] = open_socket(SOCK_STREAM, "127.0.0.1", address);
+    const auto [everywhere, any] = open_socket(SOCK_STREAM, "::");
+    EXPECT_EQ(find_listener(address).value().user, getuid());
+    EXPECT_EQ(find_listener({kLoopback, any.port}).value().user, getuid());
+    EXPECT_FALSE(find_listener(own));
 }
 
 std::chrono::nanoseconds processor_time() {

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <cstdint>
+#include <optional>
+
+#include "base/address.h"
+
+// Whose socket it is, as the kernel tells at once. Nothing: there is no such socket.
+namespace torvale {
+
+struct SocketOwner {
+    uint32_t inode = 0;  // the socket's number
+    uid_t user = 0;
+};
+
+std::optional<SocketOwner> find_socket(Network network, const SocketAddress& source,
+                                       const SocketAddress& counterpart);
+
+// The socket with that address, else for UDP the first one with its port on every address. Takes a
+// while where there are many.
+std::optional<SocketOwner> find_socket_from(Network network, const SocketAddress& source);
+
+// Who would get a TCP connection to this address.
+std::optional<SocketOwner> find_listener(const SocketAddress& address);
+
+}  // namespace torvale
