@@ -12,7 +12,7 @@
 #include "async/task_scope.h"
 #include "base/error.h"
 #include "http/head.h"
-#include "http/headers.h"
+#include "http_head/headers.h"
 #include "net/stream.h"
 
 namespace torvale::http {

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "http/headers.h"
+#include "http_head/headers.h"
 #include "net/stream.h"
 #include "net/stream_reader.h"
 #include "quic/connection.h"

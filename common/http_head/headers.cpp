@@ -1,4 +1,4 @@
-#include "http/headers.h"
+#include "http_head/headers.h"
 
 #include <algorithm>
 #include <array>

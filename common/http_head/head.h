@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+#include "http_head/headers.h"
+
+namespace torvale::http {
+
+struct RequestHead {
+    static constexpr std::string_view kName = "request head";
+
+    std::string method;
+    std::string target;         // as it was sent: a path, a URL or an authority
+    uint8_t minor_version = 1;  // of HTTP/1
+    Headers headers;
+    size_t size = 0;  // as it was read, in bytes
+};
+
+struct ResponseHead {
+    static constexpr std::string_view kName = "response head";
+
+    uint16_t status = 0;
+    std::string reason;  // may be empty
+    uint8_t minor_version = 1;
+    Headers headers;
+    size_t size = 0;
+};
+
+// Both exist for the two kinds of heads alone.
+template <class Head>
+Result<Head> parse_head(std::string_view text);  // up to and with its blank line
+
+// Whether this can be the front of a head, as far as it has arrived.
+template <class Head>
+bool can_begin_head(std::string_view text);
+
+// Where the blank line ends that ends a head, looking for it from `from` on; 0 when it isn't there
+// yet. For those who want such a head in their own way.
+size_t find_head_end(std::string_view text, size_t from);
+
+}  // namespace torvale::http
