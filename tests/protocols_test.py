@@ -21,6 +21,15 @@ PROTOCOLS = {
     certificate: certificate.pem
     private-key: key.pem
 """, "password: secret, skip-cert-verify: true, udp: true"),
+    "vless": ("""
+    users: [{username: a, uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11}]
+    allow-insecure: true
+""", "uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11, udp: true"),
+    "vless, TLS and packet addresses": ("""
+    users: [{username: a, uuid: any text}]
+    certificate: certificate.pem
+    private-key: key.pem
+""", "uuid: any text, udp: true, tls: true, skip-cert-verify: true, packet-encoding: packetaddr"),
     "hysteria2": ("""
     users: {a: secret}
 """, "password: secret, skip-cert-verify: true"),
@@ -74,6 +83,8 @@ def serve(connection):
             connection.sendall(block)
             digest.update(block)
         connection.sendall(digest.digest())
+    elif not what:
+        connection.sendall(b"nothing")
 
 
 def greet(connection):
@@ -148,6 +159,9 @@ rules: ["MATCH,node"]
                 proxy = self.start(protocol)
                 with connect(proxy, greeter) as silent:  # the server speaks first
                     self.assertEqual(receive(silent, 100), b"welcome")
+                with connect(proxy, server) as silent:  # the client ends at once
+                    silent.shutdown(socket.SHUT_WR)
+                    self.assertEqual(receive(silent, 100), b"nothing")
                 self.assertTrue(upload(proxy, server, 16 << 20))
                 self.assertTrue(download(proxy, server, 16 << 20))
                 with concurrent.futures.ThreadPoolExecutor(50) as pool:

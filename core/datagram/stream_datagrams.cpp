@@ -20,11 +20,6 @@ Result<> add_payload(Bytes payload, std::vector<uint8_t>& frames) {
     return {};
 }
 
-// With room for the header of whatever protocol it goes on in.
-Datagram make_datagram(Bytes payload, Address peer) {
-    return {Buffer::copy_of(payload, Buffer::kDatagramHeadRoom), std::move(peer)};
-}
-
 // Absent while the bytes end before the payload does.
 std::optional<Bytes> find_payload(Bytes bytes) {
     if (bytes.size() < kLengthSize) return {};

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "base/addr_codec.h"
@@ -29,6 +30,11 @@ class DatagramFraming {
     // session.
     virtual Result<std::optional<Frame>> take(Bytes bytes) = 0;
 };
+
+// One that was read from a stream, with room for the header of whatever protocol it goes on in.
+inline Datagram make_datagram(Bytes payload, Address peer) {
+    return {Buffer::copy_of(payload, Buffer::kDatagramHeadRoom), std::move(peer)};
+}
 
 // The UDP-over-TCP framing: the address, as the codec writes it, the length, and the payload.
 class AddressedFraming final : public DatagramFraming {

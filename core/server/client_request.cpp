@@ -68,12 +68,11 @@ Task<Result<std::unique_ptr<DatagramFraming>>> read_framing(std::unique_ptr<Stre
 }
 
 // False: there is nothing to serve.
-Task<bool> take_reserved(ClientRequest* request, const ServerContext* context,
-                         bool takes_datagrams) {
+Task<bool> take_reserved(ClientRequest* request, const ServerContext* context) {
     const DomainAddress* name = request->destination.domain();
     const bool is_early = is(name, kDatagrams), is_late = is(name, kDatagramsWithRequest);
     if (!is_early && !is_late && !is(name, kMultiplexing)) co_return true;
-    if ((is_early || is_late) && takes_datagrams) {
+    if ((is_early || is_late) && request->takes_datagrams) {
         if (is_early) {
             request->datagrams = std::make_unique<AddressedFraming>(kStreamedDatagramCodec);
             co_return true;
@@ -90,9 +89,8 @@ Task<bool> take_reserved(ClientRequest* request, const ServerContext* context,
 }  // namespace
 
 Task<> serve_request(ClientRequest request, PeerAddresses client,
-                     std::shared_ptr<const ServerContext> context, bool takes_datagrams) {
-    if (!request.datagrams && !co_await take_reserved(&request, context.get(), takes_datagrams))
-        co_return;
+                     std::shared_ptr<const ServerContext> context) {
+    if (!request.datagrams && !co_await take_reserved(&request, context.get())) co_return;
     InboundInfo inbound = context->inbound;
     inbound.user = std::move(request.user);
     if (!request.datagrams) {

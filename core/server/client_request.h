@@ -14,12 +14,12 @@ struct ClientRequest {
     Address destination;
     std::string user;                            // empty: one without a name
     std::unique_ptr<DatagramFraming> datagrams;  // null: the stream is one connection
+    bool takes_datagrams = false;                // also when a reserved destination asks for them
 };
 
 // Gives a connection to the tunnel, or serves the datagrams that its stream carries until that
-// ends. With `takes_datagrams`, a client may also ask for them by a reserved destination. Every
-// server of a protocol ends here. To be awaited in a task of the listener's scope.
+// ends. Every server of a protocol ends here. To be awaited in a task of the listener's scope.
 Task<> serve_request(ClientRequest request, PeerAddresses client,
-                     std::shared_ptr<const ServerContext> context, bool takes_datagrams = false);
+                     std::shared_ptr<const ServerContext> context);
 
 }  // namespace torvale

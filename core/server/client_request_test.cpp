@@ -37,10 +37,9 @@ TEST(ClientRequest, CarriesDatagramsThatAReservedDestinationAsksFor) {
                 auto [client, accepted] = make_pipe();
                 scope.spawn(serve_request(
                     {std::move(accepted), DomainAddress{std::string(asked->host), asked->port}, "a",
-                     nullptr},
+                     nullptr, takes_datagrams},
                     {{*IpAddress::parse("127.0.0.1"), 1}, {*IpAddress::parse("127.0.0.1"), 2}},
-                    std::make_shared<ServerContext>(ServerContext{scope, tunnel, {.name = "in"}}),
-                    takes_datagrams));
+                    std::make_shared<ServerContext>(ServerContext{scope, tunnel, {.name = "in"}})));
                 (void)co_await client->write(as_bytes(request + datagram));
                 if (takes_datagrams) {
                     EXPECT_EQ(co_await read_all(client.get(), datagram.size()), datagram);

@@ -41,8 +41,7 @@ Result<std::optional<DatagramFraming::Frame>> TrojanFraming::take(Bytes bytes) {
     if (size > kLongest) return fail(ErrorKind::InvalidData, "packet invalid");
     if (rest.size() < 4 + size) return std::nullopt;
     return Frame{peer->length + 4 + size,
-                 Datagram{Buffer::copy_of(rest.subspan(4, size), Buffer::kDatagramHeadRoom),
-                          std::move(peer->address)}};
+                 make_datagram(rest.subspan(4, size), std::move(peer->address))};
 }
 
 }  // namespace torvale

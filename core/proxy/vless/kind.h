@@ -1,14 +1,17 @@
 #pragma once
 
 #include "proxy/kind.h"
+#include "proxy/vless/client.h"
 #include "proxy/vless/link.h"
 #include "proxy/vless/listener.h"
 #include "proxy/vless/node.h"
+#include "proxy/vless/server.h"
 
 namespace torvale {
 
-inline constexpr ProxyKind kVlessKind{.node = {"vless", {"Vless"}, read_vless_options},
-                                      .listener = {"vless", {"Vless"}, read_vless_listener},
-                                      .links = {"vless", decode_vless_link, encode_vless_link}};
+inline constexpr ProxyKind kVlessKind{
+    .node = {"vless", {"Vless"}, read_vless_options, build_vless},
+    .listener = {"vless", {"Vless"}, read_vless_listener, build_vless_server},
+    .links = {"vless", decode_vless_link, encode_vless_link}};
 
 }  // namespace torvale

@@ -1,0 +1,161 @@
+"""VLESS against peers that share no code with the core."""
+import socket
+import unittest
+import uuid
+
+from core_program import Core, free_port, tcp_server
+from datagrams import socks_association, udp_echo
+from protocols_test import connect, read_all, receive
+
+USER = uuid.UUID("8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11")
+PACKETS = b"packets.quillmont.invalid"
+LOOPBACK = b"\x7f\0\0\1"
+
+
+def number(value):
+    return value.to_bytes(2, "big")
+
+
+def request(port, command=b"\1", additions=b"", user=USER.bytes, version=b"\0"):
+    return (version + user + bytes([len(additions)]) + additions + command + number(port) + b"\1" +
+            LOOPBACK)
+
+
+def echo(connection):
+    connection.sendall(b"hello")
+    while data := connection.recv(1 << 16):
+        connection.sendall(data)
+
+
+class Server(unittest.TestCase):
+    """The core's server and strange clients."""
+
+    def setUp(self):
+        self.port = free_port()
+        self.enterContext(Core(f"""
+listeners:
+  - {{name: in, type: vless, listen: 127.0.0.1, port: {self.port}, allow-insecure: true,
+     users: [{{uuid: {USER}}}]}}
+"""))
+
+    def ask(self, data, ends=False):
+        client = self.enterContext(socket.create_connection(("127.0.0.1", self.port), timeout=20))
+        client.sendall(data)
+        if ends:
+            client.shutdown(socket.SHUT_WR)
+        return client
+
+    def test_connections(self):
+        with tcp_server(echo) as port:
+            for additions in b"", b"\x12\3abc", b"\x0a\0":
+                client = self.ask(request(port, additions=additions) + b"at once", ends=True)
+                self.assertEqual(receive(client, 100), b"\0\0helloat once")
+            silent = self.ask(request(port))  # the server speaks first
+            self.assertEqual(receive(silent, 7), b"\0\0hello")
+
+    def test_datagrams(self):
+        with udp_echo() as port:
+            bound = self.ask(request(port, b"\2") + b"\0\3one" + b"\0\3two")
+            self.assertEqual(receive(bound, 12), b"\0\0" b"\0\3one" b"\0\3two")
+
+            packet = b"\0\x0a\1" + LOOPBACK + number(port) + b"one"
+            addressed = self.ask(request(0, b"\2")[:-7] + b"\x01\xbb\2" + bytes([len(PACKETS)]) +
+                                 PACKETS + packet)
+            self.assertEqual(receive(addressed, 2 + len(packet)), b"\0\0" + packet)
+
+            to = number(port) + b"\1" + LOOPBACK
+            frames = self.ask(request(0, b"\3")[:-7] +
+                              b"\0\x14\0\0\1\1\2" + to + b"flow key" + b"\0\3one" +  # new
+                              b"\0\4\0\0\4\1\0\2??" +  # to keep it alive
+                              b"\0\4\0\0\2\1\0\3two" +  # to the same
+                              b"\0\x0c\0\0\2\1\2" + to + b"\0\5three")
+            self.assertEqual(receive(frames, 61), b"\0\0" + b"".join(
+                b"\0\x0c\0\0\2\1\2" + to + number(len(data)) + data
+                for data in (b"one", b"two", b"three")))
+
+    def test_strangers_get_no_answer(self):
+        with tcp_server(echo) as port:
+            vision = b"\x0a\x10xtls-rprx-vision"
+            for name, data in {
+                "version": request(port, version=b"\1"),
+                "user": request(port, user=bytes(16)),
+                "command": request(port, b"\4"),
+                "a flow that the user lacks": request(port, additions=vision),
+                "unknown flow": request(port, additions=vision[:-1] + b"m"),
+                "unknown addition": request(port, additions=b"\x1a\0"),
+                "cut addition": request(port, additions=b"\x0a"),
+                "address": request(port)[:-5] + b"\4" + LOOPBACK,
+            }.items():
+                with self.subTest(name):
+                    self.assertEqual(receive(self.ask(data, ends=True), 1), b"")
+
+
+class Client(unittest.TestCase):
+    """The core's client and a strange server, which takes down what it gets."""
+
+    def start(self, serve, options=""):
+        server = self.enterContext(tcp_server(serve))
+        proxy = free_port()
+        self.enterContext(Core(f"""
+mixed-port: {proxy}
+proxies: [{{name: node, type: vless, server: 127.0.0.1, port: {server}, uuid: {USER}, udp: true,
+           {options}}}]
+rules: ["MATCH,node"]
+"""))
+        return proxy
+
+    def test_connection(self):
+        heard = []
+
+        def serve(connection):
+            heard.append(receive(connection, 30))
+            for byte in b"\0\3abcwelcome":  # an answer with additions, in small pieces
+                connection.sendall(bytes([byte]))
+            heard.append(read_all(connection))
+
+        with connect(self.start(serve), 7) as client:
+            client.sendall(b"data")
+            self.assertEqual(receive(client, 7), b"welcome")
+            client.shutdown(socket.SHUT_WR)
+            self.assertEqual(receive(client, 1), b"")
+        self.assertEqual(heard[0], request(7) + b"data")
+
+    def test_datagrams(self):
+        to = b"\0\x35\1\x7f\0\0\1"
+        packet = b"\1\x7f\0\0\1\0\x35"
+        marker = b"\x01\xbb\2" + bytes([len(PACKETS)]) + PACKETS
+        cases = {
+            "xudp: true": (request(0, b"\3")[:-7],
+                           [b"\0\x14\0\0\1\1\2" + to + b"????????", b"\0\x0c\0\0\2\1\2" + to],
+                           b"\0\4\0\0\2\1"),
+            "packet-encoding: packetaddr": (request(0, b"\2")[:-7] + marker,
+                                            [b"\0\x0a" + packet, b"\0\x0a" + packet],
+                                            b"\0\x0a" + packet),
+        }
+        for options, (head, frames, answer) in cases.items():
+            heard = []
+
+            def serve(connection):
+                heard.append(receive(connection, len(head)))
+                connection.sendall(b"\0\0")
+                for frame in frames:
+                    frame = receive(connection, len(frame))
+                    payload = receive(connection, 5 if "xudp" in options else 3)[-3:]
+                    heard.append((frame, payload))
+                    length = number(3) if "xudp" in options else b""
+                    connection.sendall(answer + length + payload)
+
+            with self.subTest(options), socks_association(self.start(serve, options)) as client:
+                client.settimeout(20)
+                for payload in b"one", b"two":
+                    client.send(b"\0\0\0\1\x7f\0\0\1\0\x35" + payload)
+                    self.assertEqual(client.recv(100), b"\0\0\0\1\x7f\0\0\1\0\x35" + payload)
+                self.assertEqual(heard[0], head)
+                for (frame, payload), expected, sent in zip(heard[1:], frames, (b"one", b"two")):
+                    self.assertEqual(payload, sent)
+                    known = expected.rstrip(b"?")
+                    self.assertEqual(frame[:len(known)], known)
+
+
+if __name__ == "__main__":
+    unittest.main()
