@@ -14,13 +14,25 @@ from core_program import Core, free_port, tcp_server
 from datagrams import check_bursts, socks_association, udp_echo
 from https_test import make_certificate
 
-# Name, then the options of the listener and of the node beside type, server and port.
-PROTOCOLS = {
-    "trojan": ("""
+TROJAN_SERVER = """
     users: [{username: a, password: secret}]
     certificate: certificate.pem
     private-key: key.pem
-""", "password: secret, skip-cert-verify: true, udp: true"),
+"""
+TROJAN_NODE = "password: secret, skip-cert-verify: true, udp: true"
+WEB_SOCKET_SERVER = TROJAN_SERVER + "    ws-path: /tunnel\n"
+
+# Name, then the options of the listener and of the node beside type, server and port.
+PROTOCOLS = {
+    "trojan": (TROJAN_SERVER, TROJAN_NODE),
+    "trojan, ws": (WEB_SOCKET_SERVER, TROJAN_NODE + ", network: ws, ws-opts: {path: /tunnel}"),
+    "trojan, ws with early data": (
+        WEB_SOCKET_SERVER, TROJAN_NODE + ", network: ws, ws-opts: {path: '/tunnel?ed=2048'}"),
+    "trojan, httpupgrade": (
+        WEB_SOCKET_SERVER, TROJAN_NODE + ", network: httpupgrade, ws-opts: {path: /tunnel}"),
+    "trojan, hasty httpupgrade": (
+        WEB_SOCKET_SERVER, TROJAN_NODE + ", network: httpupgrade, "
+        "ws-opts: {path: /tunnel, v2ray-http-upgrade-fast-open: true}"),
     "vless": ("""
     users: [{username: a, uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11}]
     allow-insecure: true
@@ -70,21 +82,30 @@ def read_all(connection):
 
 
 def serve(connection):
-    """One letter says what comes: an upload to be hashed, a greeting, or bytes to send."""
+    """One letter says what comes: an upload to be hashed, up to its end or of a size, or a size of
+    bytes to send."""
     what = connection.recv(1)
     if what == b"u":
         size, digest = read_all(connection)
         connection.sendall(f"{size} {digest}".encode())
+        return
+    if not what:
+        connection.sendall(b"nothing")
+        return
+    size = struct.unpack(">Q", receive(connection, 8))[0]
+    if what == b"s":
+        digest, left = hashlib.sha256(), size
+        while left and (data := connection.recv(min(left, 1 << 16))):
+            digest.update(data)
+            left -= len(data)
+        connection.sendall(f"{size - left} {digest.hexdigest()}".encode())
     elif what == b"d":
-        size = struct.unpack(">Q", receive(connection, 8))[0]
         block = os.urandom(1 << 20)
         digest = hashlib.sha256()
         for _ in range(size >> 20):
             connection.sendall(block)
             digest.update(block)
         connection.sendall(digest.digest())
-    elif not what:
-        connection.sendall(b"nothing")
 
 
 def greet(connection):
@@ -100,11 +121,12 @@ def connect(proxy, port):
     return connection
 
 
-def upload(proxy, port, size):
+def upload(proxy, port, size, tells_size=False):
+    """The client always closes its side; where that doesn't arrive, the server must know the size."""
     block = os.urandom(1 << 20)
     digest = hashlib.sha256()
     with connect(proxy, port) as connection:
-        connection.sendall(b"u")
+        connection.sendall(b"s" + struct.pack(">Q", size) if tells_size else b"u")
         for _ in range(size >> 20):
             connection.sendall(block)
             digest.update(block)
@@ -157,16 +179,19 @@ rules: ["MATCH,node"]
             with self.subTest(protocol), tcp_server(serve) as server, tcp_server(greet) as greeter, \
                     udp_echo() as echo:
                 proxy = self.start(protocol)
+                tells_size = ", ws" in protocol
                 with connect(proxy, greeter) as silent:  # the server speaks first
                     self.assertEqual(receive(silent, 100), b"welcome")
-                with connect(proxy, server) as silent:  # the client ends at once
-                    silent.shutdown(socket.SHUT_WR)
-                    self.assertEqual(receive(silent, 100), b"nothing")
-                self.assertTrue(upload(proxy, server, 16 << 20))
+                if not tells_size:
+                    with connect(proxy, server) as silent:  # the client ends at once
+                        silent.shutdown(socket.SHUT_WR)
+                        self.assertEqual(receive(silent, 100), b"nothing")
+                self.assertTrue(upload(proxy, server, 16 << 20, tells_size))
                 self.assertTrue(download(proxy, server, 16 << 20))
                 with concurrent.futures.ThreadPoolExecutor(50) as pool:
-                    self.assertTrue(all(pool.map(lambda i: (upload, download)[i % 2](
-                        proxy, server, 1 << 20), range(50))))
+                    self.assertTrue(all(pool.map(
+                        lambda i: upload(proxy, server, 1 << 20, tells_size) if i % 2 else
+                        download(proxy, server, 1 << 20), range(50))))
                 with socks_association(proxy) as client:
                     check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
 

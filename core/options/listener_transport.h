@@ -10,6 +10,8 @@ namespace torvale {
 struct ListenerPaths {
     std::string web_socket;
     std::string grpc_service;
+
+    bool are_empty() const { return web_socket.empty() && grpc_service.empty(); }
 };
 
 inline ListenerPaths read_listener_paths(SectionReader& reader) {

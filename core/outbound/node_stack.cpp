@@ -2,15 +2,25 @@
 
 #include <utility>
 
+#include "transport/request_headers.h"
+
 namespace torvale {
 
-Task<Result<std::unique_ptr<Stream>>> NodeStack::open(DialContext context) const {
-    if (!tls) co_return co_await dial_node_server(dial, std::move(context), server);
-    auto secured = CO_TRY(co_await open_tls([&] { return dial_node_server(dial, context, server); },
-                                            tls, server.host_text(), context));
-    if (context.trace) context.trace->mark(ConnectionPhase::DialEnd);
-    co_return std::move(secured.stream);
+namespace {
+
+// What the node's TLS has to be like under its transport.
+Result<NodeTls> tls_under(const NodeTransport& transport, NodeTls tls) {
+    if (const auto* web_socket = std::get_if<WebSocketSettings>(&transport)) {
+        if (tls.reality)
+            return fail(ErrorKind::InvalidInput, "REALITY is not supported over the ws network");
+        tls.alpn = {"http/1.1"};
+        const std::string* host = RequestHeaders(web_socket->headers).find("Host");
+        if (tls.server_name.empty() && host) tls.server_name = *host;
+    }
+    return tls;
 }
+
+}  // namespace
 
 NodeDialSettings dial_settings_of(const NodeConfig& node) {
     NodeDialSettings settings{.name = std::make_shared<const std::string>(node.name),
@@ -30,24 +40,25 @@ Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, co
 
 Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, const NodeTls& tls,
                               const NodeTransport& transport, const NodeSupplies& supplies) {
-    if (!std::holds_alternative<PlainTransport>(transport))
-        return fail(ErrorKind::Unsupported, "this core can't dial over the node's network yet");
-    NodeStack stack{.dial = dial_settings_of(node),
-                    .server = Address::from_host_port(server.server, server.port)};
-    if (!tls.enabled) return stack;
-    if (!supplies.tls)
-        return fail(ErrorKind::Unsupported, "TLS to the node's server is not supported yet");
-    stack.tls = TRY(supplies.tls->get(
-        TRY(to_client_options(tls, tls.alpn.value_or(std::vector<std::string>()), true))));
-    return stack;
+    NodeServer end{.dial = dial_settings_of(node),
+                   .address = Address::from_host_port(server.server, server.port)};
+    if (tls.enabled) {
+        if (!supplies.tls)
+            return fail(ErrorKind::Unsupported, "TLS to the node's server is not supported yet");
+        const NodeTls own = TRY(tls_under(transport, tls));
+        end.tls = TRY(supplies.tls->get(
+            TRY(to_client_options(own, own.alpn.value_or(std::vector<std::string>()), true))));
+    }
+    auto way = TRY(make_client_transport(transport, end, supplies.scope));
+    return NodeStack{std::move(end), std::move(way)};
 }
 
 NodeInfo node_info_of(const NodeConfig& node, const NodeStack& stack, bool udp) {
-    std::string host = stack.server.host_text();
+    std::string host = stack.server.address.host_text();
     if (host.contains(':')) host = "[" + host + "]";
-    return {.name = stack.dial.name,
+    return {.name = stack.server.dial.name,
             .kind = node.kind,
-            .server = host + ":" + std::to_string(stack.server.port()),
+            .server = host + ":" + std::to_string(stack.server.address.port()),
             .ip_version = node.ip_version,
             .udp = udp};
 }

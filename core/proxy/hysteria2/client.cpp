@@ -124,14 +124,14 @@ Result<std::shared_ptr<Outbound>> build_hysteria2(const NodeConfig& node,
     tls.enabled = true;
     if (!tls.alpn || tls.alpn->empty()) tls.alpn = {"h3"};
     const NodeStack stack = TRY(build_stack(node, options.server, tls, supplies));
-    Address server = stack.server;
+    Address server = stack.server.address;
     if (server.port() == 0 && !hops.ports.empty())
         server = Address::from_host_port(server.host_text(), hops.ports[0]);
     const HysteriaWindows& windows = options.windows;
     quic::NodeOptions quic{
-        .dial = stack.dial,
+        .dial = stack.server.dial,
         .server = std::move(server),
-        .tls = stack.tls,
+        .tls = stack.server.tls,
         .transport = {.keep_alive = std::chrono::seconds(10),
                       .stream_window = windows.stream,
                       .connection_window = windows.connection,

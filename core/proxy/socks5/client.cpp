@@ -87,8 +87,8 @@ class Socks5Outbound final : public Outbound {
                                                SocksCommand::Associate, SocketAddress{});
         if (!bound) co_return fail(bound.error().while_doing("client handshake error"));
         const SocketAddress server = CO_TRY(co_await relay_address(context, *bound, control.get()));
-        auto relay = CO_TRY(co_await DatagramRelay::open(stack_.dial, std::move(context), server,
-                                                         std::make_unique<Socks5Datagrams>()));
+        auto relay = CO_TRY(co_await DatagramRelay::open(
+            stack_.server.dial, std::move(context), server, std::make_unique<Socks5Datagrams>()));
         co_return std::make_unique<Association>(std::move(relay), std::move(control));
     }
 
@@ -100,12 +100,12 @@ class Socks5Outbound final : public Outbound {
         if (!address) co_return fail(ErrorKind::Other, "invalid UDP bind address");
         if (!address->ip.is_unspecified()) co_return *address;
         const auto peer = control->peer_address();
-        if (peer && stack_.dial.dialer_proxy.empty())
+        if (peer && stack_.server.dial.dialer_proxy.empty())
             co_return SocketAddress{peer->ip, address->port};
-        NodeDialSettings settings = stack_.dial;
+        NodeDialSettings settings = stack_.server.dial;
         settings.ip_version = IpStrategy::PreferIpv4;
-        SocketAddress server = CO_TRY(
-            co_await resolve_node_server(std::move(settings), std::move(context), stack_.server));
+        SocketAddress server = CO_TRY(co_await resolve_node_server(
+            std::move(settings), std::move(context), stack_.server.address));
         server.port = address->port;
         co_return server;
     }

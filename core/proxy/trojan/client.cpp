@@ -32,6 +32,8 @@ class TrojanOutbound final : public Outbound {
                                                     std::make_unique<TrojanFraming>());
     }
 
+    void on_network_changed() override { stack_.reset(); }
+
   private:
     Result<Buffer> request(TrojanCommand command, const Address& to) const {
         std::vector<uint8_t> bytes(key_.begin(), key_.end());
@@ -63,7 +65,12 @@ Result<std::shared_ptr<Outbound>> build_trojan(const NodeConfig& node,
         return fail(ErrorKind::Unsupported, "this core has no Shadowsocks layer for Trojan yet");
     NodeTls tls = options.tls;
     if (!tls.alpn) tls.alpn = {"h2", "http/1.1"};
-    NodeStack stack = TRY(build_stack(node, options.server, tls, options.transport, supplies));
+    // The name that its TLS has is the one that it announces to whatever stands before the server.
+    if (tls.server_name.empty()) tls.server_name = options.server.server;
+    NodeTransport transport = options.transport;
+    if (auto* web_socket = std::get_if<WebSocketSettings>(&transport))
+        web_socket->headers.emplace_back("Host", tls.server_name);
+    NodeStack stack = TRY(build_stack(node, options.server, tls, transport, supplies));
     return std::make_shared<TrojanOutbound>(node, std::move(stack), options.password);
 }
 

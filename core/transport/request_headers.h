@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "options/section_reader.h"
+
+namespace torvale {
+
+// The headers of a request that has to look like one of a usual program: names in their canonical
+// form, sorted. What profiles say is made harmless on the way, and a host without a name
+// is none.
+class RequestHeaders {
+  public:
+    RequestHeaders() = default;
+    explicit RequestHeaders(const TextMap& headers);
+
+    // In place of all others of this name. A name that no header can have is left out.
+    void set(std::string_view name, std::string_view value);
+    const std::string* find(std::string_view name) const;  // null: there is none
+
+    // The whole head. `host` stands in for a header of that name. A user agent is named too, unless
+    // it is set to nothing.
+    std::string write_head(std::string_view method, std::string_view target, std::string_view host,
+                           std::optional<size_t> content_length = {}) const;
+
+  private:
+    std::multimap<std::string, std::string> fields_;  // canonical names
+};
+
+}  // namespace torvale

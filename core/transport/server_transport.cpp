@@ -1,0 +1,114 @@
+#include "transport/server_transport.h"
+
+#include <chrono>
+#include <optional>
+#include <utility>
+
+#include "async/race.h"
+#include "base/base64.h"
+#include "base/percent.h"
+#include "base/text.h"
+#include "http/server.h"
+#include "net/prefixed_stream.h"
+#include "net/stream_reader.h"
+#include "transport/websocket.h"
+
+namespace torvale {
+namespace {
+
+constexpr auto kHeadLimit = std::chrono::seconds(15);  // for a request to arrive
+constexpr std::string_view kHttp2Preface = "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n";
+
+http::Reply refusal(uint16_t status, std::string_view text) {
+    http::Reply reply{.status = status, .body = std::string(text) + "\n"};
+    reply.headers.add("Content-Type", "text/plain; charset=utf-8");
+    reply.headers.add("X-Content-Type-Options", "nosniff");
+    return reply;
+}
+
+// Whether a request's path leads to the listener's. One that ends in "/" takes all that is below
+// it, too.
+bool leads_to(std::string_view listener, std::string_view path) {
+    const bool takes_more = listener.ends_with('/');
+    if (takes_more) listener.remove_suffix(1);
+    Split asked(path, '/');
+    auto next = asked.begin();
+    for (const std::string_view piece : Split(listener, '/')) {
+        if (next == asked.end() || percent_decode(*next) != percent_decode(piece)) return false;
+        ++next;
+    }
+    return takes_more != (next == asked.end());
+}
+
+std::string_view path_of(const http::RequestHead& head) {
+    return std::string_view(head.target).substr(0, head.target.find('?'));
+}
+
+// The first bytes of the stream, which may travel in the request. Other uses of that header decode
+// to nothing.
+Buffer early_data(const http::Headers& headers) {
+    std::string text(headers.find("Sec-WebSocket-Protocol").value_or(""));
+    for (char& c : text)
+        c = c == '+' ? '-' : c == '/' ? '_' : c;
+    const auto data = from_base64(text, Base64::UrlSafe, Base64Form::Lenient);
+    return data ? Buffer::copy_of(*data) : Buffer();
+}
+
+// Without a key, what follows are plain bytes.
+http::Reply accept_upgrade(const http::Headers& headers, ServeStream serve) {
+    const std::string key(headers.find("Sec-WebSocket-Key").value_or(""));
+    http::Reply reply{.status = 101};
+    reply.headers.add("Connection", "upgrade");
+    reply.headers.add("Upgrade", "websocket");
+    if (!key.empty()) reply.headers.add("Sec-Websocket-Accept", websocket::accept_key(key));
+    reply.upgrade = [is_framed = !key.empty(), early = early_data(headers),
+                     serve = std::move(serve)](std::unique_ptr<Stream> stream) mutable {
+        if (is_framed)
+            stream = std::make_unique<websocket::WebSocketStream>(std::move(stream),
+                                                                  websocket::Role::Server);
+        return serve(with_prefix(std::move(early), std::move(stream)));
+    };
+    return reply;
+}
+
+http::Reply answer(const http::RequestHead& request, const ListenerPaths& paths,
+                   const ServeStream& serve) {
+    if (request.minor_version > 0 && !request.headers.has("Host"))
+        return refusal(400, "400 Bad Request: missing required Host header");
+    if (paths.web_socket.empty() || !leads_to(paths.web_socket, path_of(request)))
+        return refusal(404, "404 page not found");
+    if (!request.headers.has_token("Upgrade", "websocket")) return refusal(400, "Bad Request");
+    return accept_upgrade(request.headers, serve);
+}
+
+Task<Result<bool>> speaks_http2(StreamReader* reader) {
+    for (Bytes there = reader->buffered();; there = CO_TRY(co_await reader->more())) {
+        const std::string_view text = as_text(there).substr(0, kHttp2Preface.size());
+        if (!kHttp2Preface.starts_with(text)) co_return false;
+        if (text == kHttp2Preface) co_return true;
+    }
+}
+
+}  // namespace
+
+std::vector<std::string> alpn_of(const ListenerPaths& paths) {
+    std::vector<std::string> names;
+    if (!paths.grpc_service.empty()) names.push_back("h2");
+    if (!paths.web_socket.empty()) names.push_back("http/1.1");
+    return names;
+}
+
+Task<> serve_transports(std::unique_ptr<Stream> connection, ListenerPaths paths, TaskScope,
+                        ServeStream serve) {
+    StreamReader reader(*connection);
+    const auto is_http2 = co_await timeout(kHeadLimit, speaks_http2(&reader));
+    if (!is_http2 || *is_http2 || paths.web_socket.empty()) co_return;
+    connection = with_prefix(reader.take_rest(), std::move(connection));
+    co_await http::serve_connection(std::move(connection),
+                                    [&](http::Request* request) -> Task<http::Reply> {
+                                        return answer(request->head, paths, serve);
+                                    },
+                                    {.head = 1024 * 1024, .head_time = kHeadLimit});
+}
+
+}  // namespace torvale
