@@ -1,8 +1,7 @@
 #pragma once
 
 #include <chrono>
-#include <cstdint>
-#include <deque>
+#include <cstddef>
 #include <memory>
 #include <optional>
 #include <string>
@@ -11,9 +10,8 @@
 #include "async/task.h"
 #include "async/task_scope.h"
 #include "base/error.h"
-#include "http/head.h"
-#include "http_head/headers.h"
-#include "net/stream.h"
+#include "http/http2_body.h"
+#include "http_head/head.h"
 
 namespace torvale::http {
 
@@ -44,59 +42,43 @@ class Http2Connection : public std::enable_shared_from_this<Http2Connection> {
     // Whether it still takes requests.
     bool is_open() const;
 
+    // How many it carries, and how many the server admits; absent until the server has said so.
+    size_t streams() const;
+    std::optional<size_t> most_streams() const;
+
     // Waits until the server admits one more stream.
     Task<Result<>> ready();
 
     // Whoever drops the stream before its end cancels the request.
     Result<std::unique_ptr<Http2Stream>> ask(Http2Request request);
 
+    // All streams fail.
+    void close() { token_.cancel(); }
+
   private:
     friend class Http2Stream;
-    class Driver;
 
-    explicit Http2Connection(std::shared_ptr<Driver> driver) : driver_(std::move(driver)) {}
+    explicit Http2Connection(std::shared_ptr<Http2Driver> driver) : driver_(std::move(driver)) {}
 
-    const std::shared_ptr<Driver> driver_;
+    const std::shared_ptr<Http2Driver> driver_;
     const Token token_;
 };
 
-// One request with its answer: what is written is the request's body, what is read the answer's.
-class Http2Stream final : public Stream {
+// One request with its answer, whose head comes when the server likes.
+class Http2Stream final : public Http2Body {
   public:
-    ~Http2Stream() override;
-
     // The head of the answer, whatever its status; once.
     Task<Result<ResponseHead>> head();
 
-    Task<Result<Buffer>> read() override;
-    Task<Result<>> write(Bytes data) override;
-    Task<Result<>> shutdown() override;
-
   private:
     friend class Http2Connection;
-    friend class Http2Connection::Driver;
+    friend class Http2Driver;
 
     explicit Http2Stream(std::shared_ptr<Http2Connection> connection)
-        : connection_(std::move(connection)) {}
-
-    Task<Result<>> flush();
+        : Http2Body(connection->driver_), connection_(std::move(connection)) {}
 
     const std::shared_ptr<Http2Connection> connection_;
-    int32_t id_ = 0;
-
-    ResponseHead head_;
-    size_t head_size_ = 0;
-    bool has_head_ = false;
-    std::deque<Buffer> received_;
-    bool has_ended_ = false;  // the answer
-    std::optional<Error> failure_;
-    WaitList readable_;
-
-    Bytes unsent_;            // in the memory of whoever writes
-    bool is_ending_ = false;  // the request's body
-    bool is_on_way_ = false;  // some of it, down to the socket
-    bool has_sent_end_ = false;
-    WaitList writable_;
+    std::optional<ResponseHead> head_;
 };
 
 }  // namespace torvale::http

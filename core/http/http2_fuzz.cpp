@@ -3,6 +3,7 @@
 #include "async/race.h"
 #include "async/runtime.h"
 #include "http/http2_connection.h"
+#include "http/http2_server.h"
 #include "net/testing.h"
 
 namespace torvale::http {
@@ -31,10 +32,28 @@ Task<> ask(Bytes answers) {
     }
 }
 
+// Whatever a client sends, serving it comes to an end.
+Task<> serve(Bytes requests) {
+    const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+    const auto echo = [](std::unique_ptr<Http2Exchange> exchange) -> Task<> {
+        if (!exchange->answer(200, {})) co_return;
+        for (;;) {
+            const auto data = co_await exchange->read();
+            if (!data || data->empty() || !co_await exchange->write(data->data())) co_return;
+        }
+    };
+    const std::string all = "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + std::string(as_text(requests));
+    co_await serve_http2(std::make_unique<testing::ScriptedStream>(all), [&](auto exchange) {
+        scope.spawn_until_cancelled(echo(std::move(exchange)));
+    });
+}
+
 }  // namespace
 }  // namespace torvale::http
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    torvale::Runtime(0, torvale::Loop::Time::Virtual).run(torvale::http::ask({data, size}));
+    using namespace torvale;
+    Runtime(0, Loop::Time::Virtual).run(http::ask({data, size}));
+    Runtime(0, Loop::Time::Virtual).run(http::serve({data, size}));
     return 0;
 }

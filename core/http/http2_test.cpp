@@ -3,6 +3,7 @@
 #include "async/race.h"
 #include "async/runtime.h"
 #include "http/http2_connection.h"
+#include "http/http2_server.h"
 #include "http/testing.h"
 #include "net/pipe.h"
 #include "net/testing.h"
@@ -122,6 +123,91 @@ TEST(Http2, RequestsWaitUntilTheServerAdmitsThem) {
         must(co_await try_both(use(connection.get()),
                                try_both(use(connection.get()), use(connection.get()))));
         EXPECT_EQ(server.requests, 3);
+    }());
+}
+
+Task<> echo(std::unique_ptr<Http2Exchange> exchange) {
+    must(exchange->answer(200, {}));
+    for (;;) {
+        const Buffer data = must(co_await exchange->read());
+        if (data.empty()) break;
+        must(co_await exchange->write(data.data()));
+    }
+    must(co_await exchange->shutdown());
+}
+
+// Both ends are ours here.
+struct Served {
+    std::vector<std::unique_ptr<Http2Exchange>> ignored;  // whose path is "/ignored"
+    std::shared_ptr<Http2Connection> connection;
+
+    Served() {
+        auto [near, far] = make_pipe();
+        scope().spawn_until_cancelled(
+            serve_http2(std::move(far), [this](std::unique_ptr<Http2Exchange> exchange) {
+                if (exchange->request().target == "/ignored")
+                    ignored.push_back(std::move(exchange));
+                else
+                    scope().spawn_until_cancelled(echo(std::move(exchange)));
+            }));
+        connection = Http2Connection::over(std::move(near), scope(), {});
+    }
+
+    std::unique_ptr<Http2Stream> post(std::string path) {
+        Http2Request request = get(std::move(path));
+        request.method = "POST";
+        request.has_body = true;
+        return must(connection->ask(std::move(request)));
+    }
+};
+
+TEST(Http2Server, OneStreamThatNobodyReadsIsInNobodysWay) {
+    Runtime().run([]() -> Task<> {
+        Served served;
+        const auto stuck = served.post("/ignored");
+        const std::string text(5'000'000, 'x');
+        const auto fill = [](Stream* stream, const std::string* text) -> Task<Result<>> {
+            co_return co_await stream->write(as_bytes(*text));
+        };
+        const auto use = [](Served* served, const std::string* text) -> Task<Result<>> {
+            for (int i = 0; i < 3; ++i) {
+                const auto stream = served->post("/");
+                const auto said = co_await race(read_all(stream.get(), text->size()),
+                                                [](Stream* to, const std::string* text) -> Task<> {
+                                                    must(co_await to->write(as_bytes(*text)));
+                                                    co_await Token().wait();
+                                                }(stream.get(), text));
+                EXPECT_TRUE(std::get<0>(said) == *text);
+                must(co_await stream->shutdown());
+                EXPECT_TRUE(must(co_await stream->read()).empty());
+            }
+            co_return fail(ErrorKind::Cancelled);
+        };
+        EXPECT_EQ((co_await try_both(fill(stuck.get(), &text), use(&served, &text))).error().kind,
+                  ErrorKind::Cancelled);
+    }());
+}
+
+TEST(Http2Server, ClosesWhatNobodyUses) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Served served;
+        auto stream = served.post("/ignored");
+        co_await sleep(1h);
+        EXPECT_TRUE(served.connection->is_open());
+        served.ignored.clear();  // the client learns that nobody serves it
+        EXPECT_EQ((co_await stream->head()).error().kind, ErrorKind::ConnectionReset);
+        stream.reset();
+        co_await sleep(29s);
+        EXPECT_TRUE(served.connection->is_open());
+        co_await sleep(2s);
+        EXPECT_FALSE(served.connection->is_open());
+
+        // A client that says nothing after its first words.
+        auto [near, far] = make_pipe();
+        must(co_await near->write(as_bytes("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n")));
+        const auto start = Clock::now();
+        co_await serve_http2(std::move(far), [](auto) {});
+        EXPECT_EQ(Clock::now() - start, 2s);
     }());
 }
 

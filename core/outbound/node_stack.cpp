@@ -17,6 +17,11 @@ Result<NodeTls> tls_under(const NodeTransport& transport, NodeTls tls) {
         const std::string* host = RequestHeaders(web_socket->headers).find("Host");
         if (tls.server_name.empty() && host) tls.server_name = *host;
     }
+    if (std::holds_alternative<GrpcSettings>(transport)) tls.alpn = {"h2"};
+    if (std::holds_alternative<H2Settings>(transport)) {
+        if (!tls.enabled) return fail(ErrorKind::InvalidInput, "the h2 network requires tls");
+        tls.alpn = {"h2"};
+    }
     return tls;
 }
 
@@ -41,11 +46,12 @@ Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, co
 Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, const NodeTls& tls,
                               const NodeTransport& transport, const NodeSupplies& supplies) {
     NodeServer end{.dial = dial_settings_of(node),
-                   .address = Address::from_host_port(server.server, server.port)};
+                   .address = Address::from_host_port(server.server, server.port),
+                   .name = tls.server_name};
+    const NodeTls own = TRY(tls_under(transport, tls));
     if (tls.enabled) {
         if (!supplies.tls)
             return fail(ErrorKind::Unsupported, "TLS to the node's server is not supported yet");
-        const NodeTls own = TRY(tls_under(transport, tls));
         end.tls = TRY(supplies.tls->get(
             TRY(to_client_options(own, own.alpn.value_or(std::vector<std::string>()), true))));
     }

@@ -50,8 +50,6 @@ class Front final : public ConnectionHandler {
 Result<InboundServer> build_front(std::shared_ptr<const RequestReader> protocol,
                                   const ListenerSecurity& security, const ListenerPaths& paths,
                                   const ServerSupplies& supplies) {
-    if (!paths.grpc_service.empty())
-        return fail(ErrorKind::Unsupported, "this core serves no gRPC yet");
     std::shared_ptr<const TlsAcceptor> tls;
     if (const auto* certificate = std::get_if<ListenerTls>(&security)) {
         tls = TRY(

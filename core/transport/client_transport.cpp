@@ -2,6 +2,10 @@
 
 #include <utility>
 
+#include "async/race.h"
+#include "base/random.h"
+#include "transport/grpc_client.h"
+#include "transport/http2_tunnel.h"
 #include "transport/upgrade.h"
 
 namespace torvale {
@@ -23,6 +27,37 @@ class UpgradeTransport final : public ClientTransport {
     const std::shared_ptr<const UpgradeRequest> request_;
 };
 
+// Each stream is the one request of its own connection.
+class Http2Transport final : public ClientTransport {
+  public:
+    Http2Transport(const H2Settings& settings, NodeServer server, TaskScope scope)
+        : hosts_(settings.hosts), server_(std::move(server)), scope_(std::move(scope)) {
+        if (hosts_.empty()) hosts_ = {"www.example.com"};
+        request_ = {.method = "PUT",
+                    .scheme = "https",
+                    .path = settings.path.empty() ? "/" : settings.path,
+                    .has_body = true};
+        request_.headers.add("accept-encoding", "identity");
+        request_.headers.add("user-agent", "Go-http-client/2.0");
+    }
+
+    Task<Result<std::unique_ptr<Stream>>> open(DialContext context) override {
+        const auto deadline = context.deadline;
+        http::Http2Request request = request_;
+        request.authority = hosts_[random_below(hosts_.size())];
+        const auto connection = http::Http2Connection::over(
+            CO_TRY(co_await connect_to(server_, std::move(context))), scope_, {});
+        CO_TRY(co_await within(deadline, connection->ready()));
+        co_return std::make_unique<Http2Tunnel>(CO_TRY(connection->ask(std::move(request))));
+    }
+
+  private:
+    std::vector<std::string> hosts_;
+    const NodeServer server_;
+    const TaskScope scope_;
+    http::Http2Request request_;
+};
+
 class PlainClientTransport final : public ClientTransport {
   public:
     explicit PlainClientTransport(NodeServer server) : server_(std::move(server)) {}
@@ -38,13 +73,17 @@ class PlainClientTransport final : public ClientTransport {
 }  // namespace
 
 Result<std::shared_ptr<ClientTransport>> make_client_transport(const NodeTransport& options,
-                                                               NodeServer server, TaskScope) {
+                                                               NodeServer server, TaskScope scope) {
     if (std::holds_alternative<PlainTransport>(options))
         return std::make_shared<PlainClientTransport>(std::move(server));
     if (const auto* web_socket = std::get_if<WebSocketSettings>(&options)) {
         auto request = TRY(UpgradeRequest::make(*web_socket, server.address.host_text()));
         return std::make_shared<UpgradeTransport>(std::move(server), std::move(request));
     }
+    if (const auto* grpc = std::get_if<GrpcSettings>(&options))
+        return make_grpc_client(*grpc, std::move(server), std::move(scope));
+    if (const auto* http2 = std::get_if<H2Settings>(&options))
+        return std::make_shared<Http2Transport>(*http2, std::move(server), std::move(scope));
     return fail(ErrorKind::Unsupported, "this core can't dial over the node's network yet");
 }
 

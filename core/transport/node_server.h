@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "base/address.h"
 #include "dial/dial.h"
@@ -13,6 +14,7 @@ namespace torvale {
 struct NodeServer {
     NodeDialSettings dial;
     Address address;
+    std::string name;                   // by which its TLS settings call it; empty: by none
     std::shared_ptr<TlsConnector> tls;  // null: the next protocol begins on the socket itself
 };
 

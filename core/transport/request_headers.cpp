@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "http/headers.h"
+#include "http_head/headers.h"
 
 namespace torvale {
 namespace {

@@ -8,9 +8,12 @@
 #include "base/base64.h"
 #include "base/percent.h"
 #include "base/text.h"
+#include "http/http2_server.h"
 #include "http/server.h"
 #include "net/prefixed_stream.h"
 #include "net/stream_reader.h"
+#include "transport/grpc_client.h"
+#include "transport/grpc_stream.h"
 #include "transport/websocket.h"
 
 namespace torvale {
@@ -89,6 +92,32 @@ Task<Result<bool>> speaks_http2(StreamReader* reader) {
     }
 }
 
+Task<> send_refusal(std::unique_ptr<http::Http2Exchange> exchange, http::Reply reply) {
+    const bool has_body = exchange->request().method != "HEAD";
+    if (!exchange->answer(reply.status, reply.headers, has_body) || !has_body) co_return;
+    if (co_await exchange->write(as_bytes(reply.body))) (void)co_await exchange->shutdown();
+}
+
+// One request over HTTP/2.
+Task<> answer(std::unique_ptr<http::Http2Exchange> exchange, const ListenerPaths& paths,
+              const ServeStream& serve) {
+    const http::RequestHead& request = exchange->request();
+    const std::string_view path = path_of(request);
+    if (!paths.grpc_service.empty() && request.method == "POST" &&
+        percent_decode(path) == grpc_path(paths.grpc_service) &&
+        request.headers.find("content-type").value_or("").starts_with("application/grpc")) {
+        http::Headers headers;
+        headers.add("content-type", "application/grpc");
+        headers.add("te", "trailers");
+        if (!exchange->answer(200, headers)) return std::monostate();
+        return serve(std::make_unique<GrpcStream>(std::move(exchange)));
+    }
+    const bool wants_web_socket = !paths.web_socket.empty() && leads_to(paths.web_socket, path);
+    return send_refusal(std::move(exchange), wants_web_socket
+                                                 ? refusal(500, "invalid connection, maybe HTTP/2")
+                                                 : refusal(404, "404 page not found"));
+}
+
 }  // namespace
 
 std::vector<std::string> alpn_of(const ListenerPaths& paths) {
@@ -98,12 +127,19 @@ std::vector<std::string> alpn_of(const ListenerPaths& paths) {
     return names;
 }
 
-Task<> serve_transports(std::unique_ptr<Stream> connection, ListenerPaths paths, TaskScope,
+Task<> serve_transports(std::unique_ptr<Stream> connection, ListenerPaths paths, TaskScope scope,
                         ServeStream serve) {
     StreamReader reader(*connection);
     const auto is_http2 = co_await timeout(kHeadLimit, speaks_http2(&reader));
-    if (!is_http2 || *is_http2 || paths.web_socket.empty()) co_return;
+    if (!is_http2 || (*is_http2 ? paths.grpc_service : paths.web_socket).empty()) co_return;
     connection = with_prefix(reader.take_rest(), std::move(connection));
+    if (*is_http2) {
+        co_await http::serve_http2(
+            std::move(connection), [&](std::unique_ptr<http::Http2Exchange> exchange) {
+                scope.spawn_until_cancelled(answer(std::move(exchange), paths, serve));
+            });
+        co_return;
+    }
     co_await http::serve_connection(std::move(connection),
                                     [&](http::Request* request) -> Task<http::Reply> {
                                         return answer(request->head, paths, serve);

@@ -6,7 +6,7 @@
 
 #include "base/bytes.h"
 #include "base/error.h"
-#include "http/head.h"
+#include "http_head/head.h"
 #include "options/node_transport.h"
 #include "transport/request_headers.h"
 

@@ -1,0 +1,52 @@
+#include "http/http2_body.h"
+
+#include <utility>
+
+#include "http/http2_driver.h"
+
+namespace torvale::http {
+
+Http2Body::~Http2Body() {
+    driver_->forget(this);
+}
+
+Task<Result<Buffer>> Http2Body::read() {
+    while (received_.empty() && !has_ended_ && !failure_)
+        co_await readable_.wait();
+    if (received_.empty()) {
+        if (has_ended_) co_return Buffer();
+        co_return fail(*failure_);
+    }
+    Buffer data = std::move(received_.front());
+    received_.pop_front();
+    driver_->consumed(this, data.size());
+    co_return data;
+}
+
+// Until the stream below has taken all that was to be sent.
+Task<Result<>> Http2Body::flush() {
+    // Should the writer be dropped, its memory goes with it.
+    struct Forget {
+        Http2Body* self;
+        ~Forget() { self->unsent_ = {}; }
+    } forget{this};
+    driver_->resume(this);
+    while (!failure_ && (!unsent_.empty() || is_on_way_ || (is_ending_ && !has_sent_end_)))
+        co_await writable_.wait();
+    if (failure_) co_return fail(*failure_);
+    co_return Result<>{};
+}
+
+Task<Result<>> Http2Body::write(Bytes data) {
+    if (is_ending_) co_return fail(ErrorKind::BrokenPipe);
+    if (data.empty()) co_return Result<>{};
+    unsent_ = data;
+    co_return co_await flush();
+}
+
+Task<Result<>> Http2Body::shutdown() {
+    is_ending_ = true;
+    co_return co_await flush();
+}
+
+}  // namespace torvale::http

@@ -1,0 +1,451 @@
+#include "http/http2_driver.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+#include <utility>
+
+#include "async/race.h"
+#include "base/text.h"
+
+namespace torvale::http {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kAnswerLimit = 15s;  // of a server that has to show itself
+constexpr auto kFirstWords = 2s;    // for a client to say its settings
+constexpr auto kIdleLimit = 30s;    // of a client
+constexpr auto kFarewell = 1s;
+constexpr auto kStallLimit = 15s;  // of a client that takes nothing
+constexpr size_t kLargestHead = 256 * 1024;
+constexpr size_t kBatch = 64 * 1024;  // of frames that leave together
+
+// Each stream has a window of its own, so that a slow one is in nobody's way.
+constexpr int32_t kConnectionWindow = (1 << 30) + 65535;
+
+// In this order, as browsers' own clients differ by it.
+constexpr nghttp2_settings_entry kClientSettings[] = {
+    {NGHTTP2_SETTINGS_ENABLE_PUSH, 0},
+    {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, 4 * 1024 * 1024},
+    {NGHTTP2_SETTINGS_MAX_FRAME_SIZE, 1024 * 1024},
+    {NGHTTP2_SETTINGS_MAX_HEADER_LIST_SIZE, 10 * 1024 * 1024},
+};
+constexpr nghttp2_settings_entry kServerSettings[] = {
+    {NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, 250},
+    {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, 1024 * 1024},
+    {NGHTTP2_SETTINGS_MAX_HEADER_LIST_SIZE, kLargestHead},
+};
+
+Error error_of_reset(uint32_t code) {
+    if (code == NGHTTP2_REFUSED_STREAM)  // also what a server that goes away leaves out
+        return Error(ErrorKind::BrokenPipe, "the HTTP/2 connection is going away");
+    return Error(ErrorKind::ConnectionReset,
+                 fmt::format("the peer has reset the stream: {}", nghttp2_http2_strerror(code)));
+}
+
+Error error_of_library(ssize_t code) {
+    return Error(ErrorKind::Other, fmt::format("HTTP/2: {}", nghttp2_strerror(int(code))));
+}
+
+// The fields of a head as the library wants them: names in lower case.
+class Fields {
+  public:
+    void add(std::string_view name, std::string_view value) {
+        const auto bytes = [](std::string_view text) {
+            return const_cast<uint8_t*>(as_bytes(text).data());
+        };
+        fields_.push_back(
+            {bytes(name), bytes(value), name.size(), value.size(), NGHTTP2_NV_FLAG_NONE});
+    }
+    Result<> add(const Headers& headers) {
+        names_.reserve(headers.size());
+        for (const auto [name, value] : headers) {
+            if (!is_token(name) || !is_field_value(value))
+                return fail(ErrorKind::InvalidInput, "invalid HTTP header " + quote(name));
+            add(names_.emplace_back(to_lower(name)), value);
+        }
+        return {};
+    }
+
+    const nghttp2_nv* data() const { return fields_.data(); }
+    size_t size() const { return fields_.size(); }
+
+  private:
+    std::vector<std::string> names_;
+    std::vector<nghttp2_nv> fields_;
+};
+
+Task<Result<>> wait_for(WaitList* change) {
+    co_await change->wait();
+    co_return Result<>{};
+}
+
+}  // namespace
+
+nghttp2_session_callbacks* Http2Driver::callbacks() {
+    static nghttp2_session_callbacks* const made = [] {
+        nghttp2_session_callbacks* list = nullptr;
+        nghttp2_session_callbacks_new(&list);
+        using Self = Http2Driver*;
+        nghttp2_session_callbacks_set_send_callback(
+            list, [](nghttp2_session*, const uint8_t* data, size_t size, int, void* self) {
+                return Self(self)->take({data, size});
+            });
+        nghttp2_session_callbacks_set_send_data_callback(
+            list, [](nghttp2_session*, nghttp2_frame* frame, const uint8_t* head, size_t size,
+                     nghttp2_data_source*, void* self) {
+                return Self(self)->take_data(frame->hd.stream_id, {head, 9}, size);
+            });
+        nghttp2_session_callbacks_set_on_header_callback(
+            list,
+            [](nghttp2_session*, const nghttp2_frame* frame, const uint8_t* name, size_t name_size,
+               const uint8_t* value, size_t value_size, uint8_t, void* self) {
+                return Self(self)->got_header(frame->hd.stream_id, as_text({name, name_size}),
+                                              as_text({value, value_size}));
+            });
+        nghttp2_session_callbacks_set_on_data_chunk_recv_callback(
+            list, [](nghttp2_session*, uint8_t, int32_t id, const uint8_t* data, size_t size,
+                     void* self) {
+                Self(self)->got_data(id, {data, size});
+                return 0;
+            });
+        nghttp2_session_callbacks_set_on_frame_recv_callback(
+            list, [](nghttp2_session*, const nghttp2_frame* frame, void* self) {
+                const bool is_message =
+                    frame->hd.type == NGHTTP2_HEADERS || frame->hd.type == NGHTTP2_DATA;
+                if (frame->hd.type == NGHTTP2_HEADERS) Self(self)->got_head(frame->hd.stream_id);
+                if (is_message && (frame->hd.flags & NGHTTP2_FLAG_END_STREAM))
+                    Self(self)->got_end(frame->hd.stream_id);
+                if (frame->hd.type == NGHTTP2_SETTINGS && !(frame->hd.flags & NGHTTP2_FLAG_ACK)) {
+                    Self(self)->knows_settings_ = true;
+                    Self(self)->settled_.wake_all();
+                    Self(self)->room_.wake_all();
+                }
+                if (frame->hd.type == NGHTTP2_PING && (frame->hd.flags & NGHTTP2_FLAG_ACK)) {
+                    Self(self)->awaits_ping_ = false;
+                    Self(self)->ping_answered_.wake_all();
+                }
+                return 0;
+            });
+        nghttp2_session_callbacks_set_on_stream_close_callback(
+            list, [](nghttp2_session*, int32_t id, uint32_t code, void* self) {
+                Self(self)->closed(id, code);
+                return 0;
+            });
+        return list;
+    }();
+    return made;
+}
+
+Http2Driver::Http2Driver(std::unique_ptr<Stream> below) : below_(std::move(below)) {
+    begin(nghttp2_session_client_new2, kClientSettings);
+}
+
+Http2Driver::Http2Driver(std::unique_ptr<Stream> below, ServeHttp2 serve)
+    : below_(std::move(below)), serve_(std::move(serve)) {
+    begin(nghttp2_session_server_new2, kServerSettings);
+}
+
+void Http2Driver::begin(MakeSession make, std::span<const nghttp2_settings_entry> settings) {
+    nghttp2_option* options = nullptr;
+    nghttp2_option_new(&options);
+    nghttp2_option_set_no_auto_window_update(options, 1);  // slow readers slow the peer down
+    make(&session_, callbacks(), this, options);
+    nghttp2_option_del(options);
+    nghttp2_submit_settings(session_, NGHTTP2_FLAG_NONE, settings.data(), settings.size());
+    nghttp2_session_set_local_window_size(session_, NGHTTP2_FLAG_NONE, 0, kConnectionWindow);
+}
+
+Task<> Http2Driver::run(std::shared_ptr<Http2Driver> self, Task<Result<>> watch) {
+    struct End {
+        Http2Driver& driver;
+        Error error{ErrorKind::ConnectionReset, "the HTTP/2 connection was closed"};
+        ~End() { driver.end(std::move(error)); }
+    } end{*self};
+    const auto ended =
+        co_await try_both(try_both(self->write_frames(), self->read_frames()), std::move(watch));
+    end.error = ended.error();
+}
+
+void Http2Driver::end(Error error) {
+    below_.reset();
+    failure_ = std::move(error);
+    for (const auto& [id, stream] : streams_) {
+        if (!stream->failure_ && !(stream->has_ended_ && stream->has_sent_end_))
+            stream->failure_ = failure_;
+        stream->readable_.wake_all();
+        stream->writable_.wake_all();
+    }
+    room_.wake_all();
+}
+
+Task<Result<>> Http2Driver::read_frames() {
+    for (unsigned round = 1;; ++round) {
+        const Buffer data = CO_TRY(co_await below_->read());
+        if (data.empty())
+            co_return fail(ErrorKind::UnexpectedEof, "the peer has closed the HTTP/2 connection");
+        last_read_ = Clock::now();
+        const ssize_t count =
+            nghttp2_session_mem_recv(session_, data.data().data(), data.data().size());
+        for (auto& exchange : std::exchange(arrived_, {}))
+            serve_(std::move(exchange));
+        if (count < 0) co_return fail(error_of_library(count));
+        wake_writer();
+        if (round % 32 == 0) co_await Yield{};
+    }
+}
+
+Task<Result<>> Http2Driver::write_frames() {
+    for (unsigned round = 1;; ++round) {
+        if (round % 32 == 0) co_await Yield{};
+        if (!nghttp2_session_want_write(session_)) {
+            if (!nghttp2_session_want_read(session_))
+                co_return fail(ErrorKind::BrokenPipe, "the HTTP/2 connection has ended");
+            co_await to_write_.wait();
+            continue;
+        }
+        batch_ = Buffer::take(kBatch);
+        if (const int code = nghttp2_session_send(session_)) co_return fail(error_of_library(code));
+        const std::vector<int32_t> in_batch = std::exchange(in_batch_, {});
+        if (Buffer batch = std::exchange(batch_, {}); !batch.empty()) {
+            auto written = below_->write_buffer(std::move(batch));
+            CO_TRY(serve_ ? co_await timeout(kStallLimit, std::move(written))
+                          : co_await std::move(written));
+        }
+        for (int32_t id : in_batch)
+            if (Http2Body* stream = find(id)) {
+                stream->is_on_way_ = false;
+                stream->writable_.wake_all();
+            }
+    }
+}
+
+Task<Result<>> Http2Driver::keep_alive(Http2Connection::KeepAlive wanted) {
+    if (wanted.silence.count() == 0) co_await Token().wait();
+    auto quiet_since = last_read_;
+    for (;;) {
+        co_await sleep(quiet_since + wanted.silence - Clock::now());
+        const bool is_quiet = last_read_ + wanted.silence <= Clock::now();
+        if (!is_quiet || (wanted.only_with_streams && streams_.empty())) {
+            quiet_since = is_quiet ? Clock::now() : last_read_;
+            continue;
+        }
+        awaits_ping_ = true;
+        nghttp2_submit_ping(session_, NGHTTP2_FLAG_NONE, nullptr);
+        wake_writer();
+        const auto answer = [](Http2Driver* self) -> Task<> {
+            while (self->awaits_ping_)
+                co_await self->ping_answered_.wait();
+        };
+        const auto ended = co_await race(answer(this), sleep(kAnswerLimit));
+        if (ended.index() == 1)
+            co_return fail(ErrorKind::TimedOut, "the HTTP/2 server doesn't answer any more");
+        quiet_since = last_read_;
+    }
+}
+
+Task<Result<>> Http2Driver::until_idle() {
+    if (!knows_settings_) CO_TRY(co_await timeout(kFirstWords, wait_for(&settled_)));
+    do {
+        while (!streams_.empty())
+            co_await came_or_went_.wait();
+    } while (co_await timeout(kIdleLimit, wait_for(&came_or_went_)));
+    nghttp2_session_terminate_session(session_, NGHTTP2_NO_ERROR);
+    wake_writer();
+    co_await sleep(kFarewell);
+    co_return fail(ErrorKind::TimedOut);
+}
+
+ssize_t Http2Driver::take(Bytes frames) {
+    const auto room = batch_.free_space();
+    const size_t size = std::min(room.size(), frames.size());
+    if (size == 0) return NGHTTP2_ERR_WOULDBLOCK;
+    std::memcpy(room.data(), frames.data(), size);
+    batch_.fill(size);
+    return ssize_t(size);
+}
+
+ssize_t Http2Driver::offer(int32_t id, size_t room, uint32_t* flags) {
+    const Http2Body* stream = find(id);
+    if (!stream) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+    const size_t size = std::min(room, stream->unsent_.size());
+    const bool is_last = stream->is_ending_ && size == stream->unsent_.size();
+    if (size == 0 && !is_last) return NGHTTP2_ERR_DEFERRED;
+    *flags |= NGHTTP2_DATA_FLAG_NO_COPY | (is_last ? NGHTTP2_DATA_FLAG_EOF : 0);
+    return ssize_t(size);
+}
+
+int Http2Driver::take_data(int32_t id, Bytes frame_head, size_t size) {
+    Http2Body* stream = find(id);
+    if (!stream) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+    if (batch_.free_space().size() < frame_head.size() + size) return NGHTTP2_ERR_WOULDBLOCK;
+    take(frame_head);
+    if (size > 0) take(stream->unsent_.first(size));
+    stream->unsent_ = stream->unsent_.subspan(size);
+    stream->has_sent_end_ = stream->is_ending_ && stream->unsent_.empty();
+    stream->is_on_way_ = true;
+    in_batch_.push_back(id);
+    return 0;
+}
+
+int Http2Driver::got_header(int32_t id, std::string_view name, std::string_view value) {
+    const Http2Body* stream = find(id);
+    if (serve_ ? stream != nullptr : !stream || static_cast<const Http2Stream*>(stream)->head_)
+        return 0;  // nobody asks for trailers
+    Head& head = heads_[id];
+    head.size += name.size() + value.size();
+    if (head.size > kLargestHead) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+    if (name == ":status")  // which the library has checked
+        std::from_chars(value.data(), value.data() + value.size(), head.status);
+    else if (name == ":method")
+        head.method = value;
+    else if (name == ":path")
+        head.path = value;
+    else if (name == ":authority")
+        head.fields.add("host", value);
+    else if (!name.starts_with(':'))
+        head.fields.add(name, value);
+    return 0;
+}
+
+void Http2Driver::got_head(int32_t id) {
+    auto node = heads_.extract(id);
+    if (!node) return;
+    Head& head = node.mapped();
+    if (!serve_) {
+        auto* stream = static_cast<Http2Stream*>(find(id));
+        if (!stream || head.status < 200) return;  // the answer is still to come
+        stream->head_ = ResponseHead{
+            .status = head.status, .headers = std::move(head.fields), .size = head.size};
+        stream->readable_.wake_all();
+        return;
+    }
+    if (head.path.empty()) head.path = head.fields.find("host").value_or("");  // of CONNECT
+    std::unique_ptr<Http2Exchange> exchange(
+        new Http2Exchange(shared_from_this(), RequestHead{.method = std::move(head.method),
+                                                          .target = std::move(head.path),
+                                                          .headers = std::move(head.fields),
+                                                          .size = head.size}));
+    exchange->id_ = id;
+    streams_.emplace(id, exchange.get());
+    came_or_went_.wake_all();
+    arrived_.push_back(std::move(exchange));
+}
+
+void Http2Driver::got_data(int32_t id, Bytes data) {
+    Http2Body* stream = find(id);
+    if (!stream) {
+        nghttp2_session_consume_connection(session_, data.size());
+        return;
+    }
+    auto& received = stream->received_;
+    while (!data.empty()) {
+        if (received.empty() || received.back().free_space().empty())
+            received.push_back(
+                Buffer::take(std::clamp(data.size(), size_t{512}, Buffer::kStreamRead)));
+        const auto room = received.back().free_space();
+        const size_t size = std::min(room.size(), data.size());
+        std::memcpy(room.data(), data.data(), size);
+        received.back().fill(size);
+        data = data.subspan(size);
+    }
+    stream->readable_.wake_all();
+}
+
+void Http2Driver::got_end(int32_t id) {
+    if (Http2Body* stream = find(id)) {
+        stream->has_ended_ = true;
+        stream->readable_.wake_all();
+    }
+}
+
+void Http2Driver::closed(int32_t id, uint32_t code) {
+    heads_.erase(id);
+    Http2Body* stream = find(id);
+    if (!stream) return;
+    // A server may have said all it has to say before it has heard everything.
+    if (!stream->has_ended_ || !stream->has_sent_end_)
+        stream->failure_ = code == NGHTTP2_NO_ERROR
+                               ? Error(ErrorKind::BrokenPipe, "the peer has ended the stream")
+                               : error_of_reset(code);
+    stream->readable_.wake_all();
+    stream->writable_.wake_all();
+}
+
+std::optional<size_t> Http2Driver::most_streams() const {
+    if (!knows_settings_) return {};
+    return nghttp2_session_get_remote_settings(session_, NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS);
+}
+
+nghttp2_data_provider Http2Driver::body_source() {
+    return {{},
+            [](nghttp2_session*, int32_t id, uint8_t*, size_t room, uint32_t* flags,
+               nghttp2_data_source*,
+               void* self) { return static_cast<Http2Driver*>(self)->offer(id, room, flags); }};
+}
+
+Result<> Http2Driver::ask(const Http2Request& request, Http2Stream* stream) {
+    if (failure_) return fail(*failure_);
+    Fields fields;
+    fields.add(":method", request.method);
+    fields.add(":authority", request.authority);
+    if (!request.scheme.empty()) fields.add(":scheme", request.scheme);
+    if (!request.path.empty()) fields.add(":path", request.path);
+    TRY(fields.add(request.headers));
+    const nghttp2_data_provider body = body_source();
+    const int32_t id = nghttp2_submit_request(session_, nullptr, fields.data(), fields.size(),
+                                              request.has_body ? &body : nullptr, nullptr);
+    if (id < 0) return fail(error_of_library(id));
+    stream->id_ = id;
+    stream->is_ending_ = stream->has_sent_end_ = !request.has_body;
+    streams_.emplace(id, stream);
+    wake_writer();
+    return {};
+}
+
+Result<> Http2Driver::answer(Http2Exchange* exchange, uint16_t status, const Headers& headers,
+                             bool has_body) {
+    if (exchange->failure_) return fail(*exchange->failure_);
+    const std::string status_text = std::to_string(status);
+    Fields fields;
+    fields.add(":status", status_text);
+    TRY(fields.add(headers));
+    const nghttp2_data_provider body = body_source();
+    if (const int code = nghttp2_submit_response(session_, exchange->id_, fields.data(),
+                                                 fields.size(), has_body ? &body : nullptr))
+        return fail(error_of_library(code));
+    exchange->is_ending_ = exchange->has_sent_end_ = !has_body;
+    wake_writer();
+    return {};
+}
+
+void Http2Driver::forget(Http2Body* stream) {
+    if (!streams_.erase(stream->id_)) return;
+    size_t unread = 0;
+    for (const Buffer& data : stream->received_)
+        unread += data.size();
+    nghttp2_session_consume_connection(session_, unread);
+    // A server that has said everything needs no more of the request.
+    if (!stream->failure_ && !(stream->has_ended_ && stream->has_sent_end_))
+        nghttp2_submit_rst_stream(
+            session_, NGHTTP2_FLAG_NONE, stream->id_,
+            serve_ && stream->has_sent_end_ ? NGHTTP2_NO_ERROR : NGHTTP2_CANCEL);
+    wake_writer();
+    room_.wake_one();
+    came_or_went_.wake_all();
+}
+
+void Http2Driver::resume(Http2Body* stream) {
+    nghttp2_session_resume_data(session_, stream->id_);  // fails when it isn't waiting: fine
+    wake_writer();
+}
+
+void Http2Driver::consumed(Http2Body* stream, size_t bytes) {
+    nghttp2_session_consume(session_, stream->id_, bytes);
+    wake_writer();
+}
+
+}  // namespace torvale::http

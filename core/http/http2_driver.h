@@ -1,0 +1,108 @@
+#pragma once
+
+#include <nghttp2/nghttp2.h>
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "async/sync.h"
+#include "base/clock.h"
+#include "http/http2_connection.h"
+#include "http/http2_server.h"
+
+namespace torvale::http {
+
+// What works at one HTTP/2 connection on behalf of all requests in it, for either end. Its tasks
+// keep it, not the connection's owner, so that they end when nobody needs them any more.
+class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
+  public:
+    // For a client.
+    explicit Http2Driver(std::unique_ptr<Stream> below);
+
+    // For a server: `serve` gets each request as it comes.
+    Http2Driver(std::unique_ptr<Stream> below, ServeHttp2 serve);
+
+    ~Http2Driver() { nghttp2_session_del(session_); }
+
+    // Works until the connection ends or `watch` fails. All streams fail then, also when this is
+    // dropped.
+    static Task<> run(std::shared_ptr<Http2Driver> self, Task<Result<>> watch);
+
+    // To watch: a server that doesn't show itself any more, or a client that asks nothing.
+    Task<Result<>> keep_alive(Http2Connection::KeepAlive wanted);
+    Task<Result<>> until_idle();
+
+    bool is_open() const { return !failure_ && nghttp2_session_check_request_allowed(session_); }
+    size_t streams() const { return streams_.size(); }
+    std::optional<size_t> most_streams() const;  // that the peer admits; absent: not known yet
+    bool has_room() const { return streams_.size() < most_streams().value_or(1); }
+    const std::optional<Error>& failure() const { return failure_; }
+    WaitList& room() { return room_; }
+
+    Result<> ask(const Http2Request& request, Http2Stream* stream);
+    Result<> answer(Http2Exchange* exchange, uint16_t status, const Headers& headers,
+                    bool has_body);
+
+    // For the streams alone.
+    void forget(Http2Body* stream);
+    void resume(Http2Body* stream);
+    void consumed(Http2Body* stream, size_t bytes);
+
+  private:
+    struct Head {  // as far as it has come
+        std::string method, path;
+        uint16_t status = 0;
+        Headers fields;
+        size_t size = 0;
+    };
+
+    using MakeSession = decltype(&nghttp2_session_client_new2);
+    void begin(MakeSession make, std::span<const nghttp2_settings_entry> settings);
+    static nghttp2_session_callbacks* callbacks();
+    Http2Body* find(int32_t id) const {
+        const auto found = streams_.find(id);
+        return found == streams_.end() ? nullptr : found->second;
+    }
+
+    void end(Error error);
+    Task<Result<>> read_frames();
+    Task<Result<>> write_frames();
+    void wake_writer() { to_write_.wake_all(); }
+
+    // What the library calls.
+    ssize_t take(Bytes frames);
+    int take_data(int32_t id, Bytes frame_head, size_t size);
+    ssize_t offer(int32_t id, size_t room, uint32_t* flags);
+    int got_header(int32_t id, std::string_view name, std::string_view value);
+    void got_head(int32_t id);
+    void got_data(int32_t id, Bytes data);
+    void got_end(int32_t id);
+    void closed(int32_t id, uint32_t code);
+    static nghttp2_data_provider body_source();
+
+    std::unique_ptr<Stream> below_;
+    const ServeHttp2 serve_;  // null at the client's end
+    nghttp2_session* session_ = nullptr;
+    std::optional<Error> failure_;
+    std::unordered_map<int32_t, Http2Body*> streams_;
+    std::unordered_map<int32_t, Head> heads_;
+    std::vector<std::unique_ptr<Http2Exchange>> arrived_;  // for `serve_`, within one turn
+    bool knows_settings_ = false;                          // of the peer
+    WaitList settled_;
+    WaitList room_;
+    WaitList came_or_went_;  // a stream
+
+    Buffer batch_;
+    std::vector<int32_t> in_batch_;  // whose data it holds
+    WaitList to_write_;
+
+    Clock::time_point last_read_ = Clock::now();
+    bool awaits_ping_ = false;
+    WaitList ping_answered_;
+};
+
+}  // namespace torvale::http

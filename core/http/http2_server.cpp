@@ -1,0 +1,18 @@
+#include "http/http2_server.h"
+
+#include <utility>
+
+#include "http/http2_driver.h"
+
+namespace torvale::http {
+
+Result<> Http2Exchange::answer(uint16_t status, const Headers& headers, bool has_body) {
+    return driver_->answer(this, status, headers, has_body);
+}
+
+Task<> serve_http2(std::unique_ptr<Stream> stream, ServeHttp2 serve) {
+    const auto driver = std::make_shared<Http2Driver>(std::move(stream), std::move(serve));
+    co_await Http2Driver::run(driver, driver->until_idle());
+}
+
+}  // namespace torvale::http

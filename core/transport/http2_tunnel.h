@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <utility>
+
+#include "http/http2_connection.h"
+#include "http/status.h"
+
+namespace torvale {
+
+// The bytes of a request and of its answer, which has to be a success. Nobody waits for the head of
+// the answer before he writes: many servers send it with their first bytes.
+class Http2Tunnel final : public LayeredStream {
+  public:
+    explicit Http2Tunnel(std::unique_ptr<http::Http2Stream> request)
+        : LayeredStream(std::move(request)), request_(static_cast<http::Http2Stream&>(*below_)) {}
+
+    Task<Result<Buffer>> read() override {
+        if (is_accepted_) return below_->read();
+        return read_first();
+    }
+    Task<Result<>> write(Bytes data) override { return below_->write(data); }
+    Task<Result<>> shutdown() override { return below_->shutdown(); }
+
+  private:
+    Task<Result<Buffer>> read_first() {
+        const auto head = CO_TRY(co_await request_.head());
+        CO_TRY(http::expect_success(head.status));
+        is_accepted_ = true;
+        co_return co_await below_->read();
+    }
+
+    http::Http2Stream& request_;
+    bool is_accepted_ = false;
+};
+
+}  // namespace torvale
