@@ -6,6 +6,7 @@
 #include "base/random.h"
 #include "transport/grpc_client.h"
 #include "transport/http2_tunnel.h"
+#include "transport/simple_obfs.h"
 #include "transport/upgrade.h"
 
 namespace torvale {
@@ -58,6 +59,21 @@ class Http2Transport final : public ClientTransport {
     http::Http2Request request_;
 };
 
+class RequestTransport final : public ClientTransport {
+  public:
+    RequestTransport(const HttpHeadSettings& settings, NodeServer server)
+        : settings_(settings), server_(std::move(server)) {}
+
+    Task<Result<std::unique_ptr<Stream>>> open(DialContext context) override {
+        auto stream = CO_TRY(co_await connect_to(server_, std::move(context)));
+        co_return disguise_as_request(std::move(stream), settings_, server_.address.host_text());
+    }
+
+  private:
+    const HttpHeadSettings settings_;
+    const NodeServer server_;
+};
+
 class PlainClientTransport final : public ClientTransport {
   public:
     explicit PlainClientTransport(NodeServer server) : server_(std::move(server)) {}
@@ -84,6 +100,8 @@ Result<std::shared_ptr<ClientTransport>> make_client_transport(const NodeTranspo
         return make_grpc_client(*grpc, std::move(server), std::move(scope));
     if (const auto* http2 = std::get_if<H2Settings>(&options))
         return std::make_shared<Http2Transport>(*http2, std::move(server), std::move(scope));
+    if (const auto* head = std::get_if<HttpHeadSettings>(&options))
+        return std::make_shared<RequestTransport>(*head, std::move(server));
     return fail(ErrorKind::Unsupported, "this core can't dial over the node's network yet");
 }
 

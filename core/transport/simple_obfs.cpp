@@ -1,0 +1,110 @@
+#include "transport/simple_obfs.h"
+
+#include <fmt/format.h>
+
+#include <array>
+#include <ctime>
+#include <utility>
+
+#include "base/base64.h"
+#include "base/percent.h"
+#include "base/random.h"
+#include "http/head.h"
+#include "transport/http_disguise.h"
+#include "transport/request_headers.h"
+#include "transport/tls_disguise.h"
+
+namespace torvale {
+namespace {
+
+constexpr size_t kLongestHead = 1024 * 1024;
+
+const std::string& any_of(const std::vector<std::string>& texts) {
+    return texts[random_below(texts.size())];
+}
+
+// Looks like a key, or like the answer to one.
+std::string random_key() {
+    std::array<uint8_t, 16> bytes;
+    fill_random(bytes);
+    return to_base64(bytes, Base64::UrlSafe) + "==";
+}
+
+std::string any_request(const HttpHeadSettings& settings, std::string_view host, size_t first) {
+    RequestHeaders headers;
+    for (const auto& [name, values] : settings.headers)
+        if (!values.empty()) headers.set(name, any_of(values));
+    std::string path;
+    if (!settings.paths.empty()) path = percent_encode(any_of(settings.paths), "$&+,/:;=@");
+    return headers.write_head(settings.method.empty() ? "GET" : settings.method,
+                              path.empty() ? "/" : path, host, first);
+}
+
+std::string web_socket_request(std::string_view host, size_t first) {
+    RequestHeaders headers;
+    headers.set("User-Agent", fmt::format("curl/7.{}.{}", random_below(54), random_below(2)));
+    headers.set("Upgrade", "websocket");
+    headers.set("Connection", "Upgrade");
+    headers.set("Sec-WebSocket-Key", random_key());
+    return headers.write_head("GET", "/", host, first);
+}
+
+std::string date_now() {
+    const std::time_t now = std::time(nullptr);
+    std::tm parts{};
+    char text[40];
+    return {text,
+            std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", gmtime_r(&now, &parts))};
+}
+
+std::string web_socket_answer(size_t) {
+    static const std::string server =  // which stays the same
+        fmt::format("nginx/1.{}.{}", random_below(11), random_below(12));
+    return fmt::format(
+        "HTTP/1.1 101 Switching Protocols\r\nServer: {}\r\n"
+        "Date: {}\r\nUpgrade: websocket\r\n"
+        "Connection: Upgrade\r\nSec-WebSocket-Accept: {}\r\n\r\n",
+        server, date_now(), random_key());
+}
+
+Task<Result<>> read_answer(StreamReader* reader) {
+    CO_TRY(co_await http::read_response_head(reader, kLongestHead));
+    co_return Result<>{};
+}
+
+Task<Result<>> read_web_socket_request(StreamReader* reader) {
+    const auto head = CO_TRY(co_await http::read_request_head(reader, kLongestHead));
+    if (head.method != "GET" || head.headers.find("Connection") != "Upgrade")
+        co_return fail(ErrorKind::InvalidData,
+                       "simple-obfs HTTP request must be GET with Connection: Upgrade");
+    co_return Result<>{};
+}
+
+}  // namespace
+
+std::unique_ptr<Stream> disguise_as_request(std::unique_ptr<Stream> stream,
+                                            const HttpHeadSettings& settings, std::string host) {
+    return std::make_unique<HttpDisguise>(
+        std::move(stream),
+        [settings, host](size_t first) { return any_request(settings, host, first); }, read_answer);
+}
+
+std::unique_ptr<Stream> disguise_client(std::unique_ptr<Stream> stream, ObfsDisguise disguise,
+                                        std::string host, uint16_t port) {
+    if (disguise == ObfsDisguise::None) return stream;
+    if (disguise == ObfsDisguise::Tls)
+        return TlsDisguise::client(std::move(stream), std::move(host));
+    if (port != 80) host += ":" + std::to_string(port);
+    return std::make_unique<HttpDisguise>(
+        std::move(stream), [host](size_t first) { return web_socket_request(host, first); },
+        read_answer);
+}
+
+std::unique_ptr<Stream> disguise_server(std::unique_ptr<Stream> stream, ObfsDisguise disguise) {
+    if (disguise == ObfsDisguise::None) return stream;
+    if (disguise == ObfsDisguise::Tls) return TlsDisguise::server(std::move(stream));
+    return std::make_unique<HttpDisguise>(std::move(stream), web_socket_answer,
+                                          read_web_socket_request);
+}
+
+}  // namespace torvale
