@@ -35,6 +35,9 @@ PROTOCOLS = {
         "ws-opts: {path: /tunnel, v2ray-http-upgrade-fast-open: true}"),
     "trojan, grpc": (TROJAN_SERVER + "    grpc-service-name: calls\n", TROJAN_NODE +
                      ", network: grpc, grpc-opts: {grpc-service-name: calls}"),
+    "trojan, shadowsocks inside": (
+        TROJAN_SERVER + "    ss-option: {enabled: true, password: inner}\n",
+        TROJAN_NODE + ", ss-opts: {enabled: true, password: inner}"),
     "vless": ("""
     users: [{username: a, uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11}]
     allow-insecure: true

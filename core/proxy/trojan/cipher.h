@@ -1,9 +1,11 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 
 #include "options/section_reader.h"
+#include "proxy/shadowsocks/aead_stream.h"
 
 namespace torvale {
 
@@ -22,5 +24,9 @@ inline std::optional<TrojanCipher> read_trojan_cipher(SectionReader& reader, std
     if (!enabled) return {};
     return cipher;
 }
+
+// Null where there is no such layer. Fails for methods that this core lacks.
+Result<std::shared_ptr<const shadowsocks::AeadKey>> make_trojan_key(
+    const std::optional<TrojanCipher>& cipher);
 
 }  // namespace torvale

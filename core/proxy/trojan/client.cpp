@@ -13,10 +13,12 @@ namespace {
 
 class TrojanOutbound final : public Outbound {
   public:
-    TrojanOutbound(const NodeConfig& node, NodeStack stack, std::string_view password)
+    TrojanOutbound(const NodeConfig& node, NodeStack stack, std::string_view password,
+                   std::shared_ptr<const shadowsocks::AeadKey> cipher)
         : stack_(std::move(stack)),
           info_(node_info_of(node, stack_, true)),
-          key_(trojan_key(password)) {}
+          key_(trojan_key(password)),
+          cipher_(std::move(cipher)) {}
 
     const NodeInfo& node_info() const override { return info_; }
 
@@ -48,12 +50,14 @@ class TrojanOutbound final : public Outbound {
                                                Address to) const {
         Buffer head = CO_TRY(request(command, to));
         auto stream = CO_TRY(co_await stack_.open(std::move(context)));
+        if (cipher_) stream = std::make_unique<shadowsocks::AeadStream>(std::move(stream), cipher_);
         co_return std::make_unique<HeadedStream>(std::move(head), std::move(stream));
     }
 
     const NodeStack stack_;
     const NodeInfo info_;
     const TrojanKey key_;
+    const std::shared_ptr<const shadowsocks::AeadKey> cipher_;  // null: none
 };
 
 }  // namespace
@@ -61,8 +65,7 @@ class TrojanOutbound final : public Outbound {
 Result<std::shared_ptr<Outbound>> build_trojan(const NodeConfig& node,
                                                const NodeSupplies& supplies) {
     const auto& options = static_cast<const TrojanOptions&>(*node.options);
-    if (options.cipher)
-        return fail(ErrorKind::Unsupported, "this core has no Shadowsocks layer for Trojan yet");
+    auto cipher = TRY(make_trojan_key(options.cipher));
     NodeTls tls = options.tls;
     if (!tls.alpn) tls.alpn = {"h2", "http/1.1"};
     // The name that its TLS has is the one that it announces to whatever stands before the server.
@@ -71,7 +74,8 @@ Result<std::shared_ptr<Outbound>> build_trojan(const NodeConfig& node,
     if (auto* web_socket = std::get_if<WebSocketSettings>(&transport))
         web_socket->headers.emplace_back("Host", tls.server_name);
     NodeStack stack = TRY(build_stack(node, options.server, tls, transport, supplies));
-    return std::make_shared<TrojanOutbound>(node, std::move(stack), options.password);
+    return std::make_shared<TrojanOutbound>(node, std::move(stack), options.password,
+                                            std::move(cipher));
 }
 
 }  // namespace torvale

@@ -10,18 +10,25 @@
 #include "proxy/trojan/listener.h"
 #include "proxy/trojan/protocol.h"
 #include "server/front.h"
+#include "server/replay_filter.h"
 
 namespace torvale {
 namespace {
 
 class TrojanReader final : public RequestReader {
   public:
-    explicit TrojanReader(const std::vector<Credential>& users) {
+    TrojanReader(const std::vector<Credential>& users,
+                 std::shared_ptr<const shadowsocks::AeadKey> cipher)
+        : cipher_(std::move(cipher)) {
         for (const auto& [name, password] : users)
             users_.insert_or_assign(trojan_key(password), name);
     }
 
     Task<Result<ClientRequest>> read(std::unique_ptr<Stream> stream) const override {
+        if (cipher_)
+            stream = std::make_unique<shadowsocks::AeadStream>(
+                std::move(stream), cipher_,
+                [salts = salts_](Bytes salt) { return salts->insert(salt); });
         StreamReader reader(*stream);
         constexpr size_t kKeyLine = std::tuple_size_v<TrojanKey> + 2;
         TrojanKey key;
@@ -47,7 +54,9 @@ class TrojanReader final : public RequestReader {
     }
 
   private:
-    std::map<TrojanKey, std::string> users_;  // names
+    std::map<TrojanKey, std::string> users_;                    // names
+    const std::shared_ptr<const shadowsocks::AeadKey> cipher_;  // null: none
+    const std::shared_ptr<ReplayFilter> salts_ = std::make_shared<ReplayFilter>();
 };
 
 }  // namespace
@@ -55,10 +64,9 @@ class TrojanReader final : public RequestReader {
 Result<InboundServer> build_trojan_server(const ListenerOptions* options,
                                           const ServerSupplies& supplies) {
     const auto& own = static_cast<const TrojanListenerOptions&>(*options);
-    if (own.cipher)
-        return fail(ErrorKind::Unsupported, "this core has no Shadowsocks layer for Trojan yet");
-    return build_front(std::make_shared<TrojanReader>(own.users), own.security, own.paths,
-                       supplies);
+    auto cipher = TRY(make_trojan_key(own.cipher));
+    return build_front(std::make_shared<TrojanReader>(own.users, std::move(cipher)), own.security,
+                       own.paths, supplies);
 }
 
 }  // namespace torvale
