@@ -47,6 +47,11 @@ PROTOCOLS = {
     certificate: certificate.pem
     private-key: key.pem
 """, "uuid: any text, udp: true, tls: true, skip-cert-verify: true, packet-encoding: packetaddr"),
+    "vless, ws without TLS": ("""
+    users: [{uuid: any text}]
+    allow-insecure: true
+    ws-path: /tunnel
+""", "uuid: any text, udp: true, network: ws, ws-opts: {path: /tunnel}"),
     "hysteria2": ("""
     users: {a: secret}
 """, "password: secret, skip-cert-verify: true"),

@@ -43,6 +43,8 @@ class VlessOutbound final : public Outbound {
         co_return std::make_unique<StreamDatagrams>(std::move(stream), std::move(framing));
     }
 
+    void on_network_changed() override { stack_.reset(); }
+
   private:
     Task<Result<std::unique_ptr<Stream>>> open(DialContext context, VlessCommand command,
                                                std::optional<Address> to) const {
