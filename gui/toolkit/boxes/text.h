@@ -1,6 +1,8 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <string>
 
 #include "toolkit/boxes/theme.h"
@@ -18,14 +20,20 @@ struct Text {
     void paint(Box& box, Canvas& canvas) const { canvas.text(text, box.area(), style, color); }
 };
 
-struct Glyph {
-    std::string name;
+struct Icon {
+    Glyph glyph;
     double size = 24;
     Color color = theme().soft;
-    bool filled = false;
-    bool operator==(const Glyph&) const = default;
+    double fill = 0;  // another one comes gradually
+    bool operator==(const Icon&) const = default;
     Size layout(Box&, Size) const { return {size, size}; }
-    void paint(Box& box, Canvas& canvas) const { canvas.glyph(name, box.area(), color, filled); }
+    void paint(Box& box, Canvas& canvas) const {
+        const double now = box.animate("fill", fill, springs::fade);
+        canvas.save();
+        if (fill > now) canvas.zoom(box.area(), 1 + 0.1 * std::sin(std::numbers::pi * now));
+        canvas.glyph(glyph, box.area(), color, std::clamp(now, 0.0, 1.0));
+        canvas.restore();
+    }
 };
 
 struct Emoji {

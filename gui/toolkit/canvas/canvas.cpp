@@ -5,8 +5,8 @@
 #include <QPainterPath>
 #include <cmath>
 #include <map>
-#include <sstream>
 
+#include "toolkit/canvas/blur.h"
 #include "toolkit/canvas/font.h"
 #include "toolkit/canvas/line.h"
 
@@ -21,58 +21,6 @@ QColor qt(Color color, bool dark) {
     double alpha = dark ? color.dark_alpha : color.alpha;
     return QColor::fromRgba((dark ? color.dark : color.light) | quint32(std::lround(alpha * 255))
                                                                     << 24);
-}
-
-struct Shape {
-    char role;     // body, line; detail: cut out of a filled body
-    double width;  // of its line, 0: solid
-    const char* path;
-};
-
-const std::map<std::string_view, std::vector<Shape>> glyphs = {
-#include "toolkit/canvas/glyphs.inc"
-};
-
-QPainterPath parse(const char* data) {
-    QPainterPath path;
-    std::istringstream in(data);
-    auto point = [&] {
-        double x = 0, y = 0;
-        in >> x >> y;
-        return QPointF(x, y);
-    };
-    for (char command; in >> command;) {
-        QPointF a = command == 'Z' ? QPointF() : point();
-        if (command == 'M')
-            path.moveTo(a);
-        else if (command == 'L')
-            path.lineTo(a);
-        else if (command == 'Q')
-            path.quadTo(a, point());
-        else if (command == 'C') {
-            QPointF b = point();
-            path.cubicTo(a, b, point());
-        } else
-            path.closeSubpath();
-    }
-    return path;
-}
-
-const QPainterPath& outline(std::string_view name, bool filled) {
-    static std::map<std::pair<std::string, bool>, QPainterPath> known;
-    auto [it, fresh] = known.try_emplace({std::string(name), filled});
-    if (!fresh) return it->second;
-    QPainterPath ink, holes;
-    ink.setFillRule(Qt::WindingFill);
-    for (const Shape& shape : glyphs.at(name)) {
-        QPainterPath path = parse(shape.path);
-        QPen pen(Qt::black, shape.width + (filled && shape.role == 'l' ? 0.4 : 0), Qt::SolidLine,
-                 Qt::RoundCap, Qt::RoundJoin);
-        QPainterPath drawn = shape.width ? QPainterPathStroker(pen).createStroke(path) : path;
-        if (filled && shape.role == 'b') ink.addPath(path);
-        (filled && shape.role == 'd' ? holes : ink).addPath(drawn);
-    }
-    return it->second = holes.isEmpty() ? ink : ink.subtracted(holes);
 }
 
 }  // namespace
@@ -110,35 +58,37 @@ bool Picture::save(const std::string& path) const {
 
 void Canvas::fill(Rect area, Color color, double upper, double lower) {
     if (!upper && !lower) return painter_.fillRect(qt(area), qt(color, dark));
-    QPainterPath path;
-    path.setFillRule(Qt::WindingFill);
-    double radius = std::max(upper, lower);
-    path.addRoundedRect(qt(area), radius, radius);
-    if (!upper) path.addRect(area.x, area.y, area.width, radius);
-    if (!lower) path.addRect(area.x, area.bottom() - radius, area.width, radius);
-    painter_.fillPath(path, qt(color, dark));
+    fill(Path::box(area, upper, lower), color);
+}
+
+void Canvas::fill(const Path& path, Color color) {
+    painter_.fillPath(path.outline(), qt(color, dark));
+}
+
+void Canvas::line(const Path& path, Color color, double width) {
+    painter_.strokePath(path.outline(),
+                        QPen(qt(color, dark), width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
 }
 
 void Canvas::frame(Rect area, Color color, double width, double radius) {
-    QPainterPath path;
-    path.addRoundedRect(qt(area.grown(-width / 2)), radius - width / 2, radius - width / 2);
-    painter_.strokePath(path, QPen(qt(color, dark), width));
+    line(Path::box(area.grown(-width / 2), std::max(radius - width / 2, 0.0)), color, width);
 }
 
 void Canvas::shadow(Rect area, double radius, double down, double blur, Color color) {
-    // Faint outlines, one inside the other, add up to a soft edge. Drawn once, then a picture.
+    // Drawn once for each size and then kept, as long as there are few.
+    constexpr size_t kMost = 24;
     static std::map<std::vector<double>, Picture> known;
-    double alpha = dark ? color.dark_alpha : color.alpha;
-    Picture& soft = known[{area.width, area.height, radius, blur, alpha, scale}];
-    Size size{area.width + 2 * blur, area.height + 2 * blur};
+    const double alpha = dark ? color.dark_alpha : color.alpha;
+    const double rgb = dark ? color.dark : color.light;
+    const std::vector<double> key{area.width, area.height, radius, blur, alpha, rgb, scale};
+    if (known.size() >= kMost && !known.contains(key)) known.clear();
+    Picture& soft = known[key];
+    const Rect inner{blur, blur, area.width, area.height};
     if (!soft)
-        soft.record(size, scale, [&](Canvas& canvas) {
-            Rect inner{blur, blur, area.width, area.height};
+        soft.record({area.width + 2 * blur, area.height + 2 * blur}, scale, [&](Canvas& canvas) {
             canvas.dark = dark;
-            for (double out = blur; out > -blur; out -= 2) {
-                double bell = std::exp(-2 * out * out / blur / blur) / blur * 1.6;
-                canvas.fill(inner.grown(out), color.fade(bell), radius + out);
-            }
+            canvas.filtered(inner.grown(blur), {.opacity = alpha, .blur = blur / 2},
+                            [&](Canvas& canvas) { canvas.fill(inner, color.solid(), radius); });
         });
     picture(soft, {area.x - blur, area.y - blur + down});
 }
@@ -148,14 +98,6 @@ void Canvas::fall(Rect area, Color from) {
         double t = y / area.height, left = 1 - t * t * (3 - 2 * t);
         fill({area.x, area.y + y, area.width, 1 / scale}, from.fade(left));
     }
-}
-
-void Canvas::glyph(std::string_view name, Rect area, Color color, bool filled) {
-    save();
-    painter_.translate(area.x, area.y);
-    painter_.scale(area.width / 24, area.height / 24);
-    painter_.fillPath(outline(name, filled), qt(color, dark));
-    restore();
 }
 
 void Canvas::emoji(std::string_view text, Rect area) {
@@ -208,6 +150,38 @@ void Canvas::zoom(Rect area, double factor) {
 
 void Canvas::clip(Rect area) {
     painter_.setClipRect(qt(area), Qt::IntersectClip);
+}
+
+void Canvas::clip(const Path& path) {
+    painter_.setClipPath(path.outline(), Qt::IntersectClip);
+}
+
+void Canvas::filtered(Rect area, const Filter& filter, const std::function<void(Canvas&)>& draw) {
+    // The picture has the pixels of what it is painted on, so that nothing in it gets blurred.
+    const QTransform to_pixels = painter_.deviceTransform();
+    QRectF seen = qt(area);
+    if (painter_.hasClipping()) seen &= painter_.clipBoundingRect().adjusted(-1, -1, 1, 1);
+    const QRect pixels = to_pixels.mapRect(seen).toAlignedRect();
+    if (pixels.isEmpty()) return;
+    QImage image(pixels.size(), QImage::Format_ARGB32_Premultiplied);
+    image.fill(0);
+    {
+        QPainter painter(&image);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setTransform(to_pixels * QTransform::fromTranslate(-pixels.x(), -pixels.y()));
+        Canvas canvas(painter, scale, damage);
+        canvas.dark = dark;
+        draw(canvas);
+        painter.resetTransform();
+        painter.setCompositionMode(QPainter::CompositionMode_SourceAtop);
+        painter.fillRect(image.rect(), QColor::fromRgbF(1, 1, 1, float(filter.white)));
+    }
+    blur(image, filter.blur * scale);
+    save();
+    painter_.setTransform(to_pixels.inverted(), true);  // back to whole pixels
+    painter_.setOpacity(filter.opacity);
+    painter_.drawImage(pixels.topLeft(), image);
+    restore();
 }
 
 }  // namespace torvale

@@ -7,6 +7,8 @@
 
 #include "toolkit/canvas/color.h"
 #include "toolkit/canvas/geometry.h"
+#include "toolkit/canvas/glyph.h"
+#include "toolkit/canvas/path.h"
 #include "toolkit/canvas/text.h"
 
 class QImage;
@@ -33,6 +35,13 @@ class Picture {
     std::shared_ptr<QImage> pixels_;
 };
 
+// What happens to something painted as a whole.
+struct Filter {
+    double opacity = 1;
+    double white = 0;  // how far each colour goes towards it
+    double blur = 0;
+};
+
 // What a box paints with. Places are those of the box.
 class Canvas {
   public:
@@ -41,11 +50,13 @@ class Canvas {
 
     void fill(Rect area, Color color, double radius = 0) { fill(area, color, radius, radius); }
     void fill(Rect area, Color color, double upper_radius, double lower_radius);
+    void fill(const Path& path, Color color);
+    void line(const Path& path, Color color, double width);           // with round ends
     void frame(Rect area, Color color, double width, double radius);  // inside the area
     void shadow(Rect area, double radius, double down, double blur, Color color);
     void fall(Rect area, Color from);  // fades to nothing at the lower edge
 
-    void glyph(std::string_view name, Rect area, Color color, bool filled = false);
+    void glyph(const Glyph& glyph, Rect area, Color color, double fill = 0);
     void emoji(std::string_view text, Rect area);
     void text(std::string_view text, Rect area, TextStyle style, Color color);  // cut with "…"
     void picture(const Picture& picture, Point at);
@@ -56,6 +67,10 @@ class Canvas {
     void move(Point by);
     void zoom(Rect area, double factor);  // about its middle
     void clip(Rect area);
+    void clip(const Path& path);
+
+    // Paints the area as one picture. What overlaps in there doesn't shine through itself.
+    void filtered(Rect area, const Filter& filter, const std::function<void(Canvas&)>& draw);
 
     const double scale;
     const Rect damage;  // in the window: boxes outside of it are skipped; empty: none is

@@ -11,6 +11,7 @@ struct Color {
     double alpha = 1, dark_alpha = alpha;
 
     Color fade(double part) const { return {light, dark, alpha * part, dark_alpha * part}; }
+    Color solid() const { return {light, dark}; }
     bool operator==(const Color&) const = default;
 };
 
