@@ -1,13 +1,94 @@
 #include "gallery/gallery.h"
 
+#include <algorithm>
+#include <functional>
+
+#include "kit/controls/activity.h"
+#include "kit/controls/button.h"
+#include "kit/controls/list.h"
+#include "kit/controls/switch.h"
 #include "kit/glyphs/glyphs.h"
-#include "toolkit/boxes/arrange.h"
-#include "toolkit/boxes/text.h"
+#include "toolkit/boxes/roaming.h"
+#include "toolkit/view/stage.h"
 
 namespace torvale {
 namespace {
 
-View glyph_sheet() {
+using Act = std::function<void(Stage&)>;
+
+struct Specimen {
+    std::string label;
+    Size size;  // room for it
+    View view;
+    Act act = {};  // what a user does with it before the picture is taken
+};
+
+struct Section {
+    std::string title;
+    std::vector<Specimen> specimens;
+};
+
+constexpr double kRoom = 8;  // around each one, for its shadow and its ring
+
+void press(Stage& stage) {
+    stage.ui.input({Input::press, {kRoom + 20, kRoom + 16}});
+    stage.wait(1);
+}
+
+void focus(Stage& stage) {
+    stage.ui.input({.kind = Input::key, .text = "Tab"});
+    stage.wait(1);
+}
+
+// Each specimen is a window of its own, used as any other.
+Picture draw(Look look, double width, const std::vector<std::vector<Section>>& columns) {
+    const Cell<bool> dark = look.dark;
+    const double column = width / double(columns.size());
+    const auto paint = [&](Canvas& canvas) {
+        canvas.dark = look.dark;
+        double x = 0, height = 0;
+        const Theme theme;
+        canvas.fill({0, 0, width, 4000}, theme.page);
+        for (const auto& sections : columns) {
+            double y = 24;
+            for (const auto& [title, specimens] : sections) {
+                canvas.text(title, {x + 24, y, column, 18}, type::footnote.strong(), theme.soft);
+                y += 26;
+                double at = x + 24, lowest = 0;
+                for (const auto& [label, size, view, act] : specimens) {
+                    if (at + size.width > x + column)
+                        at = x + 24, y += std::exchange(lowest, 0) + 30;
+                    const View shown = Shade{&dark, Frame{.width = fill,
+                                                          .height = fill,
+                                                          .left = kRoom,
+                                                          .top = kRoom,
+                                                          .right = kRoom,
+                                                          .bottom = kRoom,
+                                                          .align = {},
+                                                          .color = theme.page,
+                                                          .child = view}};
+                    Stage stage(shown, {size.width + 2 * kRoom, size.height + 2 * kRoom},
+                                look.scale);
+                    if (act) act(stage);
+                    canvas.picture(stage.shown, {at - kRoom, y - kRoom});
+                    canvas.text(label, {at, y + size.height + 6, size.width + 8, 13}, {11, 13},
+                                theme.soft);
+                    at += size.width + 12, lowest = std::max(lowest, size.height);
+                }
+                y += lowest + 42;
+            }
+            x += column, height = std::max(height, y);
+        }
+        return height;
+    };
+    Picture picture;
+    double height = 0;
+    picture.record({1, 1}, look.scale, [&](Canvas& canvas) { height = paint(canvas); });
+    picture.record({width, height}, look.scale, [&](Canvas& canvas) { paint(canvas); });
+    return picture;
+}
+
+Picture draw_glyphs(Look look) {
     const struct {
         const char* name;
         Glyph glyph;
@@ -38,27 +119,78 @@ View glyph_sheet() {
                {"copy", glyphs::copy},
                {"paste", glyphs::paste},
                {"select_all", glyphs::select_all}};
-    std::vector<View> rows;
+    std::vector<Specimen> specimens;
     for (const auto& [name, glyph] : all) {
-        std::vector<View> fills{
-            Frame{.width = 110, .align = {0, .5}, .child = Text{name, type::footnote}}};
+        std::vector<View> fills;
         for (const double fill : {0., .25, .5, .75, 1.})
             fills.push_back(Icon{glyph, 36, theme().text, fill});
-        rows.push_back(Row{.gap = 12, .children = fills});
+        specimens.push_back({name, {210, 36}, Row{.gap = 6, .children = fills}});
     }
-    std::vector<View> left(rows.begin(), rows.begin() + 14), right(rows.begin() + 14, rows.end());
-    return Frame{.left = 16,
-                 .top = 16,
-                 .child = Row{.gap = 32,
-                              .align = 0,
-                              .children = {Column{.gap = 6, .children = left},
-                                           Column{.gap = 6, .children = right}}}};
+    return draw(look, 960, {{{"Icons, from outlined to filled", specimens}}});
+}
+
+Picture draw_controls(Look look) {
+    const auto text = [&](const char* english, const char* chinese) {
+        return look.chinese ? chinese : english;
+    };
+    const auto act = [] {};
+    const std::string download = text("Download", "下载"), about = text("About", "关于");
+    const auto states = [&](double width, auto button) -> std::vector<Specimen> {
+        const Size size{width, 44};
+        return {{"idle", size, button(act)},
+                {"pressed", size, button(act), press},
+                {"focus", size, button(act), focus},
+                {"disabled", size, button(std::function<void()>())}};
+    };
+    const auto row = [&](std::string label, ListRow row, Act use = {}) -> Specimen {
+        row.name = about;
+        row.on_tap = act;
+        if (!row.title) row.title = Text{about};
+        return {label, {300, 53}, row, use};
+    };
+    const View info = Icon{glyphs::info};
+    return draw(
+        look, 1340,
+        {
+            {{"Filled button", states(124, [&](auto tap) { return FilledButton{download, tap}; })},
+             {"Outlined button",
+              states(124, [&](auto tap) { return OutlinedButton{download, tap}; })},
+             {"Text button", states(124, [&](auto tap) { return TextButton{download, tap}; })},
+             {"Icon button",
+              states(60, [&](auto tap) { return IconButton{"Refresh", glyphs::refresh, tap}; })},
+             {"Round button",
+              states(60, [&](auto tap) { return RoundButton{"Back", glyphs::back, tap}; })},
+             {"Switch",
+              {{"off", {60, 32}, Switch{"Off", false, act}},
+               {"on", {60, 32}, Switch{"On", true, act}},
+               {"off, pressed", {60, 32}, Switch{"Off", false, act}, press},
+               {"on, pressed", {60, 32}, Switch{"On", true, act}, press},
+               {"focus", {60, 32}, Switch{"On", true, act}, focus}}},
+             {"Activity",
+              {{"24", {60, 24}, Activity{24}},
+               {"18", {60, 24}, Activity{}},
+               {"loading bar", {180, 3}, LoadingBar{true}}}}},
+            {{"List row",
+              {
+                  row("idle", {.lead = info, .trail = forward()}),
+                  row("pressed", {.lead = info, .trail = forward()}, press),
+                  row("focus", {.lead = info, .trail = forward()}, focus),
+                  row("selected", {.title = Text{text("Local sites direct", "本地网站直连")},
+                                   .trail = Icon{glyphs::check, 20, theme().mark},
+                                   .selected = true}),
+                  row("busy", {.trail = Activity{}}),
+                  row("options", {.lead = Icon{glyphs::brush},
+                                  .title = Text{text("Theme", "主题")},
+                                  .trail = options(text("Dark", "深色"))}),
+              }}},
+        });
 }
 
 }  // namespace
 
-std::vector<Sheet> gallery() {
-    return {{"glyphs", {800, 620}, [] { return glyph_sheet(); }}};
+const std::vector<Sheet>& gallery() {
+    static const std::vector<Sheet> sheets{{"glyphs", draw_glyphs}, {"controls", draw_controls}};
+    return sheets;
 }
 
 }  // namespace torvale

@@ -3,17 +3,20 @@
 #include <string>
 #include <vector>
 
-#include "toolkit/view/view.h"
+#include "toolkit/canvas/canvas.h"
 
 namespace torvale {
 
-struct Sheet {
-    std::string name;
-    Size size;
-    View content;
+struct Look {
+    bool dark = false, chinese = false;
+    double scale = 2;
 };
 
-// Every control of the kit in every state.
-std::vector<Sheet> gallery();
+// Every control of the kit in every state, as a picture.
+struct Sheet {
+    std::string name;
+    Picture (*draw)(Look);
+};
+const std::vector<Sheet>& gallery();
 
 }  // namespace torvale

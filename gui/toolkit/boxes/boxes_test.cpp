@@ -51,19 +51,18 @@ std::vector<int> count_to(int last) {
 TEST(Press, IsReachedByKeysAndComesToRest) {
     int tapped = 0;
     Stage stage(Column{
-        .children = {
-            Gap{30},
-            Press{.name = "Go", .on_tap = [&] { ++tapped; }, .swell = 1.1, .child = Gap{50}}}});
+        .children = {Gap{30}, Press{.name = "Go", .on_tap = [&] { ++tapped; }, .child = Gap{50}}}});
     stage.ui.input({.kind = Input::key, .text = "Tab"});
     EXPECT_TRUE(stage.ui.find("Go").focused() && stage.is_painted_right());
     stage.ui.input({.kind = Input::key, .text = "Enter"});
     EXPECT_EQ(tapped, 1);
 
     stage.ui.input({Input::press, {20, 50}});
-    stage.wait(0.1);
-    EXPECT_GT(stage.ui.find("Go").value("swell"), 1.05);
     EXPECT_TRUE(stage.is_painted_right());
     stage.ui.input({Input::release, {300, 50}});  // beside it: taken back
+    stage.wait(0.1);
+    EXPECT_GT(stage.ui.find("Go").value("down"), 0.1);
+    EXPECT_TRUE(stage.is_painted_right());
     stage.wait(2);
     EXPECT_EQ(tapped, 1);
     EXPECT_TRUE(std::isinf(stage.ui.due()));
@@ -125,21 +124,20 @@ TEST(Pages, ShareGesturesWithWhatIsInThem) {
 
 TEST(Roaming, TakesStateAndMotionToAnotherPlace) {
     Cell<bool> below = true;
-    const View one =
-        Roaming{"one", Press{.name = "One", .on_tap = [] {}, .swell = 1.2, .child = Text{"One"}}};
+    const View one = Roaming{"one", Press{.name = "One", .on_tap = [] {}, .child = Text{"One"}}};
     Stage stage(Stack{.children = {
                           [&] { return Frame{.left = 90, .child = *below ? Gap{50} : one}; },
                           [&] { return Frame{.top = 200, .child = *below ? one : Gap{50}}; },
                       }});
     Box* box = &stage.ui.find("One");
-    stage.ui.input({Input::press, box->origin() + Point{9, 9}});
+    stage.ui.tap("One");
     stage.wait(0.05);
     for (bool next : {false, true}) {
-        const double swell = box->value("swell");
+        const double fading = box->value("down");
         below = next;
         stage.frame();
         ASSERT_EQ(&stage.ui.find("One"), box);
-        EXPECT_TRUE(box->value("swell") == swell && swell > 1);
+        EXPECT_TRUE(box->value("down") == fading && fading > 0.1);
         EXPECT_EQ(box->origin(), (next ? Point{0, 200} : Point{90, 0}));
         EXPECT_TRUE(stage.is_painted_right());
     }

@@ -7,32 +7,60 @@
 
 namespace torvale {
 
+// How a surface shows that it's pressed: it fades as a whole, or gets darker below what is on it.
+enum class PressLook { none, fade, ink };
+
+struct Touch {  // offered to what is on a surface
+    bool down = false;
+    bool operator==(const Touch&) const = default;
+};
+
+// A surface that can be pressed, by pointer and by key. Without `on_tap` it's only a surface.
 struct Press {
     static constexpr bool presses = true;
     std::string name;
-    std::function<void()> on_tap;
-    double swell = 1, radius = 12;
-    ListEdge edge = {};
+    std::function<void()> on_tap = {};
+    PressLook look = PressLook::ink;
+    Color color = {0, 0, 0}, line = {0, 0, 0};  // of the surface, and around it
+    double radius = 12;
+    ListEdge edge = {};         // only the ends of a group have round corners
+    bool ring_outside = false;  // the ring of the focus, where it would not show on the surface
     View child = {};
-    double bleed() const { return swell > 1 ? 16 : 0; }
+
+    double bleed() const { return ring_outside ? 4 : 0; }
     void paint(Box& box, Canvas& canvas) const {
-        bool down = box.state<bool>();
-        Rect area = box.area();
-        double tint = box.animate("tint", down ? 0.06 : 0, springs::fade);
-        canvas.save();
-        canvas.zoom(area, box.animate("swell", down ? swell : 1, springs::press));
-        box.paint_children(canvas);
-        Color over = theme().text.fade(tint);
-        if (tint) canvas.fill(area, over, edge.first * radius, edge.last * radius);
-        double out = swell > 1 ? 4 : 0;  // what swells has room for a ring around it
-        if (box.focused()) canvas.frame(area.grown(out), theme().accent, 2, radius + out);
-        canvas.restore();
+        const double down = box.animate("down", box.state<bool>(), springs::fade);
+        const auto paint_surface = [&](Canvas& canvas) {
+            const Rect area = canvas.on_pixels(box.area());
+            const auto cover = [&](Color color) {
+                if (color.alpha) canvas.fill(area, color, edge.first * radius, edge.last * radius);
+            };
+            cover(box.animate("color", color, springs::fade));
+            if (look == PressLook::ink) cover(theme().text.fade(0.1 * down));
+            if (line.alpha) canvas.frame(area, line, 1, radius);
+            box.paint_children(canvas);
+        };
+        const Filter faded =
+            canvas.dark ? Filter{.white = 0.2 * down} : Filter{.opacity = 1 - 0.25 * down};
+        if (look == PressLook::fade && down > 0)
+            canvas.filtered(box.area(), faded, paint_surface);
+        else
+            paint_surface(canvas);
+        const double out = ring_outside ? 3 : 0;
+        if (box.focused())
+            canvas.frame(box.area().grown(out), theme().primary, 2, edge.first * (radius + out),
+                         edge.last * (radius + out));
     }
     Claim input(Box& box, const Input& input) const {
-        bool inside = box.area().holds(input.at);
-        bool keyed = input.text == "Enter" || input.text == "Space";
-        if (input.kind == Input::wheel || (input.kind == Input::key && !keyed)) return Claim::no;
-        box.state<bool>() = input.kind == Input::press || (input.kind == Input::drag && inside);
+        const bool inside = box.area().holds(input.at);
+        const bool keyed =
+            input.kind == Input::key && (input.text == "Enter" || input.text == "Space");
+        if (!on_tap || input.kind == Input::wheel || (input.kind == Input::key && !keyed))
+            return Claim::no;
+        const bool down = input.kind == Input::press || (input.kind == Input::drag && inside);
+        if (down || keyed) box.put("down", 1);  // at once; it goes away slowly
+        box.state<bool>() = down;
+        box.offer(Touch{down});
         box.repaint();
         if (!keyed && (input.kind != Input::release || !inside)) return Claim::maybe;
         on_tap();

@@ -12,8 +12,9 @@ constexpr TextStyle page_title{24, 30, 600}, title2{22, 28}, title3{20, 25}, hea
 namespace springs {
 constexpr Spring press{311, 20.92};
 inline const Spring lens = Spring::lasting(0.4, 0.15), push = Spring::lasting(0.3, 0),
-                    fade = Spring::lasting(0.25, 0), scroll = Spring::lasting(0.18, 0),
-                    glide = Spring::lasting(2, 0);
+                    fade = Spring::lasting(0.25, 0), follow = Spring::lasting(0.12, 0),
+                    toggle = Spring::lasting(0.3, 0.25), lift = Spring::lasting(0.15, 0),
+                    scroll = Spring::lasting(0.18, 0), glide = Spring::lasting(2, 0);
 }  // namespace springs
 
 struct Theme {  // the light and the dark side of each colour
@@ -22,7 +23,9 @@ struct Theme {  // the light and the dark side of each colour
         soft{0x6B6560, 0x9AA3B2}, outline{0xD6D3D1, 0x3A4050},
         line = text.fade(0.14), selected{0xFEF2F2, 0x2A1A20}, mark{0xAD181E, 0xF47C80},
         accent{0xCE2026, 0xF47C80}, success{0x15803D, 0x4ADE80}, warning{0xB45309, 0xFBBF24},
-        calm{0xFEF2F2, 0x40090B}, shadow{0, 0, 0.08, 0.3};
+        calm{0xFEF2F2, 0x40090B}, on_calm{0x8F181C, 0xF47C80}, primary{0xCE2026},
+        on_primary{0xFFFFFF}, danger{0xFF383C, 0xFF4245}, track{0xE7E5E4, 0x2A2E3A},
+        shadow{0, 0, 0.08, 0.3}, scrim{0, 0, 0.2, 0.48};
     bool operator==(const Theme&) const = default;
 };
 

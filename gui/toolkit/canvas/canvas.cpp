@@ -70,8 +70,9 @@ void Canvas::line(const Path& path, Color color, double width) {
                         QPen(qt(color, dark), width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));
 }
 
-void Canvas::frame(Rect area, Color color, double width, double radius) {
-    line(Path::box(area.grown(-width / 2), std::max(radius - width / 2, 0.0)), color, width);
+void Canvas::frame(Rect area, Color color, double width, double upper, double lower) {
+    const auto middle = [&](double radius) { return std::max(radius - width / 2, 0.0); };
+    line(Path::box(area.grown(-width / 2), middle(upper), middle(lower)), color, width);
 }
 
 void Canvas::shadow(Rect area, double radius, double down, double blur, Color color) {
@@ -142,10 +143,11 @@ void Canvas::move(Point by) {
     painter_.translate(by.x, by.y);
 }
 
-void Canvas::zoom(Rect area, double factor) {
-    move({area.width / 2, area.height / 2});
-    painter_.scale(factor, factor);
-    move({-area.width / 2, -area.height / 2});
+void Canvas::zoom(Rect area, double across, double down) {
+    const Point center = area.center();
+    move(center);
+    painter_.scale(across, down);
+    move(center * -1);
 }
 
 void Canvas::clip(Rect area) {
@@ -182,6 +184,15 @@ void Canvas::filtered(Rect area, const Filter& filter, const std::function<void(
     painter_.setOpacity(filter.opacity);
     painter_.drawImage(pixels.topLeft(), image);
     restore();
+}
+
+Rect Canvas::on_pixels(Rect area) const {
+    const QTransform to_pixels = painter_.deviceTransform();
+    const QRectF on_screen = to_pixels.mapRect(qt(area));
+    const QPointF from(std::round(on_screen.left()), std::round(on_screen.top()));
+    const QPointF to(std::round(on_screen.right()), std::round(on_screen.bottom()));
+    const QRectF whole = to_pixels.inverted().mapRect(QRectF(from, to));
+    return {whole.x(), whole.y(), whole.width(), whole.height()};
 }
 
 }  // namespace torvale

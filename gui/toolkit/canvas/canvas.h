@@ -51,8 +51,11 @@ class Canvas {
     void fill(Rect area, Color color, double radius = 0) { fill(area, color, radius, radius); }
     void fill(Rect area, Color color, double upper_radius, double lower_radius);
     void fill(const Path& path, Color color);
-    void line(const Path& path, Color color, double width);           // with round ends
-    void frame(Rect area, Color color, double width, double radius);  // inside the area
+    void line(const Path& path, Color color, double width);            // with round ends
+    void frame(Rect area, Color color, double width, double radius) {  // inside the area
+        frame(area, color, width, radius, radius);
+    }
+    void frame(Rect area, Color color, double width, double upper_radius, double lower_radius);
     void shadow(Rect area, double radius, double down, double blur, Color color);
     void fall(Rect area, Color from);  // fades to nothing at the lower edge
 
@@ -65,12 +68,16 @@ class Canvas {
     void save();
     void restore();
     void move(Point by);
-    void zoom(Rect area, double factor);  // about its middle
+    void zoom(Rect area, double factor) { zoom(area, factor, factor); }  // about its middle
+    void zoom(Rect area, double across, double down);
     void clip(Rect area);
     void clip(const Path& path);
 
     // Paints the area as one picture. What overlaps in there doesn't shine through itself.
     void filtered(Rect area, const Filter& filter, const std::function<void(Canvas&)>& draw);
+
+    // The same area on whole pixels of the screen: its edges are sharp, and neighbours touch.
+    Rect on_pixels(Rect area) const;
 
     const double scale;
     const Rect damage;  // in the window: boxes outside of it are skipped; empty: none is

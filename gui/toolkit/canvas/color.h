@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 
 namespace torvale {
@@ -12,6 +13,18 @@ struct Color {
 
     Color fade(double part) const { return {light, dark, alpha * part, dark_alpha * part}; }
     Color solid() const { return {light, dark}; }
+    Color mix(Color other, double part) const {  // 0: this one, 1: the other
+        const auto side = [part](uint32_t from, uint32_t to) {
+            uint32_t mixed = 0;
+            for (const int shift : {16, 8, 0})
+                mixed |=
+                    uint32_t(std::lround(std::lerp(from >> shift & 255, to >> shift & 255, part)))
+                    << shift;
+            return mixed;
+        };
+        return {side(light, other.light), side(dark, other.dark),
+                std::lerp(alpha, other.alpha, part), std::lerp(dark_alpha, other.dark_alpha, part)};
+    }
     bool operator==(const Color&) const = default;
 };
 

@@ -15,6 +15,13 @@ struct Spring {
     }
 };
 
+// How far something is after a part of its time, as a curve with two handles.
+struct Ease {
+    double x1, y1, x2, y2;
+
+    double at(double part) const;  // 0 before the start, 1 from the end on
+};
+
 // A value on its way to a target, as a closed formula of time: it is the same however many frames
 // are shown. A new target keeps the speed.
 struct Motion {

@@ -31,6 +31,7 @@ class Ui {
     void stir() { stirred_ = true, wake(); }  // a frame is due
 
     double now = 0, scale = 1;
+    bool still = false;  // someone who wants less motion: all is at its target at once
     double whole(double length) const { return std::round(length * scale) / scale; }  // pixels
 
     // For tests.

@@ -41,6 +41,7 @@ Box::~Box() {
 }
 
 double Box::animate(std::string_view name, double target, Spring spring) {
+    if (ui.still) return put(name, target), target;
     auto it = motions_.find(name);
     if (it == motions_.end())
         it = motions_.emplace(name, Motion{ui.now, target, 0, target, spring}).first;
@@ -49,9 +50,14 @@ double Box::animate(std::string_view name, double target, Spring spring) {
         it->second = {ui.now, value, speed, target, spring};
     else if (std::abs(value - target) < 2e-3 && std::abs(speed) < 2e-2)
         return target;
+    clock();
+    return value;
+}
+
+double Box::clock() {
     moving_ = moving_ == Phase::none ? doing.phase : std::min(moving_, doing.phase);
     ui.stirred_ = true;
-    return value;
+    return ui.now;
 }
 
 Color Box::animate(std::string_view name, Color target, Spring spring) {

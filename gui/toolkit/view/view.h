@@ -99,6 +99,7 @@ class Box : public std::enable_shared_from_this<Box> {
     // the box is laid out again, if paint() did, only painted.
     double animate(std::string_view name, double target, Spring spring);
     Color animate(std::string_view name, Color target, Spring spring);
+    double clock();  // the time, for what never rests: with another frame each time it's asked
     void shift(std::string_view name, double by);  // where it is and where it goes
     void put(std::string_view name, double value, double speed = 0);  // as a pointer drags it
     double value(std::string_view name) const;

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "kit/controls/elastic.h"
+#include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/press.h"
+#include "toolkit/boxes/text.h"
+
+namespace torvale {
+
+// Buttons with a label. One without `on_tap` is disabled.
+
+struct Label {  // what all of them have on them
+    std::string text;
+    Color color;
+    double width = 0, side = 24;
+    TextStyle style = type::subheadline.strong();
+    View build() const {
+        return Frame{.width = width,
+                     .height = 40,
+                     .left = side,
+                     .right = side,
+                     .child = Text{text, style, color}};
+    }
+};
+
+struct FilledButton {
+    std::string name;
+    std::function<void()> on_tap = {};
+    double width = 0;  // 0: as the label needs
+    View build() const {
+        const Theme& t = theme();
+        return Press{
+            .name = name,
+            .on_tap = on_tap,
+            .look = PressLook::fade,
+            .color = on_tap ? t.primary : t.text.fade(0.12),
+            .radius = 20,
+            .ring_outside = true,
+            .child = Label{name, on_tap ? t.on_primary : t.text.fade(0.38), width},
+        };
+    }
+};
+
+struct OutlinedButton {
+    std::string name;
+    std::function<void()> on_tap = {};
+    double width = 0;
+    View build() const {
+        const Theme& t = theme();
+        return Press{
+            .name = name,
+            .on_tap = on_tap,
+            .look = PressLook::fade,
+            .line = on_tap ? t.outline : t.text.fade(0.12),
+            .radius = 20,
+            .child = Label{name, on_tap ? t.primary : t.text.fade(0.38), width},
+        };
+    }
+};
+
+struct TextButton {
+    std::string name;
+    std::function<void()> on_tap = {};
+    View build() const {
+        const Theme& t = theme();
+        return Press{
+            .name = name,
+            .on_tap = on_tap,
+            .look = PressLook::fade,
+            .radius = 20,
+            .child = Label{name, on_tap ? t.accent : t.text.fade(0.38), 0, 12},
+        };
+    }
+};
+
+struct IconButton {
+    std::string name;
+    Glyph glyph;
+    std::function<void()> on_tap = {};
+    View build() const {
+        const Color color = on_tap ? theme().soft : theme().text.fade(0.38);
+        return Press{
+            .name = name,
+            .on_tap = on_tap,
+            .look = PressLook::fade,
+            .radius = 20,
+            .child = Frame{.width = 40, .height = 40, .child = Icon{glyph, 24, color}},
+        };
+    }
+};
+
+// Floats on the page: in its bar, or smaller in the header of a section.
+struct RoundButton {
+    std::string name;
+    Glyph glyph;
+    std::function<void()> on_tap = {};
+    double size = 44, icon = 24;
+    View build() const {
+        const Color color = on_tap ? theme().text : theme().text.fade(0.38);
+        return Elastic{
+            .child = Press{
+                .name = name,
+                .on_tap = on_tap,
+                .look = PressLook::none,
+                .color = theme().card,
+                .radius = size / 2,
+                .child = Frame{.width = size, .height = size, .child = Icon{glyph, icon, color, 1}},
+            }};
+    }
+};
+
+}  // namespace torvale

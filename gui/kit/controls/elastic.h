@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cmath>
+
+#include "toolkit/boxes/theme.h"
+
+namespace torvale {
+
+// Follows less and less the further it goes: never as far as `reach`.
+inline double rubber_band(double offset, double reach) {
+    return std::copysign(reach * (1 - 1 / (std::abs(offset) * 0.55 / reach + 1)), offset);
+}
+
+// Something soft that can be pressed: it swells below the pointer and leans after it.
+struct Elastic {
+    double grow = 16;  // of its longer side
+    View child;
+
+    struct State {
+        bool down = false, settles = false;
+        Point pull;
+    };
+    double bleed() const { return grow; }
+    void paint(Box& box, Canvas& canvas) const {
+        auto& s = box.state<State>();
+        const Rect area = box.area();
+        const double lift = box.animate("lift", s.down || s.settles, springs::press);
+        if (!s.down && lift > 0.975) s.settles = false;  // a short tap swells as far as a long one
+        const Spring& follow = s.down ? springs::follow : springs::press;
+        const Point pull{box.animate("x", s.pull.x, follow), box.animate("y", s.pull.y, follow)};
+        const double size = 1 + lift * std::min(grow / std::max(area.width, area.height), 0.25);
+        canvas.save();
+        canvas.move(pull);
+        canvas.zoom(area, size * (1 + std::abs(pull.x) / area.width / 2),
+                    size * (1 + std::abs(pull.y) / area.height / 2));
+        box.paint_children(canvas);
+        canvas.restore();
+    }
+    Claim input(Box& box, const Input& input) const {
+        auto& s = box.state<State>();
+        if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
+        const bool was_down =
+            std::exchange(s.down, input.kind == Input::press || input.kind == Input::drag);
+        s.settles |= was_down && !s.down;
+        const double reach = 0.21875 * std::min(box.size.width, box.size.height);
+        s.pull = {};
+        if (s.down) s.pull = {rubber_band(input.moved.x, reach), rubber_band(input.moved.y, reach)};
+        box.repaint();
+        return s.down ? Claim::maybe : Claim::no;
+    }
+};
+
+}  // namespace torvale

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "kit/controls/elastic.h"
+#include "kit/glyphs/glyphs.h"
+#include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/press.h"
+#include "toolkit/boxes/text.h"
+
+namespace torvale {
+
+// How the parts of a row share its width, with the line between it and the next one.
+struct RowParts {
+    static constexpr double inset = 20, gap = 16;
+    bool has_lead, has_trail;
+    double room;  // above and below the text
+    std::vector<View> children;
+    ListEdge edge = above<ListEdge>();
+
+    double start() const { return has_lead ? 55.5 : inset; }  // of the text, and of the line
+    double bleed() const { return 1; }
+
+    Size layout(Box& box, Size offered) const {
+        const auto& parts = box.children;
+        Box& text = *parts[has_lead];
+        const double width = offered.width - start() - inset;
+        double height = 44, taken = 0;
+        if (has_trail) {
+            // A short end takes what it needs. A long one leaves at least half of the row to the
+            // text.
+            const double free = width - gap, wanted = text.layout({free, fill}).width;
+            const Size end = parts.back()->layout({std::max(free - wanted, free / 2), 56});
+            taken = std::max(end.width + gap, 32.0);
+            height = std::max(height, end.height);
+        }
+        height = std::max(height, text.layout({width - taken, fill}).height + 2 * room);
+        if (has_lead) height = std::max(height, parts[0]->layout({24, 56}).height);
+        for (auto& part : parts)
+            part->at = {17.75, (height - part->size.height) / 2};
+        if (has_trail) parts.back()->at.x = offered.width - inset - parts.back()->size.width;
+        text.at.x = start();
+        return {offered.width, height};
+    }
+    void paint(Box& box, Canvas& canvas) const {
+        const Rect area = canvas.on_pixels(box.area());
+        const double pixel = 1 / canvas.scale,
+                     width = std::max(std::round(0.75 / pixel), 1.0) * pixel;
+        const auto line = [&](double bottom, Color color) {
+            canvas.fill({start(), bottom - width, area.width - start() - inset, width}, color);
+        };
+        const bool down = above<Touch>().down;
+        if (!edge.last && !down) line(area.bottom(), theme().line);
+        if (!edge.first && down) line(area.y, theme().card);  // of the row above
+        box.paint_children(canvas);
+    }
+};
+
+struct ListRow {
+    std::string name = {};
+    View lead = {}, title = {}, subtitle = {}, trail = {};
+    bool selected = false;
+    std::function<void()> on_tap = {};
+    View build() const {
+        return Press{
+            .name = name,
+            .on_tap = on_tap,
+            .color = selected ? theme().selected : theme().card,
+            .edge = above<ListEdge>(),
+            .child =
+                RowParts{
+                    .has_lead = bool(lead),
+                    .has_trail = bool(trail),
+                    .room = subtitle ? 10 : 15.5,
+                    .children = {lead, Column{.children = {title, subtitle}}, trail},
+                },
+        };
+    }
+};
+
+// The end of a row that leads to another page.
+inline View forward(View value = {}) {
+    return Frame{.right = -6, .child = Row{.gap = 4, .children = {value, Icon{glyphs::chevron}}}};
+}
+
+// The end of a row that opens a menu with its options.
+inline View options(std::string value) {
+    return Frame{.right = -3,
+                 .child = Row{.gap = 4,
+                              .children = {Text{value, type::body, theme().soft},
+                                           Icon{glyphs::up_down, 18}}}};
+}
+
+struct SectionTitle {
+    std::string text;
+    View action = {};
+    View build() const {
+        const double room = action ? 28 : 35;
+        return Frame{
+            .left = 20,
+            .top = room,
+            .right = 20,
+            .bottom = 6,
+            .child = Row{.gap = 12,
+                         .children = {wide(Text{text, type::headline, theme().soft}), action}}};
+    }
+};
+
+}  // namespace torvale

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <string>
+#include <utility>
+
+#include "toolkit/boxes/theme.h"
+
+namespace torvale {
+
+// Asks for the other state by `on_tap`. The thumb can also be dragged there.
+struct Switch {
+    static constexpr bool presses = true;
+    std::string name;
+    bool on = false;
+    std::function<void()> on_tap = {};
+
+    static constexpr double travel = 20;
+    struct State {
+        bool down = false, dragged = false;
+        double from = 0;
+    };
+    double bleed() const { return 8; }
+    Size layout(Box&, Size) const { return {52, 32}; }
+    void paint(Box& box, Canvas& canvas) const {
+        const auto& s = box.state<State>();
+        const Theme& t = theme();
+        const double place =
+            s.dragged ? box.value("place") : box.animate("place", on, springs::toggle);
+        const double part = std::clamp(place, 0.0, 1.0);
+        const bool lifts = s.down || std::abs(place - on) > 0.5;
+        const double lift = box.animate("lift", lifts, springs::lift);
+        canvas.fill(box.area(), t.track.mix(t.primary, part), 16);
+        if (box.focused()) canvas.frame(box.area().grown(3), t.primary, 2, 19);
+
+        // The thumb is wider and flatter on its way, and larger than its track while it's held.
+        const double way = std::sin(std::numbers::pi * part);
+        const double width = std::lerp(24, 40, lift) + 10 * way;
+        const double height = std::lerp(24, 40, lift) - 2 * way;
+        const Rect thumb{16 + travel * place - width / 2, 16 - height / 2, width, height};
+        if (lift > 0) canvas.shadow(thumb, 20, 2, 6, {0, 0, 0.2 * lift});
+        canvas.fill(thumb, t.outline.mix(t.on_primary, part).mix({0xFFFFFF}, lift), 20);
+    }
+    Claim input(Box& box, const Input& input) const {
+        auto& s = box.state<State>();
+        const bool keyed =
+            input.kind == Input::key && (input.text == "Enter" || input.text == "Space");
+        if (keyed) return on_tap(), Claim::sure;
+        if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
+        box.repaint();
+        if (input.kind == Input::press) s = {.down = true, .from = box.value("place")};
+        if (input.kind == Input::drag && (s.dragged || input.along(&Point::x))) {
+            s.dragged = true;
+            box.put("place", std::clamp(s.from + input.moved.x / travel, 0.0, 1.0));
+            return Claim::sure;
+        }
+        if (input.kind == Input::press || input.kind == Input::drag) return Claim::maybe;
+        const bool was_dragged = std::exchange(s, {}).dragged;
+        const bool wanted = was_dragged ? box.value("place") >= 0.5 : !on;
+        if (input.kind == Input::release && wanted != on) on_tap();
+        return Claim::sure;
+    }
+};
+
+}  // namespace torvale
