@@ -8,6 +8,8 @@
 #include "kit/controls/list.h"
 #include "kit/controls/switch.h"
 #include "kit/glyphs/glyphs.h"
+#include "kit/pages/dock.h"
+#include "kit/pages/page.h"
 #include "toolkit/boxes/roaming.h"
 #include "toolkit/view/stage.h"
 
@@ -28,7 +30,7 @@ struct Section {
     std::vector<Specimen> specimens;
 };
 
-constexpr double kRoom = 8;  // around each one, for its shadow and its ring
+constexpr double kRoom = 12;  // around each one, for its shadow and its ring
 
 void press(Stage& stage) {
     stage.ui.input({Input::press, {kRoom + 20, kRoom + 16}});
@@ -42,49 +44,53 @@ void focus(Stage& stage) {
 
 // Each specimen is a window of its own, used as any other.
 Picture draw(Look look, double width, const std::vector<std::vector<Section>>& columns) {
+    const Theme theme;
     const Cell<bool> dark = look.dark;
     const double column = width / double(columns.size());
-    const auto paint = [&](Canvas& canvas) {
-        canvas.dark = look.dark;
-        double x = 0, height = 0;
-        const Theme theme;
-        canvas.fill({0, 0, width, 4000}, theme.page);
-        for (const auto& sections : columns) {
-            double y = 24;
-            for (const auto& [title, specimens] : sections) {
-                canvas.text(title, {x + 24, y, column, 18}, type::footnote.strong(), theme.soft);
-                y += 26;
-                double at = x + 24, lowest = 0;
-                for (const auto& [label, size, view, act] : specimens) {
-                    if (at + size.width > x + column)
-                        at = x + 24, y += std::exchange(lowest, 0) + 30;
-                    const View shown = Shade{&dark, Frame{.width = fill,
-                                                          .height = fill,
-                                                          .left = kRoom,
-                                                          .top = kRoom,
-                                                          .right = kRoom,
-                                                          .bottom = kRoom,
-                                                          .align = {},
-                                                          .color = theme.page,
-                                                          .child = view}};
-                    Stage stage(shown, {size.width + 2 * kRoom, size.height + 2 * kRoom},
-                                look.scale);
-                    if (act) act(stage);
-                    canvas.picture(stage.shown, {at - kRoom, y - kRoom});
-                    canvas.text(label, {at, y + size.height + 6, size.width + 8, 13}, {11, 13},
-                                theme.soft);
-                    at += size.width + 12, lowest = std::max(lowest, size.height);
-                }
-                y += lowest + 42;
-            }
-            x += column, height = std::max(height, y);
-        }
-        return height;
+    std::vector<std::function<void(Canvas&)>> parts;
+    const auto write = [&](std::string text, Rect area, TextStyle style) {
+        parts.push_back([=](Canvas& canvas) { canvas.text(text, area, style, theme.soft); });
     };
-    Picture picture;
     double height = 0;
-    picture.record({1, 1}, look.scale, [&](Canvas& canvas) { height = paint(canvas); });
-    picture.record({width, height}, look.scale, [&](Canvas& canvas) { paint(canvas); });
+    for (double left = 24; const auto& sections : columns) {
+        double y = 24;
+        for (const auto& [title, specimens] : sections) {
+            write(title, {left, y, column, 18}, type::footnote.strong());
+            y += 26;
+            double x = left, lowest = 0;
+            for (const auto& [label, size, view, act] : specimens) {
+                if (x + size.width > left + column - 24)
+                    x = left, y += std::exchange(lowest, 0) + 30;
+                const View with_room = Frame{
+                    .width = fill,
+                    .height = fill,
+                    .left = kRoom,
+                    .top = kRoom,
+                    .right = kRoom,
+                    .bottom = kRoom,
+                    .align = {},
+                    .color = theme.page,
+                    .child = view,
+                };
+                Stage stage(Shade{&dark, with_room},
+                            {size.width + 2 * kRoom, size.height + 2 * kRoom}, look.scale);
+                if (act) act(stage);
+                parts.push_back([shown = stage.shown, at = Point{x - kRoom, y - kRoom}](
+                                    Canvas& canvas) { canvas.picture(shown, at); });
+                write(label, {x, y + size.height + 6, size.width + 8, 13}, {11, 13});
+                x += size.width + 12, lowest = std::max(lowest, size.height);
+            }
+            y += lowest + 42;
+        }
+        left += column, height = std::max(height, y);
+    }
+    Picture picture;
+    picture.record({width, height}, look.scale, [&](Canvas& canvas) {
+        canvas.dark = look.dark;
+        canvas.fill({0, 0, width, height}, theme.page);
+        for (const auto& part : parts)
+            part(canvas);
+    });
     return picture;
 }
 
@@ -186,10 +192,49 @@ Picture draw_controls(Look look) {
         });
 }
 
+Picture draw_dock(Look look) {
+    const auto text = [&](const char* english, const char* chinese) {
+        return look.chinese ? chinese : english;
+    };
+    const std::vector<Dock::Item> items{{text("Home", "主页"), glyphs::dashboard},
+                                        {text("Settings", "设置"), glyphs::gear}};
+    const auto dock = [&](size_t selected) -> View {
+        const auto place = std::make_shared<Cell<size_t>>(selected);
+        return [place, items] {
+            return Dock{.items = items, .selected = **place, .on_select = [place](size_t to) {
+                            *place = to;
+                        }};
+        };
+    };
+    const Size size{236, 94};
+    const auto slide = [](double to) {
+        return [to](Stage& stage) { stage.drag({79, 55}, {to, 0}, 0.3, false); };
+    };
+    std::vector<Specimen> travels;
+    for (const int frame : {0, 3, 6, 9, 12, 18, 24, 36})
+        travels.push_back(
+            {fmt::format("{} ms", frame * 1000 / 60), size, dock(0), [frame](Stage& stage) {
+                 const Point at{174, 55};
+                 stage.ui.input({Input::press, at});
+                 stage.ui.input({Input::release, at});
+                 stage.wait(frame / 60.0);
+             }});
+    return draw(look, 1020,
+                {{{"Dock",
+                   {{"at rest", size, dock(0)},
+                    {"the other", size, dock(1)},
+                    {"focus", size, dock(0), focus},
+                    {"pressed", size, dock(1), slide(0)},
+                    {"half way", size, dock(0), slide(43)},
+                    {"beyond its end", size, dock(0), slide(220)}}},
+                  {"Tapped", travels}}});
+}
+
 }  // namespace
 
 const std::vector<Sheet>& gallery() {
-    static const std::vector<Sheet> sheets{{"glyphs", draw_glyphs}, {"controls", draw_controls}};
+    static const std::vector<Sheet> sheets{
+        {"glyphs", draw_glyphs}, {"controls", draw_controls}, {"dock", draw_dock}};
     return sheets;
 }
 

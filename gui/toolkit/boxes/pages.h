@@ -13,6 +13,7 @@ namespace torvale {
 struct PageMotion {      // offered to all that's in a page: bars, titles and docks can follow
     double in = 1;       // 0: not yet, or no more
     double covered = 0;  // by the page above
+    double x = 0;        // where the page is
     bool operator==(const PageMotion&) const = default;
 };
 
@@ -71,7 +72,7 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
                 page.hidden = covered == 1;
                 page.inert = card.leaves || !top;
                 page.at.x = box.ui.whole(offered.width * (1 - in - 0.3 * covered));
-                page.offer(PageMotion{in, covered});
+                page.offer(PageMotion{in, covered, page.at.x});
                 if (!page.hidden) page.layout(offered);
                 if (!card.gone) covered = in;
                 top &= card.leaves;

@@ -84,10 +84,18 @@ void Box::shift(std::string_view name, double by) {
         it->second.from += by, it->second.target += by;
 }
 
-double Box::value(std::string_view name) const {
+const Motion& Box::motion(std::string_view name) const {
     auto it = motions_.find(name);
     if (it == motions_.end()) throw std::runtime_error("nothing moves as " + std::string(name));
-    return it->second.at(ui.now).first;
+    return it->second;
+}
+
+double Box::value(std::string_view name) const {
+    return motion(name).at(ui.now).first;
+}
+
+double Box::speed(std::string_view name) const {
+    return motion(name).at(ui.now).second;
 }
 
 bool Box::focused() const {

@@ -103,6 +103,7 @@ class Box : public std::enable_shared_from_this<Box> {
     void shift(std::string_view name, double by);  // where it is and where it goes
     void put(std::string_view name, double value, double speed = 0);  // as a pointer drags it
     double value(std::string_view name) const;
+    double speed(std::string_view name) const;
 
     template <class T>
     void offer(T value) {  // to itself and all below: see above()
@@ -163,6 +164,7 @@ class Box : public std::enable_shared_from_this<Box> {
 
   private:
     friend class Ui;
+    const Motion& motion(std::string_view name) const;
     std::shared_ptr<void> kept(const std::string& name, std::type_index type);
     std::shared_ptr<Box> summon(const View& view);
     void become(const Slot& slot);

@@ -1,0 +1,138 @@
+#include "kit/pages/dock.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "kit/controls/elastic.h"
+
+namespace torvale {
+namespace {
+
+constexpr double kEdge = 4, kHeight = Dock::height - 2 * kEdge;  // of the lens, inside the bar
+constexpr double kLens = Dock::cell + 8;
+
+double middle_of(double place) {  // places count from 0, also between two items
+    return 2 * kEdge + Dock::cell * (place + 0.5);
+}
+
+struct State {
+    bool down = false, slides = false;
+    bool lands = false;  // let go: the lens drops when it is there
+    size_t target = 0;   // while it's pressed
+    double place = 0;    // of the lens, as the pointer drags it
+    double pull = 0;     // beyond the bar's ends
+};
+
+}  // namespace
+
+std::vector<View> Dock::make_keys() const {
+    std::vector<View> keys;
+    for (size_t i = 0; i < items.size(); ++i)
+        keys.push_back(Key{items[i].name, [select = on_select, i] { select(i); }});
+    return keys;
+}
+
+void Dock::Key::paint(Box& box, Canvas& canvas) const {
+    if (!box.focused()) return;
+    canvas.fill(box.area(), theme().text.fade(0.1), kHeight / 2);
+    canvas.frame(box.area(), theme().primary, 2, kHeight / 2);
+}
+
+Claim Dock::Key::input(Box&, const Input& input) const {
+    if (input.text != "Enter" && input.text != "Space") return Claim::no;
+    on_tap();
+    return Claim::sure;
+}
+
+Size Dock::layout(Box& box, Size) const {
+    for (size_t i = 0; i < items.size(); ++i) {
+        box.children[i]->layout({cell, kHeight});
+        box.children[i]->at = {middle_of(double(i)) - cell / 2, kEdge};
+    }
+    return {cell * double(items.size()) + 4 * kEdge, height};
+}
+
+void Dock::paint_items(Canvas& canvas, Color color, double zoom) const {
+    for (size_t i = 0; i < items.size(); ++i) {
+        const double x = middle_of(double(i));
+        canvas.save();
+        canvas.zoom({x - cell / 2, kEdge, cell, kHeight}, zoom);
+        canvas.glyph(items[i].glyph, {x - 14, 10, 28, 28}, color, 1);
+        const double width = text_width(items[i].name, type::dock);
+        canvas.text(items[i].name, {x - width / 2, 39, width + 1, 12}, type::dock, color);
+        canvas.restore();
+    }
+}
+
+void Dock::paint(Box& box, Canvas& canvas) const {
+    auto& s = box.state<State>();
+    const Theme& t = theme();
+    const Rect bar = box.area();
+    const double goal = s.slides ? s.place : double(s.down ? s.target : selected);
+    const Spring follow = s.slides ? springs::hold : springs::lens;
+    const double place = box.animate("lens", goal, follow);
+    const double lift = box.animate("lift", s.down || s.lands, springs::drop);
+    if (s.lands && lift > 0.975 && std::abs(place - goal) < 0.04) s.lands = false;
+
+    // On its way the lens gets longer; when it brakes, shorter.
+    const double speed = box.speed("lens"), way = speed < 0 ? -1 : 1;
+    const double brake = (follow.damping * speed - follow.stiffness * (goal - place)) * way;
+    const double wobble =
+        0.2 * std::tanh(std::abs(speed) / 3) - 0.15 * std::tanh(std::max(brake, 0.0) / 25);
+    const double jelly = box.animate("jelly", wobble, springs::jelly);
+    const double width = (kLens + 16 * lift) * (1 + jelly);
+    const double height = (kHeight + 16 * lift) * (1 - 1.4 * jelly);
+    const Rect lens{middle_of(place) - width / 2, (bar.height - height) / 2, width, height};
+
+    const double swell = 1 + 16 / bar.width * box.animate("swell", s.down, springs::press);
+    const double pull = box.animate("pull", s.pull, s.down ? springs::follow : springs::press);
+    canvas.save();
+    canvas.move({pull, 0});
+    canvas.zoom(bar, swell * (1 + std::abs(pull) / bar.width / 2), swell);
+    canvas.shadow(bar, 31, 8, 24, t.shadow);
+    canvas.shadow(bar, 31, 1, 3, t.shadow.fade(0.5));
+    canvas.fill(bar, t.pop, 31);
+    paint_items(canvas, t.soft, 1);
+    const Path outline = Path::box(lens, height / 2);
+    canvas.fill(outline, t.lens);
+    canvas.fill(outline, t.text.fade(0.08 * std::min(lift, 1.0)));
+    canvas.clip(outline);
+    paint_items(canvas, t.accent, 1 + 0.16 * lift);
+    canvas.restore();
+    box.paint_children(canvas);
+}
+
+Claim Dock::input(Box& box, const Input& input) const {
+    if (input.kind == Input::wheel || input.kind == Input::key || items.empty()) return Claim::no;
+    auto& s = box.state<State>();
+    const double last = double(items.size() - 1);
+    const auto nearest = [&](double place) {
+        return size_t(std::clamp(std::round(place), 0.0, last));
+    };
+    const double place = (input.at.x - middle_of(0)) / cell, inside = std::clamp(place, 0.0, last);
+    box.repaint();
+    if (input.kind == Input::press) {
+        s = {.down = true, .target = nearest(place)};
+        return Claim::maybe;
+    }
+    if (input.kind == Input::drag) {
+        s.slides |= std::abs(input.moved.x) >= 18;
+        if (!s.slides) return Claim::maybe;
+        s.place = inside + rubber_band(place - inside, 0.35);
+        s.pull =
+            rubber_band(input.at.x - std::clamp(input.at.x, 0.0, box.size.width), 0.21875 * height);
+        s.target = nearest(place);
+        return Claim::sure;
+    }
+    const State held = std::exchange(s, {.lands = true});
+    if (input.kind == Input::cancel) return Claim::no;
+    // Thrown, it goes on for a tenth of a second, but not past the next item.
+    const double target = double(held.target), thrown = held.place + input.speed.x / cell * 0.1;
+    const size_t chosen =
+        held.slides ? nearest(std::clamp(thrown, target - 1, target + 1)) : held.target;
+    if (chosen != selected) on_select(chosen);
+    return Claim::sure;
+}
+
+}  // namespace torvale

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "toolkit/boxes/press.h"
+
+namespace torvale {
+
+// The main places of the program, on a bar that floats above the page. A lens lies over the
+// selected one. It can be pressed, dragged along and thrown.
+struct Dock {
+    static constexpr std::string_view name = "Dock";
+    static constexpr double height = 62, above_edge = 21, cell = 86;
+    struct Item {
+        std::string name;
+        Glyph glyph;
+        bool operator==(const Item&) const = default;
+    };
+    std::vector<Item> items;
+    size_t selected = 0;
+    std::function<void(size_t)> on_select;
+
+    // Reached by keys alone: the bar hears the pointer.
+    struct Key {
+        static constexpr bool presses = true;
+        std::string name;
+        std::function<void()> on_tap;
+        Size layout(Box&, Size offered) const { return offered; }
+        void paint(Box& box, Canvas& canvas) const;
+        Claim input(Box& box, const Input& input) const;
+    };
+    std::vector<View> children = make_keys();
+
+    double bleed() const { return 36; }
+    Size layout(Box& box, Size offered) const;
+    void paint(Box& box, Canvas& canvas) const;
+    Claim input(Box& box, const Input& input) const;
+
+  private:
+    std::vector<View> make_keys() const;
+    void paint_items(Canvas& canvas, Color color, double zoom) const;
+};
+
+}  // namespace torvale

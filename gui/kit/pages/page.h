@@ -1,0 +1,88 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "kit/controls/list.h"
+#include "toolkit/boxes/pages.h"
+#include "toolkit/boxes/scroll.h"
+
+namespace torvale {
+
+struct Card {
+    static constexpr double width = fill;
+    View child;
+    View build() const {
+        return Frame{
+            .width = fill,
+            .left = 16,
+            .top = 10,
+            .right = 16,
+            .bottom = 10,
+            .align = {0, 0},
+            .color = theme().card,
+            .radius = 12,
+            .child = child,
+        };
+    }
+};
+
+// Stays where it is while its page moves, and comes and goes by fading.
+struct Steady {
+    View child;
+    Size layout(Box& box, Size offered) const {
+        const Size own = box.children[0]->layout(offered);
+        box.children[0]->at.x = -above<PageMotion>().x;
+        return own;
+    }
+    void paint(Box& box, Canvas& canvas) const {
+        const PageMotion& page = above<PageMotion>();
+        const double shown = page.in * (1 - page.covered);
+        const auto draw = [&](Canvas& canvas) { box.paint_children(canvas); };
+        if (shown < 1)
+            canvas.filtered(box.area().moved({-page.x, 0}).grown(8), {.opacity = shown}, draw);
+        else
+            draw(canvas);
+    }
+};
+
+// Over the rows of a page, which fade below it.
+struct PageBar {
+    View lead = {}, title = {}, action = {};
+    Color page = theme().page;
+    View child = {};
+    double bleed() const { return 16; }
+    void paint(Box& box, Canvas& canvas) const {
+        canvas.fall({0, 0, box.size.width, 88}, page.fade(0.9));
+        box.paint_children(canvas);
+    }
+};
+
+struct Page {
+    double bottom = 104;    // room below the rows, for the dock
+    std::string keep = {};  // the list's place is kept by this name
+    PageBar bar;
+    std::vector<View> children;
+    View build() const {
+        const auto steady = [](View view) { return view ? View(Steady{view}) : View(); };
+        PageBar over = bar;
+        over.child = Frame{
+            .width = fill,
+            .height = 72,
+            .left = bar.lead ? 20.0 : 16.0,
+            .right = 20,
+            .child =
+                Row{.gap = 20,
+                    .children = {steady(bar.lead), wide(steady(bar.title)), steady(bar.action)}},
+        };
+        return Frame{
+            .color = theme().page,
+            .child =
+                Stack{.children =
+                          {Scroll{.top = 49, .bottom = bottom, .keep = keep, .children = children},
+                           over}},
+        };
+    }
+};
+
+}  // namespace torvale
