@@ -7,6 +7,8 @@
 #include "kit/controls/button.h"
 #include "kit/controls/list.h"
 #include "kit/controls/switch.h"
+#include "kit/floating/dialog.h"
+#include "kit/floating/menu.h"
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/dock.h"
 #include "kit/pages/page.h"
@@ -230,11 +232,85 @@ Picture draw_dock(Look look) {
                   {"Tapped", travels}}});
 }
 
+Picture draw_floats(Look look) {
+    const auto text = [&](const char* english, const char* chinese) {
+        return look.chinese ? chinese : english;
+    };
+    const auto act = [] {};
+    const std::string follow = text("Follow system", "跟随系统"),
+                      theme_name = text("Theme", "主题");
+    const std::vector<MenuItem> options{
+        {follow, act, true}, {text("Light", "浅色"), act}, {text("Dark", "深色"), act}};
+    const std::vector<MenuItem> editing{
+        {text("Copy", "复制"), act, false, glyphs::copy},
+        {text("Paste", "粘贴"), act, false, glyphs::paste},
+        {text("Cut", "剪切"), nullptr, false, glyphs::cut},
+        {text("Select all", "全选"), act, false, glyphs::select_all, true}};
+    const auto page = [&](std::function<void()> open) -> View {
+        const auto floats = std::make_shared<Floats>();
+        const View row = ListRow{.name = "Open",
+                                 .lead = Icon{glyphs::brush},
+                                 .title = Text{theme_name},
+                                 .trail = ::torvale::options(follow),
+                                 .on_tap = open};
+        const View rows =
+            Group{{row, ListRow{.name = "Other", .title = Text{theme_name}, .on_tap = act}}};
+        return [floats, rows] { return floats->over(Column{.children = {Gap{60}, rows}}); };
+    };
+    const auto menu = [&](std::vector<MenuItem> items) {
+        return page([items] { open_menu(items); });
+    };
+    const auto dialog = [&](Dialog dialog) {
+        return page([dialog] { above<Floating>().floats->show(dialog); });
+    };
+    const auto open = [](double seconds) {
+        return [seconds](Stage& stage) {
+            stage.ui.tap("Open");
+            stage.wait(seconds);
+        };
+    };
+    const auto close = [](std::string name, double seconds) {
+        return [=](Stage& stage) {
+            stage.ui.tap("Open");
+            stage.wait(1);
+            stage.ui.tap(name);
+            stage.wait(seconds);
+        };
+    };
+    const Size size{380, 250};
+    const Dialog log_out{
+        .title = text("Log out", "退出登录"),
+        .text = text("Log out of this account?", "退出当前账户？"),
+        .actions = {{text("Cancel", "取消")}, {text("Log out", "退出登录"), act, true}}};
+    const Dialog update{.title = text("New version 1.5.0 available", "有新版本 1.5.0"),
+                        .actions = {{text("Later", "以后再说")}, {text("Download", "下载"), act}}};
+    std::vector<Specimen> opening, closing;
+    for (const int frame : {1, 3, 6, 10}) {
+        opening.push_back(
+            {fmt::format("{} ms", frame * 1000 / 60), size, menu(options), open(frame / 60.)});
+        closing.push_back({fmt::format("{} ms", frame * 1000 / 60), size, menu(options),
+                           close(text("Light", "浅色"), frame / 60.)});
+    }
+    return draw(
+        look, 1640,
+        {{{"Menus",
+           {{"options", size, menu(options), open(1)}, {"commands", size, menu(editing), open(1)}}},
+          {"A menu opens", opening},
+          {"and closes", closing},
+          {"Dialogs",
+           {{"destroys something", size, dialog(log_out), open(1)},
+            {"plain", size, dialog(update), open(1)},
+            {"opens", size, dialog(update), open(0.1)},
+            {"closes", size, dialog(update), close(text("Later", "以后再说"), 0.1)}}}}});
+}
+
 }  // namespace
 
 const std::vector<Sheet>& gallery() {
-    static const std::vector<Sheet> sheets{
-        {"glyphs", draw_glyphs}, {"controls", draw_controls}, {"dock", draw_dock}};
+    static const std::vector<Sheet> sheets{{"glyphs", draw_glyphs},
+                                           {"controls", draw_controls},
+                                           {"dock", draw_dock},
+                                           {"floats", draw_floats}};
     return sheets;
 }
 

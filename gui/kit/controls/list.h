@@ -64,10 +64,12 @@ struct ListRow {
     View lead = {}, title = {}, subtitle = {}, trail = {};
     bool selected = false;
     std::function<void()> on_tap = {};
+    bool opens_menu = false;  // which a press can slide into
     View build() const {
         return Press{
             .name = name,
             .on_tap = on_tap,
+            .at_once = opens_menu,
             .color = selected ? theme().selected : theme().card,
             .edge = above<ListEdge>(),
             .child =

@@ -29,20 +29,9 @@ struct State {
 std::vector<View> Dock::make_keys() const {
     std::vector<View> keys;
     for (size_t i = 0; i < items.size(); ++i)
-        keys.push_back(Key{items[i].name, [select = on_select, i] { select(i); }});
+        keys.push_back(
+            KeyTarget{items[i].name, [select = on_select, i] { select(i); }, kHeight / 2});
     return keys;
-}
-
-void Dock::Key::paint(Box& box, Canvas& canvas) const {
-    if (!box.focused()) return;
-    canvas.fill(box.area(), theme().text.fade(0.1), kHeight / 2);
-    canvas.frame(box.area(), theme().primary, 2, kHeight / 2);
-}
-
-Claim Dock::Key::input(Box&, const Input& input) const {
-    if (input.text != "Enter" && input.text != "Space") return Claim::no;
-    on_tap();
-    return Claim::sure;
 }
 
 Size Dock::layout(Box& box, Size) const {

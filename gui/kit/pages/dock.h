@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "toolkit/boxes/press.h"
+#include "kit/controls/key_target.h"
 
 namespace torvale {
 
@@ -22,15 +22,6 @@ struct Dock {
     size_t selected = 0;
     std::function<void(size_t)> on_select;
 
-    // Reached by keys alone: the bar hears the pointer.
-    struct Key {
-        static constexpr bool presses = true;
-        std::string name;
-        std::function<void()> on_tap;
-        Size layout(Box&, Size offered) const { return offered; }
-        void paint(Box& box, Canvas& canvas) const;
-        Claim input(Box& box, const Input& input) const;
-    };
     std::vector<View> children = make_keys();
 
     double bleed() const { return 36; }

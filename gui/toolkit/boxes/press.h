@@ -4,6 +4,7 @@
 #include <string>
 
 #include "toolkit/boxes/theme.h"
+#include "toolkit/view/ui.h"
 
 namespace torvale {
 
@@ -20,6 +21,7 @@ struct Press {
     static constexpr bool presses = true;
     std::string name;
     std::function<void()> on_tap = {};
+    bool at_once = false;  // also acts when it's only held for a moment
     PressLook look = PressLook::ink;
     Color color = {0, 0, 0}, line = {0, 0, 0};  // of the surface, and around it
     double radius = 12;
@@ -59,6 +61,13 @@ struct Press {
             return Claim::no;
         const bool down = input.kind == Input::press || (input.kind == Input::drag && inside);
         if (down || keyed) box.put("down", 1);  // at once; it goes away slowly
+        if (at_once && input.kind == Input::press)
+            box.ui.after(0.2, [self = box.weak_from_this(), tap = on_tap] {
+                const auto box = self.lock();
+                if (!box || !box->state<bool>()) return;
+                const Now held(box.get(), Phase::input);
+                tap();
+            });
         box.state<bool>() = down;
         box.offer(Touch{down});
         box.repaint();

@@ -10,7 +10,8 @@ constexpr TextStyle page_title{24, 30, 600}, title2{22, 28}, title3{20, 25}, hea
 }
 
 namespace springs {
-constexpr Spring press{311, 20.92}, hold{1024, 57.6}, jelly{100, 8};
+constexpr Spring press{311, 20.92}, hold{1024, 57.6}, jelly{100, 8}, menu{400, 30.16},
+    droplet{165, 20.55};
 inline const Spring lens = Spring::lasting(0.4, 0.15), push = Spring::lasting(0.3, 0),
                     fade = Spring::lasting(0.25, 0), follow = Spring::lasting(0.12, 0),
                     toggle = Spring::lasting(0.3, 0.25), lift = Spring::lasting(0.15, 0),

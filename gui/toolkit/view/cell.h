@@ -9,8 +9,8 @@ namespace torvale {
 
 class Box;
 
-// What a box does now. Whatever it reads there, it does again when that changes.
-enum class Phase { none, build, layout, paint };
+// What a box does now. Whatever it reads there, it does again when that changes: all but `input`.
+enum class Phase { none, build, layout, paint, input };
 struct Doing {
     Box* box = nullptr;
     Phase phase = Phase::none;
@@ -18,6 +18,12 @@ struct Doing {
 };
 
 inline Doing doing;
+
+struct Now {  // a box does this for as long as it lives
+    Doing outer = doing;
+    Now(Box* box, Phase phase) { doing = {box, phase}; }
+    ~Now() { doing = outer; }
+};
 
 // Who has read a cell, and in which phase.
 class Readers {

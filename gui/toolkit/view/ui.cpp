@@ -70,6 +70,7 @@ bool Ui::input(Input input) {
     auto offer = [&](Box* box, Input::Kind kind) {
         Input own = input;
         own.kind = kind, own.at = input.at - box->origin();
+        const Now asked(box, Phase::input);
         return box->view->input(*box, own);
     };
     auto boxes = seen();
@@ -85,7 +86,7 @@ bool Ui::input(Input input) {
             if (focus_) focus_->repaint();
             return true;
         }
-        to = std::ranges::count(boxes, focus_) ? focus_ : nullptr;
+        to = std::ranges::count(boxes, focus_) ? focus_ : boxes.back();
     } else {
         for (Box* box : boxes)  // the last one is the uppermost
             if (box->view->hears && box->painted_.holds(input.at) &&
@@ -93,7 +94,11 @@ bool Ui::input(Input input) {
                 to = box;
     }
     if (input.kind == Input::key || input.kind == Input::wheel) {
-        while (to && offer(to, input.kind) == Claim::no)
+        // A key may mean any list or dialog around the focus, but no other button.
+        const auto meant = [&](Box* box) {
+            return input.kind == Input::wheel || box == focus_ || !box->view->presses;
+        };
+        while (to && !(meant(to) && offer(to, input.kind) != Claim::no))
             to = to->parent;
         return to != nullptr;
     }
@@ -111,10 +116,17 @@ bool Ui::input(Input input) {
     if (past > 0) input.speed = (input.at - trail_[0].second) * (1 / past);
     input.moved = input.at - pressed_;
 
+    const auto can_hear = [&](Box* box) { return std::ranges::count(boxes, box) > 0; };
+    if (!rivals_.empty() && std::ranges::none_of(rivals_, can_hear)) {
+        while (to && !to->view->takes_over)
+            to = to->parent;
+        if (to) rivals_.push_back(to);
+    }
+
     std::vector<Box*> left;
     Box* winner = nullptr;
     for (Box* box : std::exchange(rivals_, {})) {
-        bool out = winner || !std::ranges::count(boxes, box);  // or on a page that leaves
+        bool out = winner || !can_hear(box);  // or on a page that leaves
         Claim claim = offer(box, out ? Input::cancel : input.kind);
         if (out) continue;
         if (claim == Claim::maybe) left.push_back(box);

@@ -9,7 +9,7 @@
 namespace torvale {
 
 void Readers::note() {
-    if (!doing.box) return;
+    if (!doing.box || doing.phase == Phase::input) return;
     known_[doing] = doing.box->weak_from_this();
     if (known_.size() < most_) return;
     std::erase_if(known_, [](auto& reader) { return reader.second.expired(); });
@@ -27,12 +27,6 @@ void Readers::tell() {
     }
 }
 
-struct Now {  // for as long as it lives
-    Doing outer = doing;
-    Now(Box* box, Phase phase) { doing = {box, phase}; }
-    ~Now() { doing = outer; }
-};
-
 Box::~Box() {
     children.clear();
     if (ui.focus_ == this) ui.focus_ = nullptr;
@@ -40,11 +34,11 @@ Box::~Box() {
     if (view->paints) ui.lost_ = ui.lost_.joined(painted_);
 }
 
-double Box::animate(std::string_view name, double target, Spring spring) {
+double Box::animate(std::string_view name, double target, Spring spring,
+                    std::optional<double> from) {
     if (ui.still) return put(name, target), target;
     auto it = motions_.find(name);
-    if (it == motions_.end())
-        it = motions_.emplace(name, Motion{ui.now, target, 0, target, spring}).first;
+    if (it == motions_.end()) put(name, from.value_or(target)), it = motions_.find(name);
     auto [value, speed] = it->second.at(ui.now);
     if (it->second.target != target)
         it->second = {ui.now, value, speed, target, spring};

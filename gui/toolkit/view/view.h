@@ -4,6 +4,7 @@
 #include <limits>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -61,6 +62,7 @@ class View {
         double bleed = 0;  // how far it paints beyond its edges
         bool paints = false, group = false, roams = false, mounts = false;
         bool clips = false, hears = false, presses = false, grows = false;
+        bool takes_over = false;  // a gesture that has opened it
     };
     const Any* operator->() const { return held_.get(); }
     const Any& operator*() const { return *held_; }
@@ -96,8 +98,10 @@ class Box : public std::enable_shared_from_this<Box> {
     unsigned version = 0;  // another one for each view in the window
 
     // A moving value is asked for again each frame until it rests: if layout() asked,
-    // the box is laid out again, if paint() did, only painted.
-    double animate(std::string_view name, double target, Spring spring);
+    // the box is laid out again, if paint() did, only painted. A new one starts at its target, or
+    // where it's told to.
+    double animate(std::string_view name, double target, Spring spring,
+                   std::optional<double> from = {});
     Color animate(std::string_view name, Color target, Spring spring);
     double clock();  // the time, for what never rests: with another frame each time it's asked
     void shift(std::string_view name, double by);  // where it is and where it goes
@@ -208,6 +212,7 @@ struct View::Held final : View::Any {
         roams = requires { T::roams; };
         mounts = requires { T::mounts; };
         clips = requires { T::clips; };
+        takes_over = requires { T::takes_over; };
         hears = requires(Box& box, const Input& input) { value.input(box, input); };
         if constexpr (requires { T::presses; }) presses = bool(value.on_tap);
         if constexpr (requires { value.key; }) key = std::hash<decltype(T::key)>()(value.key) + 1;

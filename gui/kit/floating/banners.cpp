@@ -1,0 +1,121 @@
+#include "kit/floating/banners.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "kit/color/scheme.h"
+#include "kit/controls/elastic.h"
+
+namespace torvale {
+namespace {
+
+constexpr double kTop = 59, kRadius = 24;
+const Spring kDrop{256, 27.2}, kLeave = Spring::lasting(0.17, 0);
+
+Fill colors_of(BannerLevel level) {
+    const Theme& t = theme();
+    if (level == BannerLevel::success) return success_container();
+    if (level == BannerLevel::warning) return warning_container();
+    if (level == BannerLevel::error) return {t.calm, t.on_calm};
+    return {t.pop, t.text};
+}
+
+}  // namespace
+
+struct Banners::Card {
+    Banners* banners;
+    size_t key;
+    std::string name;  // its text
+    BannerLevel level;
+    std::function<void()> on_tap;
+
+    double bleed() const { return 12; }
+    Size layout(Box&, Size offered) const { return {offered.width, 52}; }
+    void paint(Box& box, Canvas& canvas) const {
+        const auto [color, ink] = colors_of(level);
+        const Rect area = box.area();
+        canvas.shadow(area, kRadius, 3, 8, {0, 0, 0.18, 0.5});
+        canvas.fill(area, color, kRadius);
+        canvas.text(name, {18, 16, area.width - 36, 20}, type::subheadline.strong(), ink);
+    }
+    Claim input(Box& box, const Input& input) const {
+        if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
+        bool& dragged = box.state<bool>();
+        if (input.kind == Input::press) return Claim::maybe;
+        box.relayout();
+        if (input.kind == Input::drag) {
+            if (!dragged && !input.along(&Point::y)) return Claim::maybe;
+            if (!std::exchange(dragged, true))
+                banners->change([](auto& queue) { queue.hold(true); });
+            const double by = input.moved.y;
+            box.put("drag", by > 0 ? rubber_band(by, 40) : by);
+            return Claim::sure;
+        }
+        const bool thrown =
+            dragged && (input.speed.y <= -700 || box.value("drag") < -(kTop + box.size.height) / 2);
+        const bool tapped = !dragged && input.kind == Input::release && on_tap;
+        banners->change([&](auto& queue) {
+            if (std::exchange(dragged, false)) queue.hold(false);
+            if (thrown || tapped) queue.dismiss(key);
+        });
+        if (tapped) on_tap();
+        return Claim::sure;
+    }
+};
+
+struct Banners::Layer {
+    static constexpr bool mounts = true;
+    Banners* banners;
+    View content;
+
+    Size layout(Box& box, Size offered) const {
+        BannerQueue& queue = banners->queue_;
+        (void)*banners->changes_;
+        const double now = box.ui.now, width = std::clamp(offered.width - 16, 0.0, 556.0);
+        const bool stacks = offered.width > 600;
+        queue.advance(now, stacks ? 3 : 1);
+        std::vector<Box::Slot> slots{{content}};
+        for (const Banner& banner : queue.shown())
+            slots.push_back({Card{banners, banner.id, banner.text, banner.level, banner.on_tap}});
+        box.hold(std::move(slots));
+        box.children[0]->layout(offered);
+        std::vector<size_t> gone;
+        double y = kTop;
+        for (size_t i = 0; i < queue.shown().size(); ++i) {
+            const Banner& banner = queue.shown()[i];
+            Box& card = *box.children[i + 1];
+            const double height = card.layout({width, fill}).height;
+            const double drop =
+                card.animate("drop", !banner.leaves, banner.leaves ? kLeave : kDrop, 0);
+            const double drag =
+                card.state<bool>() ? card.value("drag") : card.animate("drag", 0, kDrop);
+            card.inert = banner.leaves;
+            card.at = {box.ui.whole((offered.width - width) / 2),
+                       y * drop - height * (1 - drop) + drag};
+            if (stacks) y += (height + 8) * drop;
+            if (banner.leaves && drop == 0) gone.push_back(banner.id);
+        }
+        if (!gone.empty())
+            box.ui.after(0, [banners = banners, gone] {
+                banners->change([&](auto& queue) {
+                    std::ranges::for_each(gone, [&](size_t id) { queue.remove(id); });
+                });
+            });
+        if (const double due = queue.due();
+            due != std::exchange(banners->wakes_, due) && std::isfinite(due))
+            box.ui.after(due - now, [banners = banners] { banners->change([](auto&) {}); });
+        return offered;
+    }
+};
+
+void Banners::show(std::string text, BannerLevel level, std::function<void()> on_tap) {
+    change([&](auto& queue) { queue.add({std::move(text), level, std::move(on_tap)}); });
+}
+
+View Banners::over(View content) {
+    return Layer{this, std::move(content)};
+}
+
+}  // namespace torvale

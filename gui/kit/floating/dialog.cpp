@@ -1,0 +1,114 @@
+#include "kit/floating/dialog.h"
+
+#include <algorithm>
+
+#include "kit/controls/button.h"
+
+namespace torvale {
+namespace {
+
+constexpr double kGap = 8;
+
+// Two short ones share a line. Else the first, which takes everything back, is the last.
+struct Actions {
+    double widest;
+    std::vector<View> children;
+    Size layout(Box& box, Size offered) const {
+        auto& buttons = box.children;
+        const double half = (offered.width - kGap) / 2;
+        const bool beside = buttons.size() == 2 && widest <= half;
+        for (size_t i = 0; i < buttons.size(); ++i) {
+            Box& button = *buttons[beside ? i : (i + 1) % buttons.size()];
+            button.layout({beside ? half : offered.width, 48});
+            button.at =
+                beside ? Point{double(i) * (half + kGap), 0} : Point{0, double(i) * (48 + kGap)};
+        }
+        return {offered.width, beside ? 48 : double(buttons.size()) * (48 + kGap) - kGap};
+    }
+};
+
+struct Sheet {  // the dialog over a shade that keeps everything else away
+    static constexpr bool clips = true;
+    bool can_dismiss;
+    View child;
+
+    Size layout(Box& box, Size offered) const {
+        const double width = std::min(offered.width - 80, 348.0);
+        const Size own = box.children[0]->layout({width, offered.height - 48});
+        box.children[0]->at = {box.ui.whole((offered.width - own.width) / 2),
+                               box.ui.whole((offered.height - own.height) / 2)};
+        return offered;
+    }
+    void paint(Box& box, Canvas& canvas) const {
+        const Spring spring = Spring::lasting(0.275, 0);
+        const double shown = presence(box, spring);
+        const double size = box.animate("size", 1, spring, 1.2);  // stays as it is while it leaves
+        canvas.fill(box.area(), theme().scrim.fade(shown));
+        const auto draw = [&](Canvas& canvas) { box.paint_children(canvas); };
+        if (shown == 1) return draw(canvas);
+        canvas.save();
+        canvas.zoom(box.area(), size);
+        canvas.filtered(box.area(), {.opacity = shown}, draw);
+        canvas.restore();
+    }
+    Claim input(Box& box, const Input& input) const {
+        const Box& dialog = *box.children[0];
+        const bool beside = !dialog.area().moved(dialog.at).holds(input.at);
+        const bool dismissed = input.kind == Input::release ? beside : input.text == "Escape";
+        if (can_dismiss && dismissed) Box::nearest<Floating>(&box)->close();
+        const bool goes_on = input.kind == Input::press || input.kind == Input::drag;
+        return goes_on ? Claim::maybe : Claim::sure;
+    }
+};
+
+}  // namespace
+
+View Dialog::build() const {
+    const Theme& t = theme();
+    const Floating self = above<Floating>();
+    std::vector<View> buttons;
+    double widest = 0;
+    for (const Action& action : actions) {
+        const bool expected = &action == &actions.back() && !action.destroys;
+        const Color color = expected ? t.on_primary : action.destroys ? t.danger : t.text;
+        const TextStyle style = type::body.strong(expected ? 600 : 500);
+        widest = std::max(widest, text_width(action.name, style) + 32);
+        buttons.push_back(Press{
+            .name = action.name,
+            .on_tap = self.then(action.on_tap),
+            .look = PressLook::fade,
+            .color = expected ? t.primary : t.lens,
+            .radius = 24,
+            .ring_outside = expected,
+            .child = Frame{.width = fill,
+                           .height = 48,
+                           .left = 16,
+                           .right = 16,
+                           .child = Text{action.name, style, color}},
+        });
+    }
+    return Sheet{
+        can_dismiss,
+        Frame{
+            .width = fill,
+            .align = {0, 0},
+            .color = t.pop,
+            .radius = 34,
+            .child = Column{
+                .children = {
+                    Frame{.left = 30,
+                          .top = 21,
+                          .right = 30,
+                          .bottom = 6,
+                          .child = Text{title, type::headline}},
+                    Frame{.left = 30,
+                          .right = 30,
+                          .bottom = 20,
+                          .child = Column{.children = {when(!text.empty(),
+                                                            Text{text, type::subheadline, t.soft}),
+                                                       content}}},
+                    Frame{.left = 16, .right = 16, .bottom = 16, .child = Actions{widest, buttons}},
+                }}}};
+}
+
+}  // namespace torvale

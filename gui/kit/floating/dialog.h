@@ -1,0 +1,26 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "kit/floating/floats.h"
+
+namespace torvale {
+
+// Asks for a decision in the middle of the window. Each of its actions closes it. The last one is
+// the one that's expected, unless it destroys something.
+struct Dialog {
+    struct Action {
+        std::string name;
+        std::function<void()> on_tap = {};
+        bool destroys = false;
+    };
+    std::string title, text = {};
+    View content = {};
+    std::vector<Action> actions;
+    bool can_dismiss = true;  // by a tap beside it, or Escape
+    View build() const;
+};
+
+}  // namespace torvale

@@ -1,0 +1,177 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <optional>
+
+#include "kit/controls/list.h"
+#include "kit/floating/banner_queue.h"
+#include "kit/floating/banners.h"
+#include "kit/floating/dialog.h"
+#include "kit/floating/menu.h"
+#include "toolkit/view/stage.h"
+
+namespace torvale {
+namespace {
+
+// A page with a row at its lower end, which opens something.
+struct Window {
+    std::string chosen;
+    std::function<void()> open;
+    Floats floats;
+    Stage stage{floats.over(Column{.children = {Gap{660}, ListRow{.name = "Open",
+                                                                  .title = Text{"Open"},
+                                                                  .on_tap = [this] { open(); },
+                                                                  .opens_menu = true}}})};
+
+    std::function<void()> choose(std::string name) {
+        return [this, name] { chosen = name; };
+    }
+    bool can_reach(std::string_view name) const {
+        try {
+            stage.ui.find(name);
+            return true;
+        } catch (const std::runtime_error&) {
+            return false;
+        }
+    }
+    void tap(std::string_view name) { stage.ui.tap(name), stage.wait(1.5); }
+    void tap(Point at) {
+        stage.ui.input({Input::press, at}), stage.ui.input({Input::release, at});
+        stage.wait(1.5);
+    }
+    void key(std::string_view name) {
+        stage.ui.input({.kind = Input::key, .text = name});
+        stage.wait(1.5);
+    }
+};
+
+TEST(Dialog, KeepsTheRestAwayUntilItIsAnswered) {
+    Window w;
+    w.open = [&] {
+        above<Floating>().floats->show(
+            Dialog{.title = "Sure?", .actions = {{"No"}, {"Yes", w.choose("yes")}}});
+    };
+    w.stage.ui.tap("Open");
+    w.stage.wait(0.1);
+    EXPECT_TRUE(w.stage.is_painted_right());
+    w.stage.wait(1);
+    EXPECT_FALSE(w.can_reach("Open"));
+    w.tap(Point{210, 360 - 60});  // on its title
+    EXPECT_TRUE(w.can_reach("Yes"));
+    w.tap("Yes");
+    EXPECT_EQ(w.chosen, "yes");
+    EXPECT_TRUE(w.can_reach("Open") && std::isinf(w.stage.ui.due()) && w.stage.is_painted_right());
+
+    w.chosen.clear();
+    w.tap("Open");
+    w.key("Escape");
+    EXPECT_TRUE(w.can_reach("Open"));
+    w.tap("Open");
+    w.tap(Point{5, 5});  // beside it
+    EXPECT_TRUE(w.can_reach("Open"));
+    EXPECT_EQ(w.chosen, "");
+}
+
+TEST(Menu, IsOpenedAndChosenFromInOneGesture) {
+    Window w;
+    w.open = [&] { open_menu({{"One", w.choose("one")}, {"Two", w.choose("two")}, {"Three"}}); };
+    const Point on_row{300, 690};
+    const auto middle_of = [&](std::string_view name) {
+        const Box& box = w.stage.ui.find(name);
+        return box.origin() + Point{box.size.width / 2, box.size.height / 2};
+    };
+    w.stage.ui.input({Input::press, on_row});
+    w.stage.wait(0.15);
+    EXPECT_FALSE(w.can_reach("Two"));
+    w.stage.wait(0.15);
+    ASSERT_TRUE(w.can_reach("Two"));
+    EXPECT_TRUE(w.stage.is_painted_right());
+    w.stage.wait(1);
+    w.stage.ui.input({Input::drag, middle_of("One")});
+    w.stage.ui.input({Input::drag, middle_of("Two")});
+    EXPECT_TRUE(w.stage.is_painted_right());
+    w.stage.ui.input({Input::release, middle_of("Two")});
+    w.stage.wait(1.5);
+    EXPECT_EQ(w.chosen, "two");
+    EXPECT_TRUE(w.can_reach("Open") && std::isinf(w.stage.ui.due()));
+}
+
+TEST(Menu, StaysOpenAfterATapAndClosesWithoutAChoice) {
+    Window w;
+    w.open = [&] { open_menu({{"One", w.choose("one")}, {"Two", w.choose("two")}, {"Three"}}); };
+    w.tap("Open");
+    const Box& last = w.stage.ui.find("Three");
+    EXPECT_LT(last.origin().y + last.size.height, 720 - 8);  // though its row is at the edge
+    w.tap("Three");                                          // disabled
+    EXPECT_TRUE(w.can_reach("Two"));
+    w.tap(Point{10, 10});
+    EXPECT_TRUE(w.can_reach("Open"));
+    w.tap("Open");
+    w.key("Escape");
+    EXPECT_TRUE(w.can_reach("Open"));
+    EXPECT_EQ(w.chosen, "");
+
+    w.tap("Open");
+    w.key("Tab");
+    w.key("Enter");
+    EXPECT_EQ(w.chosen, "one");
+}
+
+TEST(BannerQueue, SaysNothingTwiceAndErrorsFirst) {
+    BannerQueue queue;
+    const auto seen = [&] { return queue.shown().empty() ? "" : queue.shown()[0].text; };
+    const auto after = [&](double now) {
+        queue.advance(now, 1);
+        for (const Banner& banner : std::vector(queue.shown()))
+            if (banner.leaves) queue.remove(banner.id);
+        queue.advance(now, 1);
+        return seen();
+    };
+    for (int i = 0; i < 3; ++i)
+        queue.add({"a"});
+    EXPECT_EQ(after(0), "a");
+    queue.add({"a"});  // still there: stays longer
+    queue.add({"b"});
+    queue.add({"b"});
+    queue.add({"c", BannerLevel::error});
+    EXPECT_EQ(after(1), "a");
+    EXPECT_EQ(after(3.9), "a");
+    EXPECT_EQ(after(4.2), "c");
+    EXPECT_EQ(after(7.2), "c");
+    EXPECT_EQ(after(7.4), "b");
+    EXPECT_EQ(queue.due(), 10.4);
+    EXPECT_EQ(after(10.4), "");
+    EXPECT_TRUE(std::isinf(queue.due()));
+}
+
+TEST(BannerQueue, DropsTheOldestOfTooManyButNoError) {
+    BannerQueue queue;
+    queue.add({"error", BannerLevel::error});
+    for (int i = 0; i < 10; ++i)
+        queue.add({std::to_string(i)});
+    queue.advance(0, 20);
+    ASSERT_EQ(queue.shown().size(), 8);
+    EXPECT_EQ(queue.shown().back().text, "error");
+    EXPECT_EQ(queue.shown()[6].text, "3");
+}
+
+TEST(Banners, ComeOneAfterAnotherAndCanBeThrownAway) {
+    Banners banners;
+    Stage stage(banners.over(Gap{0}));
+    banners.show("One");
+    banners.show("Two", BannerLevel::warning);
+    stage.wait(0.1);
+    EXPECT_TRUE(stage.is_painted_right());
+    stage.wait(1);
+    EXPECT_EQ(stage.ui.find("One").origin(), (Point{8, 59}));
+    stage.wait(2.5);
+    const Point on_two = stage.ui.find("Two").origin() + Point{50, 20};
+    stage.drag(on_two, {0, -30}, 0.02);
+    stage.wait(1);
+    EXPECT_THROW(stage.ui.find("Two"), std::runtime_error);
+    stage.wait(5);
+    EXPECT_TRUE(std::isinf(stage.ui.due()) && stage.is_painted_right());
+}
+
+}  // namespace
+}  // namespace torvale

@@ -1,0 +1,76 @@
+#include "kit/floating/floats.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace torvale {
+namespace {
+
+struct Kept {  // tells floats of one kind apart
+    size_t key;
+    View child;
+};
+
+}  // namespace
+
+struct Floats::Stack {
+    static constexpr bool mounts = true;
+    Floats* floats;
+    View pages;
+
+    Size layout(Box& box, Size offered) const {
+        const auto& layers = *floats->layers_;
+        std::vector<Box::Slot> slots{{pages}};
+        for (const Layer& layer : layers)
+            slots.push_back({layer.view});
+        box.hold(std::move(slots));
+        bool covered = false;
+        for (size_t i = box.children.size(); i-- > 0;) {
+            Box& child = *box.children[i];
+            const bool leaves = i && layers[i - 1].leaves;
+            child.inert = covered || leaves;
+            covered |= i && !leaves;
+            child.offer(Floating{floats, i ? layers[i - 1].key : 0, leaves});
+            child.layout(offered);
+        }
+        return offered;
+    }
+};
+
+void Floats::show(View view) {
+    const size_t key = ++last_key_;
+    layers_.edit([&](auto& layers) { layers.push_back({key, Kept{key, std::move(view)}}); });
+}
+
+void Floats::close(size_t key) {
+    layers_.edit([&](auto& layers) {
+        for (Layer& layer : layers)
+            layer.leaves |= layer.key == key;
+    });
+}
+
+void Floats::drop(size_t key) {
+    layers_.edit([&](auto& layers) {
+        std::erase_if(layers, [&](const Layer& layer) { return layer.key == key; });
+    });
+}
+
+View Floats::over(View pages) {
+    return Stack{this, std::move(pages)};
+}
+
+std::function<void()> Floating::then(std::function<void()> act) const {
+    return [self = *this, act = std::move(act)] {
+        self.close();
+        if (act) act();
+    };
+}
+
+double presence(Box& box, Spring spring) {
+    const Floating self = above<Floating>();
+    const double shown = box.animate("shown", !self.leaves, spring, 0);
+    if (self.leaves && shown == 0) self.floats->drop(self.key);
+    return shown;
+}
+
+}  // namespace torvale

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <vector>
+
+#include "toolkit/view/ui.h"
+
+namespace torvale {
+
+// What lies over the pages for a while: dialogs and menus. As long as one is there, nothing below
+// it can be reached.
+class Floats {
+  public:
+    void show(View view);
+    void close(size_t key);  // it leaves gradually
+    void drop(size_t key);
+    View over(View pages);
+
+  private:
+    struct Layer {
+        size_t key;
+        View view;
+        bool leaves = false;
+        bool operator==(const Layer&) const = default;
+    };
+    struct Stack;
+
+    Cell<std::vector<Layer>> layers_;
+    size_t last_key_ = 0;
+};
+
+// Offered to all that floats: its way out.
+struct Floating {
+    Floats* floats = nullptr;
+    size_t key = 0;
+    bool leaves = false;
+
+    // Closes it and does what was chosen.
+    std::function<void()> then(std::function<void()> act) const;
+    void close() const { floats->close(key); }
+    bool operator==(const Floating&) const = default;
+};
+
+// How much of a float is there: it comes from nothing, and goes for good when it's back there.
+double presence(Box& box, Spring spring);
+
+}  // namespace torvale

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "toolkit/canvas/glyph.h"
+
+namespace torvale {
+
+struct MenuItem {
+    std::string name;
+    std::function<void()> on_tap = {};  // none: disabled
+    bool checked = false;
+    std::optional<Glyph> glyph = {};
+    bool opens_section = false;
+};
+
+// Grows out of the control that was tapped, over its end. To be called in an `on_tap`.
+void open_menu(std::vector<MenuItem> items);
+
+}  // namespace torvale
