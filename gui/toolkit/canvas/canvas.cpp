@@ -7,7 +7,6 @@
 #include <map>
 
 #include "toolkit/canvas/blur.h"
-#include "toolkit/canvas/font.h"
 #include "toolkit/canvas/line.h"
 
 namespace torvale {
@@ -115,11 +114,10 @@ void Canvas::emoji(std::string_view text, Rect area) {
 
 void Canvas::text(std::string_view text, Rect area, TextStyle style, Color color) {
     const Line& line = line_within(area.width, text, style);
-    // Whole pixels, as browsers place a line: text then stands equally in every row.
-    const Font& font = *Font::for_weight(style.weight).front();
-    const double rise = std::round(font.ascent() * style.size);
-    const double fall = std::ceil(font.descent() * style.size);
-    const Point base{area.x, area.y + std::floor((area.height - rise - fall) / 2) + rise};
+    set(line, {area.x, area.y + baseline_in(area.height, style)}, color);
+}
+
+void Canvas::set(const Line& line, Point base, Color color) {
     move(base);
     painter_.fillPath(line.ink, qt(color, dark));
     for (const auto& [path, own] : line.emoji)

@@ -17,6 +17,8 @@ class QPainter;
 namespace torvale {
 
 class Canvas;
+class Paragraph;
+struct Line;
 
 // A recorded piece of the window: what is painted once can then be moved, and compared.
 class Picture {
@@ -62,6 +64,7 @@ class Canvas {
     void glyph(const Glyph& glyph, Rect area, Color color, double fill = 0);
     void emoji(std::string_view text, Rect area);
     void text(std::string_view text, Rect area, TextStyle style, Color color);  // cut with "…"
+    void paragraph(const Paragraph& paragraph, Point at);
     void picture(const Picture& picture, Point at);
 
     // Until `restore`, everything is moved, zoomed or clipped.
@@ -84,6 +87,8 @@ class Canvas {
     bool dark = false;  // which side of colours is seen
 
   private:
+    void set(const Line& line, Point base, Color color);
+
     QPainter& painter_;
 };
 

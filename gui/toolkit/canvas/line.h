@@ -1,25 +1,19 @@
 #pragma once
 
-#include <QColor>
-#include <QPainterPath>
 #include <string_view>
-#include <utility>
-#include <vector>
 
-#include "toolkit/canvas/text.h"
+#include "toolkit/canvas/shaping.h"
 
 namespace torvale {
 
-// One line of text, shaped and ready to be painted from its baseline on.
-struct Line {
-    QPainterPath ink;                                    // takes the colour of the text
-    std::vector<std::pair<QPainterPath, QColor>> emoji;  // bring their own colours
-    double width = 0;
-};
-
+// One line of text in one style. Lines are remembered: most are painted again and again.
 const Line& line_of(std::string_view text, TextStyle style);
 
 // The same line, or its beginning and "…" where it is wider.
 const Line& line_within(double width, std::string_view text, TextStyle style);
+
+// Where the baseline is in a line of that height. In whole pixels, as browsers place it: text then
+// stands equally in every row.
+double baseline_in(double height, TextStyle style);
 
 }  // namespace torvale

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "toolkit/canvas/breaks.h"
 #include "toolkit/canvas/line.h"
+#include "toolkit/canvas/paragraph.h"
 
 namespace torvale {
 namespace {
@@ -43,6 +45,73 @@ TEST(Text, CutsBetweenVisibleCharacters) {
 TEST(Text, KeepsTabularFiguresInTheirColumns) {
     EXPECT_NE(text_width("111", kStyle), text_width("888", kStyle));
     EXPECT_EQ(text_width("111", kStyle.figures()), text_width("888", kStyle.figures()));
+}
+
+TEST(Breaks, LieBetweenVisibleCharactersAndWords) {
+    const std::string text = "a👨‍👩‍👧 é🇩🇪🇫🇷, Straße";
+    std::vector<size_t> forth{0}, back{text.size()};
+    while (forth.back() < text.size())
+        forth.push_back(next_character(text, forth.back()));
+    while (back.back() > 0)
+        back.push_back(previous_character(text, back.back()));
+    std::ranges::reverse(back);
+    EXPECT_EQ(forth.size(), 15);
+    EXPECT_EQ(forth, back);
+
+    const std::string words = "one, two.";
+    EXPECT_EQ(next_word(words, 0), 3);
+    EXPECT_EQ(next_word(words, 3), 8);
+    EXPECT_EQ(next_word(words, 8), 9);
+    EXPECT_EQ(previous_word(words, 9), 5);
+    EXPECT_EQ(previous_word(words, 5), 0);
+    EXPECT_EQ(word_at(words, 6), std::pair(size_t(5), size_t(8)));
+    EXPECT_EQ(word_at("汉字 x", 7), std::pair(size_t(7), size_t(8)));
+}
+
+std::vector<std::string> rows_of(const Paragraph& paragraph, const std::string& text) {
+    std::vector<std::string> rows;
+    for (double y = 12; y < paragraph.size().height; y += 24)
+        rows.push_back(
+            text.substr(paragraph.at({-1, y}), paragraph.at({1e6, y}) - paragraph.at({-1, y})));
+    return rows;
+}
+
+TEST(Paragraph, BreaksWhereALineMayEnd) {
+    const double width = text_width("one two", kStyle);
+    const auto rows = [&](const std::string& text) {
+        return rows_of(Paragraph({{text, kStyle}}, {.width = width}), text);
+    };
+    using Rows = std::vector<std::string>;
+    EXPECT_EQ(rows("one two three\n\nfour"), (Rows{"one two", "three", "", "four"}));
+    EXPECT_EQ(rows("汉字汉字"), (Rows{"汉字汉", "字"}));
+    EXPECT_EQ(rows(""), Rows{""});
+    EXPECT_EQ(rows("mmmmmmm"), (Rows{"mmmm", "mmm"}));  // where it must
+}
+
+TEST(Paragraph, EndsItsLastLineWithDots) {
+    const std::string text = "one two three";
+    const double width = text_width("one two", kStyle);
+    const Paragraph cut({{text, kStyle}}, {.width = width, .lines = 1});
+    EXPECT_TRUE(cut.is_cut() && cut.size().height == 24 && cut.size().width <= width);
+    EXPECT_FALSE(Paragraph({{text, kStyle}}, {.width = width, .lines = 2}).is_cut());
+    EXPECT_TRUE(Paragraph({{"one\ntwo", kStyle}}, {.lines = 1}).is_cut());
+}
+
+// Each place is found where its caret stands, whatever the direction and the styles are.
+TEST(Paragraph, FindsThePlaceOfEachCaret) {
+    const std::string text = "a שלום b 👨‍👩‍👧";
+    const Paragraph paragraph({{"a ש", kStyle}, {"לום b 👨‍👩‍👧", {30, 40, 600}}});
+    EXPECT_EQ(paragraph.size().height, 40);
+    for (size_t place : {size_t(0), size_t(1), size_t(4), size_t(6), size_t(8), text.size()}) {
+        const Rect caret = paragraph.caret(place);
+        EXPECT_EQ(paragraph.at(caret.center()), place);
+    }
+    const auto hebrew = paragraph.areas(2, 10);
+    ASSERT_EQ(hebrew.size(), 1);
+    EXPECT_NEAR(paragraph.caret(2 + 2).x, hebrew[0].right() - text_width("ש", kStyle), 1);
+
+    const Paragraph leftward({{"שלום", kStyle}}, {.least_width = 300});
+    EXPECT_DOUBLE_EQ(leftward.caret(0).x, 300);
 }
 
 }  // namespace
