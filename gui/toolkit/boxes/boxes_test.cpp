@@ -159,5 +159,40 @@ TEST(Offer, RepeatsOnlyWhoAsked) {
     EXPECT_TRUE(stage.is_painted_right());
 }
 
+struct Hint {  // notes where the pointer is
+    std::vector<std::optional<Point>>* seen;
+    View child;
+    void hover(Box&, std::optional<Point> at) const { seen->push_back(at); }
+    void paint(Box& box, Canvas& canvas) const {
+        if (box.hovered()) canvas.fill(box.area(), theme().accent);
+        box.paint_children(canvas);
+    }
+};
+
+TEST(Hover, GoesToWhatIsBelowThePointer) {
+    std::vector<std::optional<Point>> seen;
+    Cell<double> above = 0;
+    Stage stage(Column{.children = {
+                           [&] { return Gap{*above}; },
+                           Hint{&seen, Press{.on_tap = [] {}, .child = Gap{50}}},
+                       }});
+    stage.ui.hover(Point{20, 30});
+    EXPECT_EQ(seen, (std::vector<std::optional<Point>>{Point{20, 30}}));
+    EXPECT_EQ(stage.ui.cursor(), Cursor::hand);
+    EXPECT_EQ(stage.frame(), (Rect{0, 0, 50, 50}));
+    above = 100;  // moves away below a pointer that is still
+    stage.frame();
+    EXPECT_EQ(seen.back(), std::nullopt);
+    EXPECT_EQ(stage.ui.cursor(), Cursor::arrow);
+    EXPECT_TRUE(stage.is_painted_right());
+}
+
+TEST(Text, TakesTheLinesThatItNeeds) {
+    const Text text{"Words that need some lines", type::body, {}, any_lines};
+    Stage stage(Column{.children = {Frame{.width = 100, .child = text},
+                                    Press{.name = "below", .child = Gap{9}}}});
+    EXPECT_EQ(stage.ui.find("below").origin().y, 3 * type::body.line);
+}
+
 }  // namespace
 }  // namespace torvale

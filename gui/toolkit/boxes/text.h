@@ -3,21 +3,50 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "toolkit/boxes/theme.h"
+#include "toolkit/canvas/paragraph.h"
 
 namespace torvale {
+
+constexpr int any_lines = TextRoom().lines;
+
+struct Prose {  // on as many lines as it needs, perhaps in several styles
+    std::vector<Span> spans;
+    int lines = any_lines;  // at most
+    double align = 0;
+    bool operator==(const Prose&) const = default;
+    Size layout(Box& box, Size offered) const {
+        auto& laid = box.state<std::optional<Paragraph>>();
+        return laid.emplace(spans, TextRoom{offered.width, lines, align}).size();
+    }
+    void paint(Box& box, Canvas& canvas) const {
+        canvas.paragraph(*box.state<std::optional<Paragraph>>(), {});
+    }
+};
 
 struct Text {
     std::string text;
     TextStyle style = type::body;
     Color color = theme().text;
+    int lines = 1;
+    double align = 0;
     bool operator==(const Text&) const = default;
-    Size layout(Box&, Size offered) const {
+    Size layout(Box& box, Size offered) const {
+        if (lines != 1) return prose().layout(box, offered);
         return {std::min(offered.width, text_width(text, style)), style.line};
     }
-    void paint(Box& box, Canvas& canvas) const { canvas.text(text, box.area(), style, color); }
+    void paint(Box& box, Canvas& canvas) const {
+        if (lines != 1) return prose().paint(box, canvas);
+        canvas.text(text, box.area(), style, color);
+    }
+
+  private:
+    Prose prose() const { return {{{text, style, color}}, lines, align}; }
 };
 
 struct Icon {

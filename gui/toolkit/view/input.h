@@ -1,25 +1,43 @@
 #pragma once
 
 #include <cmath>
+#include <cstddef>
+#include <string>
 #include <string_view>
 
 #include "toolkit/canvas/geometry.h"
 
 namespace torvale {
 
-// What a pointer or a key does.
+// What a pointer, a key or an input method does. `type` and `compose` come only to who writes:
+// text, and text that isn't decided yet.
 struct Input {
-    enum Kind { press, drag, release, cancel, wheel, key } kind;
-    Point at = {};               // in the box
-    double by = 0;               // wheel: down is positive
-    std::string_view text = {};  // key: "Enter", "Space", "PageDown"
+    enum Kind { press, drag, release, cancel, wheel, key, type, compose } kind;
+    Point at = {};  // in the box
+    double by = 0;  // wheel: down is positive
+    // What is written, or the name of a key: "Enter", "PageDown", with control also "A". "Menu"
+    // asks for a context menu, also as the other mouse button.
+    std::string_view text = {};
     double time = 0;
-    Point moved = {}, speed = {};             // since the press; per second
+    Point moved = {}, speed = {};  // since the press; per second
+    bool shift = false, control = false;
+    int taps = 1;                             // press: 2 for a double click
+    size_t caret = 0;                         // compose: where it is in the text
     bool along(double Point::* axis) const {  // clearly dragged that way
         double way = std::abs(moved.*axis);
         return way > 8 && way >= std::max(std::abs(moved.x), std::abs(moved.y));
     }
 };
+
+// What a box that takes text tells the input method and screen readers.
+struct Writing {
+    std::string text;
+    size_t anchor = 0, caret = 0;  // the selection's start and its moving end, in bytes
+    Rect place;                    // of the caret, in the box
+    bool secret = false, has_lines = false, can_change = true;
+};
+
+enum class Cursor { arrow, hand, text };
 
 // A press is offered to each box from the uppermost one to the root. Who says `maybe` hears how
 // it goes on, until one is `sure`: the others get a `cancel`.

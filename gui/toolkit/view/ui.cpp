@@ -36,6 +36,8 @@ Rect Ui::frame(double time) {
     for (int pass = 0; pass < 3 && std::exchange(stale_, false); ++pass)
         root_->refresh(), root_->layout(size_);  // which may offer what builds have asked for
     removed_.clear();
+    follow_pointer();
+    if (stale_flags_) tell_flags();
     Rect damage, all{0, 0, size_.width, size_.height};
     root_->collect({0, 0}, all, damage);
     damage = damage.joined(std::exchange(lost_, {})).cut(all);
@@ -64,6 +66,85 @@ std::vector<Box*> Ui::seen() const {
     return found;
 }
 
+bool Ui::can_reach(const Box* box) const {
+    if (!box) return false;
+    for (; box; box = box->parent)
+        if (box->hidden || box->inert) return false;
+    return true;
+}
+
+void Ui::set_focus(Box* box) {
+    if (focus_ == box) return;
+    for (Box* one : {std::exchange(focus_, box), box})
+        if (one) one->repaint();
+    tell_flags();
+    stir();
+}
+
+void Ui::move_focus(bool back) {
+    auto boxes = seen();
+    std::erase_if(boxes, [](Box* box) { return !box->view->presses && !box->view->writes; });
+    if (boxes.empty()) return;
+    if (back) std::ranges::reverse(boxes);
+    const auto it = std::ranges::find(boxes, focus_);
+    set_focus(it == boxes.end() || it + 1 == boxes.end() ? boxes[0] : it[1]);
+}
+
+void Ui::tell_flags() {
+    stale_flags_ = false;
+    const auto visit = [&](this auto& self, Box& box) -> void {
+        if (box.has_focus_) *box.has_focus_ = box.holds(focus_);
+        if (box.hovered_) *box.hovered_ = std::ranges::count(hovered_, &box) > 0;
+        for (auto& child : box.children)
+            self(*child);
+    };
+    visit(*root_);
+}
+
+void Ui::hover(std::optional<Point> at) {
+    pointer_ = at;
+    follow_pointer();
+    for (Box* box : hovered_)
+        if (at && box->view->hovers) box->view->hover(*box, *at - box->origin());
+}
+
+// Also when something else has come below a pointer that is still. What is pressed keeps it.
+void Ui::follow_pointer() {
+    if (!rivals_.empty()) return;
+    std::vector<Box*> chain;
+    if (pointer_)
+        for (Box* box = uppermost(*pointer_); box; box = box->parent)
+            chain.push_back(box);
+    if (chain == hovered_) return;
+    for (Box* box : std::exchange(hovered_, chain))
+        if (box->view->hovers && !std::ranges::count(chain, box)) box->view->hover(*box, {});
+    tell_flags();
+}
+
+Cursor Ui::cursor() const {
+    for (const Box* box : hovered_) {
+        if (box->view->writes) return Cursor::text;
+        if (box->view->presses) return Cursor::hand;
+    }
+    return Cursor::arrow;
+}
+
+std::optional<Writing> Ui::writing() const {
+    if (!focus_ || !focus_->view->writes || !can_reach(focus_)) return {};
+    Writing writing = focus_->view->writing(*focus_);
+    writing.place = writing.place.moved(focus_->origin());
+    return writing;
+}
+
+Box* Ui::uppermost(Point at) const {
+    Box* found = nullptr;
+    for (Box* box : seen())  // the last one is the uppermost
+        if ((box->view->hears || box->view->hovers) && box->painted_.holds(at) &&
+            box->area().holds(at - box->origin()))
+            found = box;
+    return found;
+}
+
 bool Ui::input(Input input) {
     now = std::max(now, input.time);
     stir();
@@ -78,20 +159,14 @@ bool Ui::input(Input input) {
     if (input.kind == Input::key) {
         keyboard_ = true;
         if (focus_) focus_->repaint();
-        if (input.text == "Tab" || input.text == "Backtab") {
-            std::erase_if(boxes, [](Box* box) { return !box->view->presses; });
-            if (input.text == "Backtab") std::ranges::reverse(boxes);
-            auto it = std::ranges::find(boxes, focus_);
-            if (!boxes.empty()) focus_ = it == boxes.end() || ++it == boxes.end() ? boxes[0] : *it;
-            if (focus_) focus_->repaint();
-            return true;
-        }
-        to = std::ranges::count(boxes, focus_) ? focus_ : boxes.back();
+        if (input.text == "Tab" || input.text == "Backtab")
+            return move_focus(input.text == "Backtab"), true;
+        const bool is_pointer = input.text == "Menu" && input.at != Point();
+        to = is_pointer ? uppermost(input.at) : can_reach(focus_) ? focus_ : boxes.back();
+    } else if (input.kind == Input::type || input.kind == Input::compose) {
+        return writing() && offer(focus_, input.kind) != Claim::no;
     } else {
-        for (Box* box : boxes)  // the last one is the uppermost
-            if (box->view->hears && box->painted_.holds(input.at) &&
-                box->area().holds(input.at - box->origin()))
-                to = box;
+        to = uppermost(input.at);
     }
     if (input.kind == Input::key || input.kind == Input::wheel) {
         // A key may mean any list or dialog around the focus, but no other button.
@@ -104,8 +179,14 @@ bool Ui::input(Input input) {
     }
     if (input.kind == Input::press) {
         if (std::exchange(keyboard_, false) && focus_) focus_->repaint();
-        if (to && to->view->presses) focus_ = to;
-        trail_.clear(), pressed_ = input.at;
+        if (to && (to->view->presses || to->view->writes))
+            set_focus(to);
+        else if (writing())
+            set_focus(nullptr);
+        const Point way = input.at - pressed_;
+        const bool again = now - pressed_at_ < 0.4 && std::hypot(way.x, way.y) < 5;
+        taps_ = again ? taps_ + 1 : 1;
+        trail_.clear(), pressed_ = input.at, pressed_at_ = now;
         rivals_.clear();
         for (bool button = false; to; to = to->parent)  // of buttons in each other, the inner one
             if (!to->view->presses || !std::exchange(button, true)) rivals_.push_back(to);
@@ -114,7 +195,7 @@ bool Ui::input(Input input) {
     trail_.emplace_back(now, input.at);
     double past = now - trail_[0].first;
     if (past > 0) input.speed = (input.at - trail_[0].second) * (1 / past);
-    input.moved = input.at - pressed_;
+    input.moved = input.at - pressed_, input.taps = taps_;
 
     const auto can_hear = [&](Box* box) { return std::ranges::count(boxes, box) > 0; };
     if (!rivals_.empty() && std::ranges::none_of(rivals_, can_hear)) {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <typeindex>
@@ -26,9 +27,16 @@ class Ui {
     void repaint();      // all of it
     double due() const;  // when the next frame or timer is; never: infinity
     void after(double seconds, std::function<void()> call);
-    bool input(Input input);  // at: in the window
+    bool input(Input input);              // at: in the window
+    void hover(std::optional<Point> at);  // the pointer is there, and nothing is pressed
+    Cursor cursor() const;
+    std::optional<Writing> writing() const;  // of who has the focus and takes text; in the window
     std::function<void()> wake = [] {};
     void stir() { stirred_ = true, wake(); }  // a frame is due
+
+    // The clipboard. Without a window, just of this Ui.
+    std::function<void(std::string)> copy = [this](std::string text) { copied_ = std::move(text); };
+    std::function<std::string()> paste = [this] { return copied_; };
 
     double now = 0, scale = 1;
     bool still = false;  // someone who wants less motion: all is at its target at once
@@ -42,13 +50,24 @@ class Ui {
     friend class Box;
 
     std::vector<Box*> seen() const;  // parents first
+    Box* uppermost(Point at) const;  // of those that care for the pointer
+    bool can_reach(const Box* box) const;
+    void set_focus(Box* box);
+    void move_focus(bool back);
+    void follow_pointer();
+    void tell_flags();
 
     Size size_;
     Box* focus_ = nullptr;
     std::vector<Box*> rivals_;                     // for the gesture under way
     std::vector<std::pair<double, Point>> trail_;  // of the pointer
     Point pressed_;
-    bool keyboard_ = false, stirred_ = true, stale_ = false;
+    double pressed_at_ = -1;
+    int taps_ = 0;
+    std::optional<Point> pointer_;
+    std::vector<Box*> hovered_;  // the uppermost one first, then those around it
+    std::string copied_;
+    bool keyboard_ = false, stirred_ = true, stale_ = false, stale_flags_ = false;
     std::multimap<double, std::function<void()>> timers_;
     Rect lost_;  // where removed boxes were
     std::unordered_map<size_t, std::weak_ptr<Box>> roaming_;

@@ -29,8 +29,9 @@ void Readers::tell() {
 
 Box::~Box() {
     children.clear();
-    if (ui.focus_ == this) ui.focus_ = nullptr;
+    if (ui.focus_ == this) ui.focus_ = nullptr, ui.stale_flags_ = true;
     std::erase(ui.rivals_, this);
+    std::erase(ui.hovered_, this);
     if (view->paints) ui.lost_ = ui.lost_.joined(painted_);
 }
 
@@ -94,6 +95,27 @@ double Box::speed(std::string_view name) const {
 
 bool Box::focused() const {
     return ui.focus_ == this && ui.keyboard_;
+}
+
+bool Box::has_focus() {
+    if (!has_focus_) has_focus_ = std::make_unique<Cell<bool>>(holds(ui.focus_));
+    return **has_focus_;
+}
+
+bool Box::hovered() {
+    if (!hovered_)
+        hovered_ = std::make_unique<Cell<bool>>(std::ranges::count(ui.hovered_, this) > 0);
+    return **hovered_;
+}
+
+bool Box::holds(const Box* box) const {
+    while (box && box != this)
+        box = box->parent;
+    return box != nullptr;
+}
+
+void Box::take_focus() {
+    ui.set_focus(this);
 }
 
 void Box::rebuild() {

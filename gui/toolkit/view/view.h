@@ -33,6 +33,8 @@ constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or 
 //     Size layout(Box&, Size offered) const           places its children, says how big it is
 //     void paint(Box&, Canvas&) const                 paints itself and box.paint_children()
 //     Claim input(Box&, const Input&) const           says whether the gesture is its own
+//     void hover(Box&, std::optional<Point>) const    the pointer moves over it; none: has left
+//     Writing writing(Box&) const                     takes text while it has the focus
 //     void offer(Box&) const                          box.offer(value): all below can ask for it
 //     double bleed() const                            how far it paints beyond its edges
 //     key, name, operator==                           who it is, what it's called, when it's equal
@@ -55,6 +57,8 @@ class View {
         virtual Size layout(Box&, Size) const = 0;
         virtual void paint(Box&, Canvas&) const = 0;
         virtual Claim input(Box&, const Input&) const = 0;
+        virtual void hover(Box&, std::optional<Point>) const = 0;
+        virtual Writing writing(Box&) const = 0;
 
         std::type_index type = typeid(void);
         size_t key = 0;
@@ -62,6 +66,7 @@ class View {
         double bleed = 0;  // how far it paints beyond its edges
         bool paints = false, group = false, roams = false, mounts = false;
         bool clips = false, hears = false, presses = false, grows = false;
+        bool hovers = false, writes = false;
         bool takes_over = false;  // a gesture that has opened it
     };
     const Any* operator->() const { return held_.get(); }
@@ -140,9 +145,13 @@ class Box : public std::enable_shared_from_this<Box> {
         return *static_cast<T*>(state_.get());
     }
 
+    bool holds(const Box* box) const;  // or is it
     Rect area() const { return {0, 0, size.width, size.height}; }
     Point origin() const { return parent ? parent->origin() + at : at; }  // in the window
     bool focused() const;  // and reached by keyboard: draw a ring
+    bool has_focus();      // or something in it; who asks is repeated when that changes
+    bool hovered();        // by the pointer, or something in it; likewise
+    void take_focus();
 
     void rebuild();
     void relayout() {
@@ -168,6 +177,7 @@ class Box : public std::enable_shared_from_this<Box> {
 
   private:
     friend class Ui;
+    using Flag = std::unique_ptr<Cell<bool>>;  // only for who has asked
     const Motion& motion(std::string_view name) const;
     std::shared_ptr<void> kept(const std::string& name, std::type_index type);
     std::shared_ptr<Box> summon(const View& view);
@@ -179,6 +189,7 @@ class Box : public std::enable_shared_from_this<Box> {
     std::map<std::string, Motion, std::less<>> motions_;
     std::map<std::type_index, std::shared_ptr<void>> offers_;
     std::shared_ptr<void> state_;
+    Flag has_focus_, hovered_;
     Picture picture_;
     bool dark_ = false;  // the picture
     Size offered_;
@@ -214,6 +225,8 @@ struct View::Held final : View::Any {
         clips = requires { T::clips; };
         takes_over = requires { T::takes_over; };
         hears = requires(Box& box, const Input& input) { value.input(box, input); };
+        hovers = requires(Box& box) { value.hover(box, std::optional<Point>()); };
+        writes = requires(Box& box) { value.writing(box); };
         if constexpr (requires { T::presses; }) presses = bool(value.on_tap);
         if constexpr (requires { value.key; }) key = std::hash<decltype(T::key)>()(value.key) + 1;
         if constexpr (requires { value.name; }) name = value.name;
@@ -259,6 +272,13 @@ struct View::Held final : View::Any {
     Claim input(Box& box, const Input& input) const override {
         if constexpr (requires { value.input(box, input); }) return value.input(box, input);
         return Claim::no;
+    }
+    void hover(Box& box, std::optional<Point> at) const override {
+        if constexpr (requires { value.hover(box, at); }) value.hover(box, at);
+    }
+    Writing writing(Box& box) const override {
+        if constexpr (requires { value.writing(box); }) return value.writing(box);
+        return {};
     }
 };
 
