@@ -1,0 +1,146 @@
+#include <gtest/gtest.h>
+
+#include "toolkit/boxes/arrange.h"
+#include "toolkit/edit/editor.h"
+#include "toolkit/edit/field.h"
+#include "toolkit/view/stage.h"
+
+namespace torvale {
+namespace {
+
+TEST(Editor, UndoesWhatWasDoneInOneGo) {
+    Editor editor;
+    editor.set("start");
+    for (const char* letter : {" ", "a", "b", "c"})
+        editor.insert(letter);
+    editor.erase(0, 6);
+    EXPECT_EQ(editor.text(), "abc");
+    std::vector<std::string> way;
+    for (int i = 0; i < 4; ++i)
+        editor.undo(), way.push_back(editor.text());
+    EXPECT_EQ(way, (std::vector<std::string>{"start abc", "start ", "start", "start"}));
+    editor.redo(), editor.redo();
+    EXPECT_EQ(editor.text(), "start abc");
+    editor.insert("!");
+    editor.redo();  // that way is gone
+    EXPECT_EQ(editor.text(), "start abc!");
+}
+
+TEST(Editor, TakesAsManyVisibleCharactersAsFit) {
+    Editor editor;
+    editor.set("👨‍👩‍👧");
+    editor.insert("é🇩🇪xyz", 4);
+    EXPECT_EQ(editor.text(), "👨‍👩‍👧é🇩🇪x");
+    editor.insert("\xCC\x81", 4);  // a mark on what is there
+    EXPECT_EQ(editor.text(), "👨‍👩‍👧é🇩🇪x\xCC\x81");
+}
+
+struct Written {
+    explicit Written(Field field, std::string start = {}) : text(std::move(start)) {
+        field.text = &text;
+        field.takes_focus = true;
+        stage.emplace(Frame{.width = 200, .child = field}, Size{200, 200});
+        stage->frame();
+    }
+    void key(std::string_view name, bool shift = false, bool control = false) {
+        stage->ui.input({.kind = Input::key, .text = name, .shift = shift, .control = control});
+        stage->frame();
+    }
+    void type(std::string_view typed) {
+        stage->ui.input({.kind = Input::type, .text = typed});
+        stage->frame();
+    }
+    std::string selected() {
+        key("C", false, true);
+        return stage->ui.paste();
+    }
+
+    Cell<std::string> text;
+    std::optional<Stage> stage;
+};
+
+TEST(Field, IsWrittenInByKeys) {
+    Written it({}, "one two");
+    it.key("Backspace", false, true);
+    it.type("three");
+    EXPECT_EQ(*it.text, "one three");
+    it.key("Home");
+    it.key("Right", true, true);
+    EXPECT_EQ(it.selected(), "one");
+    it.key("X", false, true);
+    it.key("End");
+    it.key("V", false, true);
+    EXPECT_EQ(*it.text, " threeone");
+    it.key("Z", false, true);
+    it.key("Z", false, true);
+    EXPECT_EQ(*it.text, "one three");
+    it.stage->ui.copy("two\nlines");
+    it.key("A", false, true);
+    it.key("V", false, true);
+    EXPECT_EQ(*it.text, "two lines");
+    EXPECT_TRUE(it.stage->is_painted_right());
+}
+
+TEST(Field, MovesItsCaretAsTheTextRuns) {
+    Written it({}, "אב");
+    it.key("Home");
+    it.key("Left");
+    EXPECT_EQ(it.stage->ui.writing()->caret, 2);
+    it.key("Right");
+    EXPECT_EQ(it.stage->ui.writing()->caret, 0);
+}
+
+TEST(Field, ShowsWhatAnInputMethodComposes) {
+    Written it({}, "你");
+    const double before = it.stage->ui.writing()->place.x;
+    it.stage->ui.input({.kind = Input::compose, .text = "hao", .caret = 3});
+    it.stage->frame();
+    EXPECT_EQ(*it.text, "你");
+    EXPECT_NEAR(it.stage->ui.writing()->place.x - before, text_width("hao", type::body), 1);
+    it.type("好");
+    EXPECT_EQ(*it.text, "你好");
+    EXPECT_TRUE(it.stage->is_painted_right());
+    it.key("Z", false, true);
+    EXPECT_EQ(*it.text, "你");
+}
+
+TEST(Field, SelectsByThePointer) {
+    Written it({}, "one two");
+    const Point in_two{text_width("one t", type::body), 10};
+    for (int i = 0; i < 2; ++i) {
+        it.stage->ui.input({Input::press, in_two});
+        it.stage->ui.input({Input::release, in_two});
+    }
+    EXPECT_EQ(it.selected(), "two");
+    it.stage->ui.input({Input::press, in_two});
+    it.stage->ui.input({Input::release, in_two});
+    EXPECT_EQ(it.selected(), "one two");
+    it.stage->wait(1);
+    it.stage->drag({text_width("o", type::body), 10}, {text_width("ne", type::body), 0}, 0.1);
+    EXPECT_EQ(it.selected(), "ne");
+}
+
+TEST(Field, KeepsSecrets) {
+    Written it({.secret = true}, "paß");
+    it.key("A", false, true);
+    EXPECT_EQ(it.selected(), "");
+    const Writing told = *it.stage->ui.writing();
+    EXPECT_EQ(told.text, "•••");
+    EXPECT_EQ(told.caret, told.text.size());
+    it.key("Backspace");
+    EXPECT_EQ(*it.text, "");
+}
+
+TEST(Field, ComesToRest) {
+    Written it({.lines = 3}, "one");
+    for (int i = 0; i < 4; ++i)
+        it.key("Enter");
+    EXPECT_EQ(it.stage->ui.writing()->place.y, 2 * type::body.line);  // scrolled
+    it.stage->wait(1);
+    EXPECT_TRUE(it.stage->is_painted_right());
+    it.stage->wait(11);
+    EXPECT_TRUE(std::isinf(it.stage->ui.due()));
+}
+
+}  // namespace
+}  // namespace torvale

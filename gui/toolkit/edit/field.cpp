@@ -1,0 +1,316 @@
+#include "toolkit/edit/field.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <utility>
+
+#include "toolkit/canvas/breaks.h"
+#include "toolkit/edit/editor.h"
+#include "toolkit/view/ui.h"
+
+namespace torvale {
+namespace {
+
+constexpr double kCaret = 2, kBlink = 0.5;
+constexpr double kRest = 10;  // then the caret stands still: nobody writes
+constexpr std::string_view kDot = "•";
+
+struct State {
+    Editor editor;
+    std::optional<Paragraph> laid;
+    Point scrolled;
+    double touched = 0;     // when something was last done
+    double blinks_at = -1;  // a timer waits
+    size_t held = 0;        // where a selection by the pointer begins, and ends
+    size_t held_end = 0;
+    bool is_new = true;
+
+    bool is_composing() const { return !editor.composed().empty(); }
+};
+
+// Between the text and what is shown of it, where each character may be a dot.
+size_t to_shown(const Field& field, const std::string& text, size_t place) {
+    if (!field.secret) return place;
+    size_t count = 0;
+    for (size_t at = 0; at < place; ++count)
+        at = next_character(text, at);
+    return count * kDot.size();
+}
+
+size_t from_shown(const Field& field, const std::string& text, size_t place) {
+    if (!field.secret) return place;
+    size_t at = 0;
+    for (size_t left = place / kDot.size(); left > 0; --left)
+        at = next_character(text, at);
+    return at;
+}
+
+std::string shown(const Field& field, const std::string& text) {
+    if (!field.secret) return text;
+    std::string dots;
+    for (size_t at = 0; at < text.size(); at = next_character(text, at))
+        dots += kDot;
+    return dots;
+}
+
+std::vector<Span> make_spans(const Field& field, const State& s) {
+    const std::string& text = s.editor.text();
+    if (field.secret) return {{shown(field, text), field.style, field.color}};
+    const size_t at = s.editor.caret();
+    return {{text.substr(0, at), field.style, field.color},
+            {s.editor.composed(), field.style, field.color, true},
+            {text.substr(at), field.style, field.color}};
+}
+
+Rect caret_in(const Field& field, const State& s) {
+    const size_t place = to_shown(field, s.editor.text(), s.editor.caret());
+    return s.laid->caret(place + (s.is_composing() ? s.editor.composing_caret() : 0));
+}
+
+std::string on_one_line(std::string text) {
+    std::erase(text, '\r');
+    std::ranges::replace(text, '\n', ' ');
+    return text;
+}
+
+void change(const Field& field, Box& box, const std::function<void(Editor&)>& act) {
+    auto& s = box.state<State>();
+    act(s.editor);
+    s.touched = box.ui.now;
+    box.relayout(), box.repaint();
+    if (s.editor.text() != **field.text) *field.text = s.editor.text();
+}
+
+FieldCommands commands(const Field& field, Box& box) {
+    const Editor& editor = box.state<State>().editor;
+    const auto later = [&](auto act) {
+        return [field, act, self = box.weak_from_this()] {
+            if (const auto box = self.lock()) act(field, *box);
+        };
+    };
+    FieldCommands can;
+    if (!editor.selected().empty() && !field.secret) {
+        can.copy = later([](const Field&, Box& box) {
+            box.ui.copy(std::string(box.state<State>().editor.selected()));
+        });
+        if (field.can_change)
+            can.cut = later([](const Field& field, Box& box) {
+                box.ui.copy(std::string(box.state<State>().editor.selected()));
+                change(field, box, [](Editor& editor) { editor.insert(""); });
+            });
+    }
+    if (field.can_change)
+        can.paste = later([](const Field& field, Box& box) {
+            std::string text = box.ui.paste();
+            if (field.lines == 1) text = on_one_line(std::move(text));
+            change(field, box, [&](Editor& editor) { editor.insert(text, field.most); });
+        });
+    if (editor.end() - editor.start() < editor.text().size())
+        can.select_all = later([](const Field& field, Box& box) {
+            change(field, box, [](Editor& editor) { editor.select(0, editor.text().size()); });
+        });
+    return can;
+}
+
+bool run(const std::function<void()>& command) {
+    if (command) command();
+    return true;
+}
+
+// Where an arrow leads on the screen, in whichever direction the text runs.
+size_t step_aside(const Field& field, const State& s, bool left, bool words) {
+    const std::string& text = s.editor.text();
+    const size_t at = s.editor.caret();
+    const size_t back = words ? previous_word(text, at) : previous_character(text, at);
+    const size_t forth = words ? next_word(text, at) : next_character(text, at);
+    const auto caret = [&](size_t place) { return s.laid->caret(to_shown(field, text, place)); };
+    const Rect now = caret(at);
+    const auto leads_there = [&](size_t place) {
+        const Rect then = caret(place);
+        return then.y == now.y && (left ? then.x < now.x : then.x > now.x);
+    };
+    const size_t usual = left ? back : forth, other = left ? forth : back;
+    return !leads_there(usual) && leads_there(other) ? other : usual;
+}
+
+// The key's new place for the caret, if it has one.
+std::optional<size_t> find_place(const Field& field, const State& s, const Input& input) {
+    const std::string& text = s.editor.text();
+    const auto on_screen = [&](Point at) { return from_shown(field, text, s.laid->at(at)); };
+    const Rect caret = caret_in(field, s);
+    if (input.text == "Left" || input.text == "Right") {
+        const bool left = input.text == "Left";
+        const bool collapses = s.editor.start() != s.editor.end() && !input.shift;
+        if (collapses && !input.control) return left ? s.editor.start() : s.editor.end();
+        return step_aside(field, s, left, input.control);
+    }
+    if (input.text == "Home") return input.control ? 0 : on_screen({-1, caret.center().y});
+    if (input.text == "End")
+        return input.control ? text.size() : on_screen({1e9, caret.center().y});
+    if (input.text == "Up") return caret.y <= 0 ? 0 : on_screen({caret.x, caret.y - 1});
+    if (input.text == "Down")
+        return caret.bottom() >= s.laid->size().height ? text.size()
+                                                       : on_screen({caret.x, caret.bottom() + 1});
+    return {};
+}
+
+bool edit(const Field& field, Box& box, const Input& input) {
+    auto& s = box.state<State>();
+    if (input.control && input.text.size() == 1) {
+        const FieldCommands can = commands(field, box);
+        const auto step = [&](void (Editor::*way)()) {
+            return field.can_change && (change(field, box, [&](Editor& e) { (e.*way)(); }), true);
+        };
+        switch (input.text[0]) {
+            case 'A':
+                return run(can.select_all);
+            case 'C':
+                return run(can.copy);
+            case 'X':
+                return run(can.cut);
+            case 'V':
+                return run(can.paste);
+            case 'Y':
+                return step(&Editor::redo);
+            case 'Z':
+                return step(input.shift ? &Editor::redo : &Editor::undo);
+            default:
+                return false;
+        }
+    }
+    if (const auto place = find_place(field, s, input)) {
+        const size_t anchor = input.shift ? s.editor.anchor() : *place;
+        change(field, box, [&](Editor& editor) { editor.select(anchor, *place); });
+        return true;
+    }
+    if (!field.can_change) return false;
+    if (input.text == "Backspace" || input.text == "Delete") {
+        change(field, box, [&](Editor& editor) {
+            const std::string& text = editor.text();
+            size_t start = editor.start(), end = editor.end();
+            if (start == end && input.text == "Delete")
+                end = input.control ? next_word(text, end) : next_character(text, end);
+            else if (start == end)
+                start =
+                    input.control ? previous_word(text, start) : previous_character(text, start);
+            editor.erase(start, end);
+        });
+        return true;
+    }
+    if (input.text == "Enter" && field.lines != 1 && (input.shift || !field.on_enter)) {
+        change(field, box, [&](Editor& editor) { editor.insert("\n", field.most); });
+        return true;
+    }
+    if (input.text == "Enter" && field.on_enter) return field.on_enter(), true;
+    return false;
+}
+
+// Selects by characters, words or all of it, as often as the pointer was pressed before.
+void select_by_pointer(const Field& field, Box& box, const Input& input) {
+    auto& s = box.state<State>();
+    const std::string& text = s.editor.text();
+    const size_t place = from_shown(field, text, s.laid->at(input.at + s.scrolled));
+    std::pair<size_t, size_t> part{place, place};
+    if (input.taps == 2 && !field.secret) part = word_at(text, place);
+    if (input.taps > 2 || (input.taps == 2 && field.secret)) part = {0, text.size()};
+    if (input.kind == Input::press && !input.shift) s.held = part.first, s.held_end = part.second;
+    if (input.kind == Input::press && input.shift) s.held = s.held_end = s.editor.anchor();
+    const bool back = part.first < s.held;
+    change(field, box, [&](Editor& editor) {
+        editor.select(back ? s.held_end : s.held,
+                      back ? part.first : std::max(part.second, s.held_end));
+    });
+}
+
+}  // namespace
+
+Size Field::layout(Box& box, Size offered) const {
+    auto& s = box.state<State>();
+    if (**text != s.editor.text()) s.editor.set(**text);
+    if (std::exchange(s.is_new, false) && takes_focus) box.take_focus();
+    const double room = offered.width - kCaret;
+    s.laid.emplace(make_spans(*this, s),
+                   TextRoom{.width = lines == 1 ? fill : room, .least_width = room});
+    const Size whole = s.laid->size();
+    const Size shown{offered.width, std::min(whole.height, lines * style.line)};
+    const Rect caret = caret_in(*this, s);
+    const auto follow = [](double& scrolled, double from, double to, double length, double all) {
+        scrolled = std::clamp(scrolled, to - length, from);
+        scrolled = std::clamp(scrolled, 0.0, std::max(all - length, 0.0));
+    };
+    follow(s.scrolled.x, caret.x, caret.x + kCaret, shown.width, whole.width + kCaret);
+    follow(s.scrolled.y, caret.y, caret.bottom(), shown.height, whole.height);
+    return shown;
+}
+
+void Field::paint(Box& box, Canvas& canvas) const {
+    auto& s = box.state<State>();
+    const bool has_focus = box.has_focus();
+    canvas.save();
+    canvas.clip(box.area());
+    if (s.editor.text().empty() && !s.is_composing())
+        canvas.text(hint, {0, 0, box.size.width, style.line}, style, theme().soft);
+    canvas.move(s.scrolled * -1);
+    const size_t start = to_shown(*this, s.editor.text(), s.editor.start());
+    const size_t end = to_shown(*this, s.editor.text(), s.editor.end());
+    if (has_focus && start != end)
+        for (const Rect& area : s.laid->areas(start, end))
+            canvas.fill(area, theme().accent.fade(0.3));
+    canvas.paragraph(*s.laid, {});
+
+    const double still = box.ui.now - s.touched;
+    if (has_focus && can_change && (still > kRest || std::fmod(still, 2 * kBlink) < kBlink)) {
+        const Rect caret = caret_in(*this, s);
+        canvas.fill({caret.x, caret.y + 1, kCaret, caret.height - 2}, theme().accent, kCaret / 2);
+    }
+    canvas.restore();
+    if (has_focus && can_change && still <= kRest && s.blinks_at <= box.ui.now) {
+        const double wait = kBlink - std::fmod(still, kBlink);
+        s.blinks_at = box.ui.now + wait;
+        box.ui.after(wait, [self = box.weak_from_this()] {
+            if (const auto box = self.lock()) box->repaint(), box->ui.stir();
+        });
+    }
+}
+
+Claim Field::input(Box& box, const Input& input) const {
+    switch (input.kind) {
+        case Input::press:
+        case Input::drag:
+            return select_by_pointer(*this, box, input), Claim::sure;
+        case Input::release:
+        case Input::cancel:
+            return Claim::sure;
+        case Input::wheel:
+            return Claim::no;
+        case Input::type:
+            if (!can_change) return Claim::no;
+            change(*this, box, [&](Editor& editor) { editor.insert(input.text, most); });
+            return Claim::sure;
+        case Input::compose:
+            if (!can_change || secret) return Claim::no;
+            change(*this, box, [&](Editor& editor) { editor.compose(input.text, input.caret); });
+            return Claim::sure;
+        case Input::key:
+            if (input.text == "Menu" && on_menu) return on_menu(commands(*this, box)), Claim::sure;
+            return edit(*this, box, input) ? Claim::sure : Claim::no;
+    }
+    return Claim::no;
+}
+
+Writing Field::writing(Box& box) const {
+    const auto& s = box.state<State>();
+    Rect place;
+    if (s.laid) place = caret_in(*this, s).moved(s.scrolled * -1);
+    const std::string& text = s.editor.text();
+    return {.text = shown(*this, text),
+            .anchor = to_shown(*this, text, s.editor.anchor()),
+            .caret = to_shown(*this, text, s.editor.caret()),
+            .place = place,
+            .secret = secret,
+            .has_lines = lines != 1,
+            .can_change = can_change};
+}
+
+}  // namespace torvale

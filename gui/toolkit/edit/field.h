@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "toolkit/boxes/text.h"
+
+namespace torvale {
+
+// What can be done with a field's text right now. What can't is empty.
+struct FieldCommands {
+    std::function<void()> copy, cut, paste, select_all;
+};
+
+// Text to be written, or just selected and copied. It has no surface of its own: who holds it gives
+// it one, and may ask `box.has_focus()`.
+struct Field {
+    static constexpr double width = fill;
+
+    Cell<std::string>* text;  // changes with each key; may also be changed by others
+    std::string name = {};
+    std::string hint = {};  // while there is no text
+    TextStyle style = type::body;
+    Color color = theme().text;
+    int lines = 1;    // it grows up to as many, then it scrolls
+    size_t most = 0;  // visible characters; 0: any number
+    bool secret = false, can_change = true;
+    bool takes_focus = false;             // as soon as it's there
+    std::function<void()> on_enter = {};  // without it, who is around hears the key
+    std::function<void(FieldCommands)> on_menu = {};
+
+    Size layout(Box& box, Size offered) const;
+    void paint(Box& box, Canvas& canvas) const;
+    Claim input(Box& box, const Input& input) const;
+    Writing writing(Box& box) const;
+};
+
+}  // namespace torvale
