@@ -189,8 +189,8 @@ TEST(Hover, GoesToWhatIsBelowThePointer) {
 
 TEST(Text, TakesTheLinesThatItNeeds) {
     const Text text{"Words that need some lines", type::body, {}, any_lines};
-    Stage stage(Column{.children = {Frame{.width = 100, .child = text},
-                                    Press{.name = "below", .child = Gap{9}}}});
+    Stage stage(Column{
+        .children = {Frame{.width = 100, .child = text}, Press{.name = "below", .child = Gap{9}}}});
     EXPECT_EQ(stage.ui.find("below").origin().y, 3 * type::body.line);
 }
 

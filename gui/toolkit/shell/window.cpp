@@ -1,19 +1,45 @@
 #include "toolkit/shell/window.h"
 
 #include <QAbstractEventDispatcher>
+#include <QClipboard>
 #include <QElapsedTimer>
 #include <QGuiApplication>
-#include <QKeyEvent>
+#include <QInputMethod>
+#include <QMouseEvent>
 #include <QPainter>
 #include <QRasterWindow>
+#include <QScreen>
 #include <QSocketNotifier>
 #include <QTimer>
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <utility>
 
+#include "toolkit/shell/writer.h"
+
 namespace torvale {
+
+namespace {
+
+Rect ours(const QRect& r) {
+    return {double(r.x()), double(r.y()), double(r.width()), double(r.height())};
+}
+
+QRect whole(Rect r) {
+    return QRectF(r.x, r.y, r.width, r.height).toAlignedRect();
+}
+
+// Moves what no screen shows into the nearest one.
+QRect on_a_screen(QRect place) {
+    for (const QScreen* screen : QGuiApplication::screens())
+        if (screen->availableGeometry().intersects(place)) return place;
+    const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
+    place.setSize(place.size().boundedTo(room.size()));
+    place.moveCenter(room.center());
+    return place;
+}
+
+}  // namespace
 
 class Window::Surface final : public QRasterWindow {
   public:
@@ -22,17 +48,40 @@ class Window::Surface final : public QRasterWindow {
         timer_.setSingleShot(true);
         timer_.setTimerType(Qt::PreciseTimer);
         connect(&timer_, &QTimer::timeout, this, [this] { frame(); });
+        connect(this, &QWindow::screenChanged, this, [this] { fit(); });
         ui_.wake = [this] { schedule(); };
+        ui_.copy = [](const std::string& text) {
+            QGuiApplication::clipboard()->setText(QString::fromStdString(text));
+        };
+        ui_.paste = [] { return QGuiApplication::clipboard()->text().toStdString(); };
     }
     ~Surface() override {
         ui_.wake = [] {};
     }
 
+    void tell_state() {
+        WindowState now = *state;
+        now.shown = isVisible();
+        now.minimized = windowStates() & Qt::WindowMinimized;
+        now.maximized = windowStates() & Qt::WindowMaximized;
+        now.full_screen = windowStates() & Qt::WindowFullScreen;
+        now.on_top = flags() & Qt::WindowStaysOnTopHint;
+        if (windowStates() == Qt::WindowNoState) now.place = ours(geometry());
+        state = now;
+    }
+
+    Cell<WindowState> state;
+
   private:
     double now() const { return double(clock_.nsecsElapsed()) / 1e9; }
     void schedule() {  // nothing runs while nothing moves
+        if (!isExposed()) return;
         double wait = std::max(ui_.due(), last_ + 1.0 / 60) - now();
         if (std::isfinite(wait)) timer_.start(std::max(0, int(std::ceil(wait * 1000))));
+    }
+    void fit() {
+        ui_.resize({double(width()), double(height())}, devicePixelRatio());
+        frame();
     }
     void frame() {
         last_ = now();
@@ -40,69 +89,132 @@ class Window::Surface final : public QRasterWindow {
         if (part.empty())
             schedule();
         else
-            update(QRectF(part.x, part.y, part.width, part.height).toAlignedRect());
+            update(whole(part));
+        writer_.follow(ui_);
     }
     void paintEvent(QPaintEvent* event) override {
+        if (devicePixelRatio() != ui_.scale) return fit();
         QPainter painter(this);
         painter.setRenderHint(QPainter::Antialiasing);
         painter.setClipRegion(event->region());
-        QRectF part = event->region().boundingRect();
-        Rect damage{part.x(), part.y(), part.width(), part.height()};
-        Canvas canvas(painter, devicePixelRatio(), damage);
+        Canvas canvas(painter, devicePixelRatio(), ours(event->region().boundingRect()));
         ui_.paint(canvas);
         painter.end();
         std::exchange(owner_.on_first_frame, [] {})();
         schedule();
     }
-    void resizeEvent(QResizeEvent*) override {
-        ui_.resize({double(width()), double(height())}, devicePixelRatio());
-        frame();
-    }
+    void resizeEvent(QResizeEvent*) override { fit(), tell_state(); }
+    void moveEvent(QMoveEvent*) override { tell_state(); }
+
     void pointer(Input::Kind kind, const QSinglePointEvent& event, double by = 0) {
-        ui_.input({kind, {event.position().x(), event.position().y()}, by, {}, now()});
+        ui_.input({.kind = kind,
+                   .at = {event.position().x(), event.position().y()},
+                   .by = by,
+                   .text = kind == Input::key ? "Menu" : "",
+                   .time = now(),
+                   .shift = bool(event.modifiers() & Qt::ShiftModifier)});
     }
     void mousePressEvent(QMouseEvent* event) override {
+        if (ui_.writing()) QGuiApplication::inputMethod()->commit();
         if (event->button() == Qt::LeftButton) pointer(Input::press, *event);
+        if (event->button() == Qt::RightButton) pointer(Input::key, *event);
     }
-    void mouseMoveEvent(QMouseEvent* event) override { pointer(Input::drag, *event); }
+    void mouseMoveEvent(QMouseEvent* event) override {
+        if (event->buttons() & Qt::LeftButton) return pointer(Input::drag, *event);
+        hover(Point{event->position().x(), event->position().y()});
+    }
     void mouseReleaseEvent(QMouseEvent* event) override {
-        if (event->button() == Qt::LeftButton) pointer(Input::release, *event);
+        if (event->button() != Qt::LeftButton) return;
+        pointer(Input::release, *event);
+        hover(Point{event->position().x(), event->position().y()});
     }
     void wheelEvent(QWheelEvent* event) override {
         double fine = event->pixelDelta().y(), notches = event->angleDelta().y() / 120.0;
         pointer(Input::wheel, *event, fine ? -fine : -96 * notches);
     }
-    void keyPressEvent(QKeyEvent* event) override {
-        static const std::map<int, std::string_view> names{
-            {Qt::Key_Tab, "Tab"},      {Qt::Key_Backtab, "Backtab"}, {Qt::Key_Return, "Enter"},
-            {Qt::Key_Enter, "Enter"},  {Qt::Key_Space, "Space"},     {Qt::Key_PageDown, "PageDown"},
-            {Qt::Key_PageUp, "PageUp"}};
-        if (auto it = names.find(event->key()); it != names.end())
-            ui_.input({.kind = Input::key, .text = it->second});
+    void hover(std::optional<Point> at) {
+        static constexpr Qt::CursorShape kShapes[] = {Qt::ArrowCursor, Qt::PointingHandCursor,
+                                                      Qt::IBeamCursor};
+        ui_.hover(at);
+        const Qt::CursorShape shape = kShapes[int(ui_.cursor())];
+        if (cursor().shape() != shape) setCursor(shape);
     }
+    void keyPressEvent(QKeyEvent* event) override { writer_.press(ui_, *event, now()); }
 
     bool event(QEvent* event) override {
-        if (event->type() != QEvent::Close) return QRasterWindow::event(event);
-        event->ignore();
-        owner_.on_close();
-        return true;
+        switch (event->type()) {
+            case QEvent::Close:
+                event->ignore();
+                owner_.on_close();
+                return true;
+            case QEvent::InputMethodQuery:
+                writer_.answer(ui_, static_cast<QInputMethodQueryEvent&>(*event));
+                return true;
+            case QEvent::InputMethod:
+                writer_.write(ui_, static_cast<QInputMethodEvent&>(*event));
+                return true;
+            case QEvent::Leave:
+                hover({});
+                break;
+            case QEvent::Expose:
+            case QEvent::Hide:
+            case QEvent::WindowStateChange:
+                tell_state(), schedule();
+                break;
+            default:
+                break;
+        }
+        return QRasterWindow::event(event);
     }
 
     torvale::Window& owner_;
     Ui& ui_;
+    Writer writer_;
     QElapsedTimer clock_;
     QTimer timer_;
     double last_ = -1;
 };
 
-Window::Window(Ui& ui, const std::string& title, Size size)
+Window::Window(Ui& ui, const std::string& title, Size size, WindowStart start)
     : surface_(std::make_unique<Surface>(*this, ui)) {
     surface_->resize(int(size.width), int(size.height));
     surface_->setTitle(QString::fromStdString(title));
-    surface_->show();
+    surface_->setFlag(Qt::FramelessWindowHint, !start.has_frame);
+    if (start.is_shown) surface_->show();
+    surface_->tell_state();
 }
 
 Window::~Window() = default;
+
+const Cell<WindowState>& Window::state() const {
+    return surface_->state;
+}
+
+void Window::set(const WindowState& wanted) {
+    const WindowState now = *surface_->state;
+    if (wanted.place != now.place) surface_->setGeometry(on_a_screen(whole(wanted.place)));
+    if (wanted.on_top != now.on_top) surface_->setFlag(Qt::WindowStaysOnTopHint, wanted.on_top);
+    Qt::WindowStates states;
+    states.setFlag(Qt::WindowMinimized, wanted.minimized);
+    states.setFlag(Qt::WindowMaximized, wanted.maximized);
+    states.setFlag(Qt::WindowFullScreen, wanted.full_screen);
+    if (states != surface_->windowStates()) surface_->setWindowStates(states);
+    if (wanted.shown != now.shown) surface_->setVisible(wanted.shown);
+    surface_->tell_state();
+}
+
+void Window::set_least_size(Size size) {
+    surface_->setMinimumSize({int(size.width), int(size.height)});
+}
+
+void Window::raise() {
+    surface_->raise();
+    surface_->requestActivate();
+}
+
+void Window::move() {
+    surface_->startSystemMove();
+}
 
 void start_windows(int& count, char** arguments) {
     static auto* application = new QGuiApplication(count, arguments);  // outlives what statics hold

@@ -16,11 +16,30 @@ void start_windows(int& count, char** arguments);
 // `runtime.run(program(), host_windows)`.
 void host_windows(Loop& loop);
 
-// Shows a Ui on the desktop for as long as it lives. Nothing runs while nothing moves.
+struct WindowState {
+    bool shown = true, minimized = false, maximized = false, full_screen = false, on_top = false;
+    Rect place;  // on all screens together; while it is neither maximized nor full_screen
+
+    bool operator==(const WindowState&) const = default;
+};
+
+struct WindowStart {
+    bool has_frame = true;  // without one, the Ui draws a bar and calls `Window::move`
+    bool is_shown = true;
+};
+
+// Shows a Ui on the desktop for as long as it lives, on screens of any scale. Nothing runs while
+// nothing moves.
 class Window {
   public:
-    Window(Ui& ui, const std::string& title, Size size);
+    Window(Ui& ui, const std::string& title, Size size, WindowStart start = {});
     ~Window();
+
+    const Cell<WindowState>& state() const;
+    void set(const WindowState& state);  // a place on no screen is moved into one
+    void set_least_size(Size size);
+    void raise();  // in front of others, with the keyboard
+    void move();   // follows the pointer until it is released
 
     // Nothing closes by itself: who owns the window decides.
     std::function<void()> on_close = [] {};

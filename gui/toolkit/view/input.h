@@ -35,6 +35,8 @@ struct Writing {
     size_t anchor = 0, caret = 0;  // the selection's start and its moving end, in bytes
     Rect place;                    // of the caret, in the box
     bool secret = false, has_lines = false, can_change = true;
+
+    bool operator==(const Writing&) const = default;
 };
 
 enum class Cursor { arrow, hand, text };

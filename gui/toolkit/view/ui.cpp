@@ -163,6 +163,7 @@ bool Ui::input(Input input) {
             return move_focus(input.text == "Backtab"), true;
         const bool is_pointer = input.text == "Menu" && input.at != Point();
         to = is_pointer ? uppermost(input.at) : can_reach(focus_) ? focus_ : boxes.back();
+        if (is_pointer && to && to->view->writes) set_focus(to);
     } else if (input.kind == Input::type || input.kind == Input::compose) {
         return writing() && offer(focus_, input.kind) != Claim::no;
     } else {

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <optional>
+
+#include "toolkit/view/ui.h"
+
+class QInputMethodEvent;
+class QInputMethodQueryEvent;
+class QKeyEvent;
+
+namespace torvale {
+
+// Keys and input methods of a window. What is typed goes to the box that writes, all else is a key.
+class Writer {
+  public:
+    void press(Ui& ui, const QKeyEvent& key, double time);
+    void write(Ui& ui, const QInputMethodEvent& event);
+    void answer(const Ui& ui, QInputMethodQueryEvent& question) const;
+    void follow(const Ui& ui);  // tells the input method what has changed
+
+  private:
+    std::optional<Writing> told_;
+};
+
+}  // namespace torvale
