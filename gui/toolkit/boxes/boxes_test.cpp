@@ -159,6 +159,27 @@ TEST(Offer, RepeatsOnlyWhoAsked) {
     EXPECT_TRUE(stage.is_painted_right());
 }
 
+TEST(Access, TellsWhatCanBeReached) {
+    int tapped = 0;
+    const auto tap = [&] { ++tapped; };
+    const View row =
+        Press{.on_tap = tap,
+              .child = Row{.children = {Text{"Theme"}, Text{"Dark"},
+                                        Press{.name = "More", .on_tap = tap, .child = Gap{20}}}}};
+    Stage stage(Scroll{.children = {Text{"Look"}, row, Press{.name = "Off", .child = Gap{900}},
+                                    Text{"out of sight"}}});
+    EXPECT_EQ(stage.ui.access().text(),
+              "window\n"
+              "  text \"Look\"\n"
+              "  button \"Theme, Dark\"\n"
+              "    button \"More\"\n"
+              "  button \"Off\" disabled\n");
+    stage.tap(Role::button, "Theme, Dark");
+    stage.ui.act(stage.find(Role::button, "Theme, Dark"));
+    EXPECT_EQ(tapped, 2);
+    EXPECT_THROW(stage.tap(Role::button, "out of sight"), std::runtime_error);
+}
+
 struct Hint {  // notes where the pointer is
     std::vector<std::optional<Point>>* seen;
     View child;

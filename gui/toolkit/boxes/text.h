@@ -20,6 +20,12 @@ struct Prose {  // on as many lines as it needs, perhaps in several styles
     int lines = any_lines;  // at most
     double align = 0;
     bool operator==(const Prose&) const = default;
+    Access access(Box&) const {
+        std::string text;
+        for (const Span& span : spans)
+            text += span.text;
+        return {Role::text, text};
+    }
     Size layout(Box& box, Size offered) const {
         auto& laid = box.state<std::optional<Paragraph>>();
         return laid.emplace(spans, TextRoom{offered.width, lines, align}).size();
@@ -36,6 +42,7 @@ struct Text {
     int lines = 1;
     double align = 0;
     bool operator==(const Text&) const = default;
+    Access access(Box&) const { return {Role::text, text}; }
     Size layout(Box& box, Size offered) const {
         if (lines != 1) return prose().layout(box, offered);
         return {std::min(offered.width, text_width(text, style)), style.line};

@@ -131,6 +131,11 @@ TEST(Field, KeepsSecrets) {
     EXPECT_EQ(*it.text, "");
 }
 
+TEST(Field, IsToldToWhoDoesNotSeeIt) {
+    Written it({.hint = "Password", .secret = true}, "abc");
+    EXPECT_EQ(it.stage->ui.access().text(), "window\n  field \"Password\" = \"•••\"\n");
+}
+
 TEST(Field, ComesToRest) {
     Written it({.lines = 3}, "one");
     for (int i = 0; i < 4; ++i)

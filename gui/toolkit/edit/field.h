@@ -33,6 +33,9 @@ struct Field {
     void paint(Box& box, Canvas& canvas) const;
     Claim input(Box& box, const Input& input) const;
     Writing writing(Box& box) const;
+    Access access(Box& box) const {
+        return {Role::field, name.empty() ? hint : name, writing(box).text};
+    }
 };
 
 }  // namespace torvale

@@ -1,6 +1,9 @@
 #include "toolkit/view/stage.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <stdexcept>
 #include <utility>
 
 namespace torvale {
@@ -31,6 +34,21 @@ void Stage::drag(Point from, Point by, double seconds, bool release) {
         ui.input({Input::drag, from + by * (double(i) / kSteps)});
     }
     if (release) ui.input({Input::release, from + by});
+}
+
+Box& Stage::find(Role role, std::string_view name) const {
+    const Node window = ui.access();
+    if (const Node* node = window.find(role, name)) return *node->box.lock();
+    throw std::runtime_error(fmt::format("no \"{}\" of that role in:\n{}", name, window.text()));
+}
+
+void Stage::tap(Role role, std::string_view name) {
+    Box& box = find(role, name);
+    const Point at = box.area().moved(box.origin()).center();
+    if (!box.holds(ui.uppermost(at)))
+        throw std::runtime_error(fmt::format("\"{}\" can't be reached", name));
+    ui.input({Input::press, at}), ui.input({Input::release, at});
+    frame();
 }
 
 bool Stage::is_painted_right() {

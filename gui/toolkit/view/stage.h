@@ -19,6 +19,11 @@ class Stage {
     // each new kind of box, in the midst of its motions: it finds forgotten repaints.
     bool is_painted_right();
 
+    // What a screen reader tells by that name. A tap is that of a pointer: it fails where something
+    // else is in the way.
+    Box& find(Role role, std::string_view name) const;
+    void tap(Role role, std::string_view name);
+
     Ui ui;
     Picture shown;
 

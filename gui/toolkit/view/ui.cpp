@@ -221,6 +221,13 @@ bool Ui::input(Input input) {
     return !left.empty();
 }
 
+void Ui::act(Box& box) {
+    if (box.view->writes) return set_focus(&box);
+    const Now asked(&box, Phase::input);
+    box.view->input(box, {.kind = Input::key, .text = "Enter"});
+    stir();
+}
+
 Box& Ui::find(std::string_view name) const {
     for (Box* box : seen())
         if (box->view->name == name) return *box;

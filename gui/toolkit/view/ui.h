@@ -30,6 +30,7 @@ class Ui {
     bool input(Input input);              // at: in the window
     void hover(std::optional<Point> at);  // the pointer is there, and nothing is pressed
     Cursor cursor() const;
+    Box* uppermost(Point at) const;          // of those that care for the pointer
     std::optional<Writing> writing() const;  // of who has the focus and takes text; in the window
     std::function<void()> wake = [] {};
     void stir() { stirred_ = true, wake(); }  // a frame is due
@@ -42,7 +43,8 @@ class Ui {
     bool still = false;  // someone who wants less motion: all is at its target at once
     double whole(double length) const { return std::round(length * scale) / scale; }  // pixels
 
-    // For tests.
+    Node access() const;  // the window as a screen reader tells it
+    void act(Box& box);   // as its key would
     Box& find(std::string_view name) const;
     void tap(std::string_view name);
 
@@ -50,7 +52,6 @@ class Ui {
     friend class Box;
 
     std::vector<Box*> seen() const;  // parents first
-    Box* uppermost(Point at) const;  // of those that care for the pointer
     bool can_reach(const Box* box) const;
     void set_focus(Box* box);
     void move_focus(bool back);

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "toolkit/canvas/canvas.h"
+#include "toolkit/view/access.h"
 #include "toolkit/view/cell.h"
 #include "toolkit/view/input.h"
 #include "toolkit/view/motion.h"
@@ -35,6 +36,7 @@ constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or 
 //     Claim input(Box&, const Input&) const           says whether the gesture is its own
 //     void hover(Box&, std::optional<Point>) const    the pointer moves over it; none: has left
 //     Writing writing(Box&) const                     takes text while it has the focus
+//     Access access(Box&) const                       what it is to someone who doesn't see it
 //     void offer(Box&) const                          box.offer(value): all below can ask for it
 //     double bleed() const                            how far it paints beyond its edges
 //     key, name, operator==                           who it is, what it's called, when it's equal
@@ -59,6 +61,7 @@ class View {
         virtual Claim input(Box&, const Input&) const = 0;
         virtual void hover(Box&, std::optional<Point>) const = 0;
         virtual Writing writing(Box&) const = 0;
+        virtual Access access(Box&) const = 0;
 
         std::type_index type = typeid(void);
         size_t key = 0;
@@ -278,6 +281,16 @@ struct View::Held final : View::Any {
     }
     Writing writing(Box& box) const override {
         if constexpr (requires { value.writing(box); }) return value.writing(box);
+        return {};
+    }
+    Access access(Box& box) const override {
+        if constexpr (requires { value.access(box); })
+            return value.access(box);
+        else if constexpr (requires { T::presses; })  // without a name, it may be just a surface
+            return {presses || !name.empty() ? Role::button : Role::none,
+                    std::string(name),
+                    {},
+                    presses};
         return {};
     }
 };

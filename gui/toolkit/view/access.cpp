@@ -1,0 +1,76 @@
+#include "toolkit/view/access.h"
+
+#include <fmt/format.h>
+
+#include <iterator>
+
+#include "toolkit/view/ui.h"
+
+namespace torvale {
+namespace {
+
+constexpr const char* kRoles[] = {"none", "window", "group",  "text",      "heading", "image",
+                                  "link", "button", "toggle", "option",    "field",   "list",
+                                  "row",  "tab",    "menu",   "menu_item", "dialog",  "progress"};
+
+bool acts(Role role) {
+    return role == Role::link || role == Role::button || role == Role::toggle ||
+           role == Role::option || role == Role::tab || role == Role::menu_item;
+}
+
+// What has no name of its own is called by the texts in it, which then aren't told twice.
+void name_by_texts(Node& node) {
+    const auto is_text = [](const Node& child) { return child.access.role == Role::text; };
+    if (node.access.name.empty())
+        for (const Node& child : node.children)
+            if (is_text(child))
+                node.access.name += (node.access.name.empty() ? "" : ", ") + child.access.name;
+    std::erase_if(node.children, is_text);
+}
+
+void add(Box& box, Rect clip, std::vector<Node>& nodes) {
+    if (box.hidden || box.inert) return;
+    const Rect area = box.area().moved(box.origin());
+    Access access = box.view->access(box);
+    const bool in_sight = !clip.cut(area).empty();
+    if (box.view->clips) clip = clip.cut(area);
+    if (access.role == Role::none || !in_sight) {
+        for (auto& child : box.children)
+            add(*child, clip, nodes);
+        return;
+    }
+    Node node{box.weak_from_this(), std::move(access), {}};
+    for (auto& child : box.children)
+        add(*child, clip, node.children);
+    if (acts(node.access.role)) name_by_texts(node);
+    nodes.push_back(std::move(node));
+}
+
+}  // namespace
+
+std::string Node::text(int depth) const {
+    std::string line = fmt::format("{:{}}{}", "", 2 * depth, kRoles[int(access.role)]);
+    if (!access.name.empty()) line += fmt::format(" \"{}\"", access.name);
+    if (!access.value.empty()) line += fmt::format(" = \"{}\"", access.value);
+    if (access.checked) line += " checked";
+    if (!access.enabled) line += " disabled";
+    line += '\n';
+    for (const Node& child : children)
+        line += child.text(depth + 1);
+    return line;
+}
+
+const Node* Node::find(Role role, std::string_view name) const {
+    if (access.role == role && access.name == name) return this;
+    for (const Node& child : children)
+        if (const Node* found = child.find(role, name)) return found;
+    return nullptr;
+}
+
+Node Ui::access() const {
+    Node window{root_, {Role::window}, {}};
+    add(*root_, {0, 0, size_.width, size_.height}, window.children);
+    return window;
+}
+
+}  // namespace torvale
