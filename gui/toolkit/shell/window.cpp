@@ -1,6 +1,7 @@
 #include "toolkit/shell/window.h"
 
 #include <QAbstractEventDispatcher>
+#include <QAccessible>
 #include <QClipboard>
 #include <QElapsedTimer>
 #include <QGuiApplication>
@@ -15,6 +16,7 @@
 #include <cmath>
 #include <utility>
 
+#include "toolkit/shell/reader.h"
 #include "toolkit/shell/writer.h"
 
 namespace torvale {
@@ -91,6 +93,7 @@ class Window::Surface final : public QRasterWindow {
         else
             update(whole(part));
         writer_.follow(ui_);
+        reader_.follow();
     }
     void paintEvent(QPaintEvent* event) override {
         if (devicePixelRatio() != ui_.scale) return fit();
@@ -141,6 +144,9 @@ class Window::Surface final : public QRasterWindow {
     }
     void keyPressEvent(QKeyEvent* event) override { writer_.press(ui_, *event, now()); }
 
+    QAccessibleInterface* accessibleRoot() const override {
+        return QAccessible::queryAccessibleInterface(const_cast<Surface*>(this));
+    }
     bool event(QEvent* event) override {
         switch (event->type()) {
             case QEvent::Close:
@@ -170,6 +176,7 @@ class Window::Surface final : public QRasterWindow {
     torvale::Window& owner_;
     Ui& ui_;
     Writer writer_;
+    ReaderBridge reader_{*this, ui_};
     QElapsedTimer clock_;
     QTimer timer_;
     double last_ = -1;

@@ -44,7 +44,8 @@ class Ui {
     double whole(double length) const { return std::round(length * scale) / scale; }  // pixels
 
     Node access() const;  // the window as a screen reader tells it
-    void act(Box& box);   // as its key would
+    bool has_focus(const Box& box) const { return focus_ == &box; }
+    void act(Box& box);  // as its key would
     Box& find(std::string_view name) const;
     void tap(std::string_view name);
 

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <map>
+
+#include "toolkit/view/ui.h"
+
+class QAccessibleInterface;
+class QWindow;
+
+namespace torvale {
+
+// The window for the screen readers of the desktop. Costs nothing as long as there is none.
+class ReaderBridge {
+  public:
+    ReaderBridge(QWindow& window, Ui& ui);
+    ~ReaderBridge();
+
+    QAccessibleInterface* root();
+    void follow();  // tells what has changed, after each frame
+
+  private:
+    class Item;
+
+    Item* take(const Node& node, Item* parent);
+    void update();
+
+    QWindow& window_;
+    Ui& ui_;
+    std::map<const Box*, Item*> items_;  // they belong to Qt's registry
+    Item* root_ = nullptr;
+    Item* focus_ = nullptr;
+    unsigned round_ = 0;
+};
+
+}  // namespace torvale
