@@ -2,15 +2,39 @@
 
 #include <gtest/gtest.h>
 
+#include <QGuiApplication>
+#include <QInputMethodEvent>
+#include <QKeyEvent>
+#include <QWindow>
 #include <cstdlib>
+#include <fstream>
 #include <thread>
 
 #include "async/loop.h"
 #include "async/runtime.h"
-#include "toolkit/boxes/text.h"
+#include "toolkit/boxes/arrange.h"
+#include "toolkit/edit/field.h"
 
 namespace torvale {
 namespace {
+
+using std::chrono::milliseconds;
+
+// Two screens side by side, the right one twice as fine.
+void start_screens() {
+    static const bool started = [] {
+        const std::string file = testing::TempDir() + "/screens.json";
+        std::ofstream(file) << R"({"screens": [
+            {"name": "left", "x": 0, "y": 0, "width": 800, "height": 800},
+            {"name": "right", "x": 800, "y": 0, "width": 1600, "height": 1600, "logicalDpi": 192}]})";
+        setenv("QT_QPA_PLATFORM", ("offscreen:configfile=" + file).c_str(), 1);
+        static int count = 1;
+        static char name[] = "test", *arguments[] = {name, nullptr};
+        start_windows(count, arguments);
+        return true;
+    }();
+    (void)started;
+}
 
 Task<std::thread::id> wait_for_all_kinds_of_events() {
     Gate shown, called;
@@ -21,18 +45,71 @@ Task<std::thread::id> wait_for_all_kinds_of_events() {
     ui.after(0.01, [&] { called.open(); });  // wakes the task from the window's own code
     co_await called;
     for (int i = 0; i < 10; ++i)
-        co_await sleep(std::chrono::milliseconds(1));
+        co_await sleep(milliseconds(1));
     co_return co_await run_blocking([] { return std::this_thread::get_id(); });
 }
 
 TEST(Window, SharesItsThreadWithTheLoop) {
-    setenv("QT_QPA_PLATFORM", "offscreen", 1);
-    int count = 1;
-    char name[] = "test", *arguments[] = {name, nullptr};
-    start_windows(count, arguments);
+    start_screens();
     Runtime runtime;
     EXPECT_NE(runtime.run(wait_for_all_kinds_of_events(), host_windows),
               std::this_thread::get_id());
+}
+
+Task<void> move_to_the_finer_screen() {
+    Ui ui(Text{"Hello"});
+    Window window(ui, "Test", {200, 100});
+    co_await sleep(milliseconds(20));
+    EXPECT_EQ(ui.scale, 1);
+    WindowState state = *window.state();
+    state.place = {900, 100, 300, 200};
+    window.set(state);
+    co_await sleep(milliseconds(50));
+    EXPECT_EQ(ui.scale, 2);
+    EXPECT_EQ(window.state()->place, state.place);
+    state.place = {5000, 5000, 300, 200};  // a screen that is no longer there
+    window.set(state);
+    co_await sleep(milliseconds(50));
+    EXPECT_TRUE((Rect{0, 0, 800, 800}.holds(window.state()->place.center())));
+}
+
+TEST(Window, FollowsTheScaleOfItsScreen) {
+    start_screens();
+    Runtime runtime;
+    runtime.run(move_to_the_finer_screen(), host_windows);
+}
+
+Task<void> write_by_keys_and_by_an_input_method() {
+    Cell<std::string> text;
+    Ui ui(Field{.text = &text, .takes_focus = true});
+    Window window(ui, "Test", {200, 100});
+    co_await sleep(milliseconds(20));
+    QWindow* target = QGuiApplication::topLevelWindows().front();
+    const auto press = [&](int key, Qt::KeyboardModifiers held, const QString& typed) {
+        QKeyEvent event(QEvent::KeyPress, key, held, typed);
+        QCoreApplication::sendEvent(target, &event);
+    };
+    press(Qt::Key_A, Qt::NoModifier, "a");
+    press(Qt::Key_Space, Qt::NoModifier, " ");
+    press(Qt::Key_B, Qt::ControlModifier, "\x02");  // a command, no text
+    QInputMethodEvent composing("ni hao", {{QInputMethodEvent::Cursor, 2, 1, {}}});
+    QCoreApplication::sendEvent(target, &composing);
+    EXPECT_EQ(*text, "a ");
+    QInputMethodEvent done;
+    done.setCommitString("你好");
+    QCoreApplication::sendEvent(target, &done);
+    EXPECT_EQ(*text, "a 你好");
+    press(Qt::Key_Left, Qt::ShiftModifier, "");
+    QInputMethodQueryEvent question(Qt::ImCursorPosition | Qt::ImCurrentSelection);
+    QCoreApplication::sendEvent(target, &question);
+    EXPECT_EQ(question.value(Qt::ImCursorPosition).toInt(), 3);
+    EXPECT_EQ(question.value(Qt::ImCurrentSelection).toString(), "好");
+}
+
+TEST(Window, TakesTextFromKeysAndInputMethods) {
+    start_screens();
+    Runtime runtime;
+    runtime.run(write_by_keys_and_by_an_input_method(), host_windows);
 }
 
 }  // namespace
