@@ -143,6 +143,19 @@ TEST(Roaming, TakesStateAndMotionToAnotherPlace) {
     }
 }
 
+TEST(Shade, FadesFromOneSideToTheOther) {
+    Cell<bool> dark = false;
+    const View view =
+        Shade{&dark, [] { return Frame{.color = theme().page, .child = Text{"Dark"}}; }};
+    Stage stage(view);
+    dark = true;
+    stage.wait(0.1);
+    EXPECT_TRUE(stage.is_painted_right());
+    dark = false;
+    stage.wait(2);
+    EXPECT_TRUE(std::isinf(stage.ui.due()) && stage.shown == Stage(view).shown);
+}
+
 TEST(Offer, RepeatsOnlyWhoAsked) {
     Cell<Theme> colors;
     int built = 0, asked = 0;

@@ -74,23 +74,39 @@ void Canvas::frame(Rect area, Color color, double width, double upper, double lo
     line(Path::box(area.grown(-width / 2), middle(upper), middle(lower)), color, width);
 }
 
-void Canvas::shadow(Rect area, double radius, double down, double blur, Color color) {
-    // Drawn once for each size and then kept, as long as there are few.
-    constexpr size_t kMost = 24;
-    static std::map<std::vector<double>, Picture> known;
-    const double alpha = dark ? color.dark_alpha : color.alpha;
-    const double rgb = dark ? color.dark : color.light;
-    const std::vector<double> key{area.width, area.height, radius, blur, alpha, rgb, scale};
+void Canvas::shadow(Rect area, double radius, double down, double soft, Color color) {
+    // Drawn once for each size and then kept, as long as there are few. The softer it is, the fewer
+    // pixels it takes.
+    constexpr size_t kMost = 32;
+    static std::map<std::vector<double>, QImage> known;
+    const double deviation = soft / 2, room = 1.5 * soft, detail = std::min(scale, 3 / deviation);
+    const std::vector<double> key{area.width, area.height, radius, soft, detail};
     if (known.size() >= kMost && !known.contains(key)) known.clear();
-    Picture& soft = known[key];
-    const Rect inner{blur, blur, area.width, area.height};
-    if (!soft)
-        soft.record({area.width + 2 * blur, area.height + 2 * blur}, scale, [&](Canvas& canvas) {
-            canvas.dark = dark;
-            canvas.filtered(inner.grown(blur), {.opacity = alpha, .blur = blur / 2},
-                            [&](Canvas& canvas) { canvas.fill(inner, color.solid(), radius); });
-        });
-    picture(soft, {area.x - blur, area.y - blur + down});
+    QImage& mask = known[key];
+    if (mask.isNull()) {
+        const Rect inner{room, room, area.width, area.height};
+        mask = QImage(int(std::ceil((area.width + 2 * room) * detail)),
+                      int(std::ceil((area.height + 2 * room) * detail)), QImage::Format_Alpha8);
+        mask.fill(0);
+        QPainter painter(&mask);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.scale(detail, detail);
+        painter.fillPath(Path::box(inner, radius).outline(), Qt::black);
+        painter.end();
+        blur(mask, deviation * detail);
+    }
+    QImage shadow(mask.size(), QImage::Format_ARGB32_Premultiplied);
+    shadow.fill(qt(color, dark));
+    QPainter painter(&shadow);
+    painter.setCompositionMode(QPainter::CompositionMode_DestinationIn);
+    painter.drawImage(0, 0, mask);
+    painter.end();
+    save();
+    painter_.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter_.drawImage(QRectF(area.x - room, area.y - room + down, shadow.width() / detail,
+                              shadow.height() / detail),
+                       shadow);
+    restore();
 }
 
 void Canvas::fall(Rect area, Color from) {

@@ -1,0 +1,29 @@
+#include "kit/theme/themes.h"
+
+namespace torvale {
+
+Theme themed(const Scheme& s) {
+    Theme t;
+    t.page = {s.container.light, s.surface.dark};
+    t.card = {s.surface_bright.light, s.container.dark};
+    t.header = {s.container_highest.light, s.container_low.dark};
+    t.pop = {s.surface_bright.light, s.container_high.dark};
+    t.lens = {s.container.light, s.container_highest.dark};
+    t.text = s.on_surface;
+    t.soft = s.on_surface_variant;
+    t.outline = s.outline;
+    t.line = s.on_surface.fade(0.14);
+    t.selected = s.primary_container;
+    t.track = s.container_highest;
+    t.mark = s.error;
+    t.primary = s.primary;
+    t.on_primary = s.on_primary;
+    t.accent = s.primary;
+    t.success = s.success.color;
+    t.warning = s.warning.color;
+    t.calm = s.error_container;
+    t.on_calm = s.on_error_container;
+    return t;
+}
+
+}  // namespace torvale
