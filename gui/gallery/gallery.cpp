@@ -12,6 +12,7 @@
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/dock.h"
 #include "kit/pages/page.h"
+#include "kit/pages/sidebar.h"
 #include "toolkit/boxes/roaming.h"
 #include "toolkit/view/stage.h"
 
@@ -232,6 +233,51 @@ Picture draw_dock(Look look) {
                   {"Tapped", travels}}});
 }
 
+Picture draw_sidebar(Look look) {
+    const auto text = [&](const char* english, const char* chinese) {
+        return look.chinese ? chinese : english;
+    };
+    const std::vector<Dock::Item> items{{text("Home", "主页"), glyphs::dashboard},
+                                        {text("Settings", "设置"), glyphs::gear}};
+    const std::string title = text("Settings", "设置"), about = text("About", "关于");
+    const auto sidebar = [&](bool open) -> View {
+        const auto place = std::make_shared<Cell<size_t>>(1);
+        const auto is_open = std::make_shared<Cell<bool>>(open);
+        const View page = Page{.bar = {.title = Text{title, type::page_title}},
+                               .children = {SectionTitle{title}, ListRow{.title = Text{about}}}};
+        return [=] {
+            return Sidebar{.items = items,
+                           .selected = **place,
+                           .on_select = [place](size_t to) { *place = to; },
+                           .open = **is_open,
+                           .on_toggle = [is_open] { *is_open = !**is_open; },
+                           .page = page};
+        };
+    };
+    const auto toggle = [](double seconds) {
+        return [seconds](Stage& stage) {
+            stage.ui.tap("Sidebar");
+            stage.wait(seconds);
+        };
+    };
+    const auto choose = [&](double seconds) {
+        return [name = items[0].name, seconds](Stage& stage) {
+            stage.ui.tap(name);
+            stage.wait(seconds);
+        };
+    };
+    const Size roomy{880, 170}, narrow{640, 170};
+    return draw(look, 1840,
+                {{{"Sidebar of a roomy window",
+                   {{"open", roomy, sidebar(true)},
+                    {"closed", roomy, sidebar(false)},
+                    {"closes", roomy, sidebar(true), toggle(0.08)},
+                    {"another place", roomy, sidebar(true), choose(0.1)}}},
+                  {"of a narrower one",
+                   {{"closed", narrow, sidebar(true)},
+                    {"open over the page", narrow, sidebar(true), toggle(1)}}}}});
+}
+
 Picture draw_floats(Look look) {
     const auto text = [&](const char* english, const char* chinese) {
         return look.chinese ? chinese : english;
@@ -310,6 +356,7 @@ const std::vector<Sheet>& gallery() {
     static const std::vector<Sheet> sheets{{"glyphs", draw_glyphs},
                                            {"controls", draw_controls},
                                            {"dock", draw_dock},
+                                           {"sidebar", draw_sidebar},
                                            {"floats", draw_floats}};
     return sheets;
 }

@@ -1,0 +1,126 @@
+#include "kit/pages/sidebar.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/press.h"
+#include "toolkit/boxes/text.h"
+
+namespace torvale {
+namespace {
+
+constexpr double kInset = 4, kRow = 40, kPitch = 44, kToggle = 6, kFirst = 58;
+
+// Offered to what is in the bar. `over` says whether it's open over the page.
+struct Pane {
+    bool roomy = true;
+    double part = 1;  // how far it's open
+    Cell<bool>* over = nullptr;
+    bool operator==(const Pane&) const = default;
+};
+
+struct ToggleIcon {
+    Color color = theme().soft;
+    Size layout(Box&, Size) const { return {kRow, kRow}; }
+    void paint(Box&, Canvas& canvas) const {
+        const double middle = std::lerp(8.5, 11.5, above<Pane>().part);
+        const auto line = [&](Path path) { canvas.line(path, color, 1.8); };
+        canvas.save();
+        canvas.move({8, 8});
+        line(Path::box({3, 4.5, 18, 15}, 3.5));
+        line(Path::line({{middle, 4.5}, {middle, 19.5}}));
+        for (const double y : {8.5, 11.0, 13.5})
+            line(Path::line({{5.5, y}, {middle - 2.5, y}}));
+        canvas.restore();
+    }
+};
+
+struct Name {  // comes late, when there's room for it
+    std::string text;
+    Color color = theme().text;
+    bool operator==(const Name&) const = default;
+    Size layout(Box&, Size offered) const { return {offered.width, kRow}; }
+    void paint(Box&, Canvas& canvas) const {
+        const double shown = std::clamp((above<Pane>().part - 0.4) / 0.6, 0.0, 1.0);
+        const Rect area{kRow + 4, 10, Sidebar::opened - kRow - 24, 20};
+        if (shown > 0) canvas.text(text, area, type::subheadline, color.fade(shown));
+    }
+};
+
+}  // namespace
+
+std::vector<View> Sidebar::make() const {
+    const auto toggle = [toggle = on_toggle] {
+        const Pane& pane = above<Pane>();
+        pane.roomy ? toggle() : void(*pane.over = !**pane.over);
+    };
+    std::vector<View> parts{
+        page, Press{.name = "Sidebar", .on_tap = toggle, .radius = 10, .child = ToggleIcon{}}};
+    for (size_t i = 0; i < items.size(); ++i) {
+        const Icon icon{items[i].glyph, 24, theme().soft, double(i == selected)};
+        parts.push_back(Press{
+            .name = items[i].name,
+            .on_tap =
+                [select = on_select, i] {
+                    *above<Pane>().over = false;
+                    select(i);
+                },
+            .color = theme().text.fade(i == selected ? 0.08 : 0),
+            .radius = 10,
+            .child =
+                Stack{.children = {Frame{.left = 8, .top = 8, .child = icon}, Name{items[i].name}}},
+        });
+    }
+    return parts;
+}
+
+Size Sidebar::layout(Box& box, Size offered) const {
+    auto& over = box.state<Cell<bool>>();
+    const bool roomy = offered.width > Sidebar::roomy, is_open = roomy ? open : *over;
+    const double part = std::clamp(box.animate("open", is_open, springs::fade), 0.0, 1.0);
+    const double width = box.ui.whole(std::lerp(closed, opened, part));
+    box.offer(Pane{roomy, part, &over});
+    const double beside = roomy ? width : closed;
+    Box& page = *box.children[0];
+    page.inert = !roomy && is_open;
+    page.at = {beside, 0};
+    page.layout({offered.width - beside, offered.height});
+    box.children[1]->at = {kInset, kToggle};
+    box.children[1]->layout({kRow, kRow});
+    for (size_t i = 0; i < items.size(); ++i) {
+        box.children[i + 2]->at = {kInset, kFirst + kPitch * double(i)};
+        box.children[i + 2]->layout({width - 2 * kInset, kRow});
+    }
+    return offered;
+}
+
+void Sidebar::paint(Box& box, Canvas& canvas) const {
+    const Theme& t = theme();
+    const Pane& pane = above<Pane>();
+    const double width = box.ui.whole(std::lerp(closed, opened, pane.part)),
+                 height = box.size.height;
+    box.children[0]->paint(canvas);
+    if (!pane.roomy) canvas.shadow({0, 0, width, height}, 0, 0, 16, t.shadow.fade(pane.part));
+    canvas.fill({0, 0, width, height}, t.header);
+    canvas.fill(canvas.on_pixels({width - 1, 0, 1, height}), t.line);
+    for (size_t i = 1; i < box.children.size(); ++i)
+        box.children[i]->paint(canvas);
+
+    // The mark stretches towards another place, then its end follows.
+    const double goal = kFirst + kPitch * double(selected) + 12;
+    const double ahead = box.animate("ahead", goal, springs::lift),
+                 behind = box.animate("behind", goal, springs::fade);
+    canvas.fill({kInset, std::min(ahead, behind), 3, std::abs(ahead - behind) + 16}, t.accent, 1.5);
+}
+
+Claim Sidebar::input(Box& box, const Input& input) const {
+    auto& over = box.state<Cell<bool>>();
+    if (!*over || input.kind == Input::wheel) return Claim::no;
+    if (input.kind == Input::press || input.kind == Input::drag) return Claim::maybe;
+    if (input.kind == Input::key && input.text != "Escape") return Claim::no;
+    over = false;
+    return Claim::sure;
+}
+
+}  // namespace torvale
