@@ -233,6 +233,58 @@ Picture draw_dock(Look look) {
                   {"Tapped", travels}}});
 }
 
+// A whole page as a screen would write it.
+Picture draw_page(Look look) {
+    const auto text = [&](const char* english, const char* chinese) {
+        return look.chinese ? chinese : english;
+    };
+    const auto act = [] {};
+    const auto row = [&](const Glyph& glyph, const char* title, View trail = {}) {
+        return ListRow{.name = title,
+                       .lead = Icon{glyph},
+                       .title = Text{title},
+                       .trail = trail,
+                       .on_tap = act};
+    };
+    const Color red = Theme().mark;
+    const View page = Page{
+        .bar = {.title = Text{text("Settings", "设置"), type::page_title}},
+        .children =
+            {
+                SectionTitle{text("Account", "账户")},
+                Group{{row(glyphs::info, "ada.lin@example.com"),
+                       row(glyphs::open_outside, text("Dashboard", "控制台"))}},
+                SectionTitle{text("General", "通用")},
+                Group{{row(glyphs::language, text("Language", "语言"),
+                           options(text("English", "中文"))),
+                       row(glyphs::brush, text("Theme", "主题"),
+                           options(text("Follow system", "跟随系统"))),
+                       row(glyphs::power, text("Launch at startup", "开机自启"),
+                           Switch{"Launch", true, act}),
+                       row(glyphs::refresh, text("Check for updates", "检查更新"),
+                           Text{text("You're up to date", "已是最新版本"), type::footnote,
+                                Theme().soft}),
+                       row(glyphs::info, text("About", "关于"), forward())}},
+                Gap{35},
+                ListRow{.name = "Log out",
+                        .lead = Icon{glyphs::padlock, 24, red},
+                        .title = Text{text("Log out", "退出登录"), type::body, red},
+                        .on_tap = act},
+            },
+    };
+    const View dock = Dock{.items = {{text("Home", "主页"), glyphs::dashboard},
+                                     {text("Settings", "设置"), glyphs::gear}},
+                           .selected = 1,
+                           .on_select = [](size_t) {}};
+    const View screen = Stack{.children = {page, Frame{.width = fill,
+                                                       .height = fill,
+                                                       .bottom = Dock::above_edge,
+                                                       .align = {0.5, 1},
+                                                       .child = dock}}};
+    const Cell<bool> dark = look.dark;
+    return Stage(Shade{&dark, screen}, {420, 741}, look.scale).shown;
+}
+
 Picture draw_sidebar(Look look) {
     const auto text = [&](const char* english, const char* chinese) {
         return look.chinese ? chinese : english;
@@ -353,11 +405,9 @@ Picture draw_floats(Look look) {
 }  // namespace
 
 const std::vector<Sheet>& gallery() {
-    static const std::vector<Sheet> sheets{{"glyphs", draw_glyphs},
-                                           {"controls", draw_controls},
-                                           {"dock", draw_dock},
-                                           {"sidebar", draw_sidebar},
-                                           {"floats", draw_floats}};
+    static const std::vector<Sheet> sheets{{"glyphs", draw_glyphs},   {"controls", draw_controls},
+                                           {"dock", draw_dock},       {"page", draw_page},
+                                           {"sidebar", draw_sidebar}, {"floats", draw_floats}};
     return sheets;
 }
 
