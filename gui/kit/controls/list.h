@@ -90,7 +90,7 @@ inline View forward(View value = {}) {
 
 // The end of a row that opens a menu with its options.
 inline View options(std::string value) {
-    return Frame{.right = -3,
+    return Frame{.right = -6.3,
                  .child = Row{.gap = 4,
                               .children = {Text{value, type::body, theme().soft},
                                            Icon{glyphs::up_down, 18}}}};
