@@ -10,13 +10,24 @@ namespace torvale {
 struct Look {
     bool dark = false, chinese = false;
     double scale = 2;
+
+    const char* say(const char* english, const char* chinese_text) const {
+        return chinese ? chinese_text : english;
+    }
 };
 
-// Every control of the kit in every state, as a picture.
+// All controls of the kit in each of their states, as pictures.
 struct Sheet {
     std::string name;
     Picture (*draw)(Look);
 };
 const std::vector<Sheet>& gallery();
+
+Picture draw_glyphs(Look look);
+Picture draw_controls(Look look);
+Picture draw_forms(Look look);
+Picture draw_floats(Look look);
+Picture draw_places(Look look);
+Picture draw_page(Look look);
 
 }  // namespace torvale

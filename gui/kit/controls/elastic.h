@@ -24,8 +24,10 @@ struct Elastic {
     void paint(Box& box, Canvas& canvas) const {
         auto& s = box.state<State>();
         const Rect area = box.area();
-        const double lift = box.animate("lift", s.down || s.settles, springs::press);
-        if (!s.down && lift > 0.975) s.settles = false;  // a short tap swells as far as a long one
+        const double held = box.animate("lift", s.down || s.settles, springs::press);
+        if (!s.down && held > 0.975) s.settles = false;  // a short tap swells as far as a long one
+        const double hovered = box.animate("hover", box.hovered() ? 0.4 : 0, springs::settle);
+        const double lift = held + (1 - held) * hovered;
         const Spring& follow = s.down ? springs::follow : springs::press;
         const Point pull{box.animate("x", s.pull.x, follow), box.animate("y", s.pull.y, follow)};
         const double size = 1 + lift * std::min(grow / std::max(area.width, area.height), 0.25);

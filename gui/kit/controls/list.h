@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 #include <string>
 #include <vector>
 
@@ -49,12 +50,13 @@ struct RowParts {
         const Rect area = canvas.on_pixels(box.area());
         const double pixel = 1 / canvas.scale,
                      width = std::max(std::round(0.75 / pixel), 1.0) * pixel;
-        const auto line = [&](double bottom, Color color) {
-            canvas.fill({start(), bottom - width, area.width - start() - inset, width}, color);
-        };
+        // Next to a row that is pressed there's no line, neither its own nor that of the row above.
         const bool down = above<Touch>().down;
-        if (!edge.last && !down) line(area.bottom(), theme().line);
-        if (!edge.first && down) line(area.y, theme().card);  // of the row above
+        if (!edge.last && !down)
+            canvas.fill({start(), area.bottom() - width, area.width - start() - inset, width},
+                        theme().line);
+        if (!edge.first && down)
+            canvas.fill({area.x, area.y - width, area.width, width}, theme().card);
         box.paint_children(canvas);
     }
 };
@@ -83,17 +85,32 @@ struct ListRow {
     }
 };
 
+struct RowEnd {  // something about the row, which gives way to the icon after it
+    static constexpr double gap = 4;
+    double beyond;  // reaches over the usual inset
+    std::vector<View> children;
+    Size layout(Box& box, Size offered) const {
+        double left = offered.width + beyond, x = 0, height = 0;
+        for (auto& child : box.children | std::views::reverse) {
+            const Size own = child->layout({left, offered.height});
+            left -= own.width + gap, height = std::max(height, own.height);
+        }
+        for (auto& child : box.children) {
+            child->at = {x, (height - child->size.height) / 2};
+            x += child->size.width + gap;
+        }
+        return {x - gap - beyond, height};
+    }
+};
+
 // The end of a row that leads to another page.
 inline View forward(View value = {}) {
-    return Frame{.right = -6, .child = Row{.gap = 4, .children = {value, Icon{glyphs::chevron}}}};
+    return RowEnd{6, {value, Icon{glyphs::chevron}}};
 }
 
 // The end of a row that opens a menu with its options.
 inline View options(std::string value) {
-    return Frame{.right = -6.3,
-                 .child = Row{.gap = 4,
-                              .children = {Text{value, type::body, theme().soft},
-                                           Icon{glyphs::up_down, 18}}}};
+    return RowEnd{6.3, {Text{value, type::body, theme().soft}, Icon{glyphs::up_down, 18}}};
 }
 
 struct SectionTitle {

@@ -7,6 +7,8 @@
 
 #include "kit/color/scheme.h"
 #include "kit/controls/elastic.h"
+#include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/text.h"
 
 namespace torvale {
 namespace {
@@ -31,14 +33,26 @@ struct Banners::Card {
     BannerLevel level;
     std::function<void()> on_tap;
 
+    View child = Frame{
+        .width = fill,
+        .left = 18,
+        .top = 12,
+        .right = 18,
+        .bottom = 12,
+        .align = {0, 0.5},
+        .child = Text{name, type::subheadline.strong(), colors_of(level).ink, 3},
+    };
     double bleed() const { return 12; }
-    Size layout(Box&, Size offered) const { return {offered.width, 52}; }
+    Size layout(Box& box, Size offered) const {
+        Box& text = *box.children[0];
+        const double height = std::max(text.layout({offered.width, fill}).height, 52.0);
+        text.at.y = (height - text.size.height) / 2;
+        return {offered.width, height};
+    }
     void paint(Box& box, Canvas& canvas) const {
-        const auto [color, ink] = colors_of(level);
-        const Rect area = box.area();
-        canvas.shadow(area, kRadius, 3, 8, {0, 0, 0.18, 0.5});
-        canvas.fill(area, color, kRadius);
-        canvas.text(name, {18, 16, area.width - 36, 20}, type::subheadline.strong(), ink);
+        canvas.shadow(box.area(), kRadius, 3, 8, {0, 0, 0.18, 0.5});
+        canvas.fill(box.area(), colors_of(level).color, kRadius);
+        box.paint_children(canvas);
     }
     Claim input(Box& box, const Input& input) const {
         if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;

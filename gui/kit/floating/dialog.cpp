@@ -75,7 +75,7 @@ View Dialog::build() const {
         widest = std::max(widest, text_width(action.name, style) + 32);
         buttons.push_back(Press{
             .name = action.name,
-            .on_tap = self.then(action.on_tap),
+            .on_tap = action.closes ? self.then(action.on_tap) : action.on_tap,
             .look = PressLook::fade,
             .color = expected ? t.primary : t.lens,
             .radius = 24,
@@ -87,28 +87,24 @@ View Dialog::build() const {
                            .child = Text{action.name, style, color}},
         });
     }
+    const double side = asks ? 16 : 30;
+    const View heading =
+        asks ? Frame{.width = fill, .child = Text{title}} : View(Text{title, type::headline});
+    const Text explanation{
+        text, type::subheadline, {t.soft.light, t.soft.dark, 0.85, 1}, any_lines};
+    const View card =
+        Column{.children = {
+                   Frame{.left = 30, .top = 21, .right = 30, .child = heading},
+                   Frame{.left = side,
+                         .top = asks ? 16.0 : 6.0,
+                         .right = side,
+                         .bottom = 20,
+                         .child = Column{.children = {when(!text.empty(), explanation), content}}},
+                   Frame{.left = 16, .right = 16, .bottom = 16, .child = Actions{widest, buttons}},
+               }};
     return Sheet{
         can_dismiss,
-        Frame{
-            .width = fill,
-            .align = {0, 0},
-            .color = t.pop,
-            .radius = 34,
-            .child = Column{
-                .children = {
-                    Frame{.left = 30,
-                          .top = 21,
-                          .right = 30,
-                          .bottom = 6,
-                          .child = Text{title, type::headline}},
-                    Frame{.left = 30,
-                          .right = 30,
-                          .bottom = 20,
-                          .child = Column{.children = {when(!text.empty(),
-                                                            Text{text, type::subheadline, t.soft}),
-                                                       content}}},
-                    Frame{.left = 16, .right = 16, .bottom = 16, .child = Actions{widest, buttons}},
-                }}}};
+        Frame{.width = fill, .align = {0, 0}, .color = t.pop, .radius = 34, .child = card}};
 }
 
 }  // namespace torvale

@@ -15,11 +15,13 @@ struct Dialog {
         std::string name;
         std::function<void()> on_tap = {};
         bool destroys = false;
+        bool closes = true;  // else it does so itself, when it's content
     };
     std::string title, text = {};
     View content = {};
     std::vector<Action> actions;
     bool can_dismiss = true;  // by a tap beside it, or Escape
+    bool asks = false;        // for what is written in its content
     View build() const;
 };
 

@@ -21,6 +21,7 @@ double width_of(const MenuItem& item) {
 struct Menu {
     static constexpr bool takes_over = true;
     Rect anchor;  // in the window
+    bool below;   // it, not over its end
     std::vector<MenuItem> items;
     Floating self = above<Floating>();
     std::vector<View> children = make_keys();
@@ -49,10 +50,18 @@ struct Menu {
             box.children[i]->at = {kInset, y};
             y += kRow;
         }
+        const double height = y + kInset;
         const Rect from = anchor.moved(box.origin() * -1);
-        area = {std::clamp(from.right() - width, 8.0, std::max(offered.width - width - 8, 8.0)),
-                std::clamp(from.y - 8, 8.0, std::max(offered.height - y - kInset - 8, 8.0)), width,
-                y + kInset};
+        const auto inside = [](double at, double length, double room) {
+            return std::clamp(at, 8.0, std::max(room - length - 8, 8.0));
+        };
+        const bool has_room = from.bottom() + 8 + height < offered.height;
+        const double x = below ? from.x : from.right() - 6.3 - width;
+        const double top = !below     ? from.y - 1.5
+                           : has_room ? from.bottom() + 8
+                                      : from.y - 8 - height;
+        area = {inside(x, width, offered.width), inside(top, height, offered.height), width,
+                height};
         for (auto& row : box.children)
             row->at = row->at + Point{area.x, area.y};
         return offered;
@@ -63,7 +72,9 @@ struct Menu {
         const Theme& t = theme();
         const double shown = presence(box, self.leaves ? springs::droplet : springs::menu);
         const auto between = [&](double from, double to) { return std::lerp(from, to, shown); };
-        const Rect from{s.area.right() - 60, anchor.center().y - box.origin().y - 16, 60, 32};
+        const double middle = anchor.center().y - box.origin().y;
+        const Rect from{below ? anchor.x - box.origin().x : s.area.right() - 60, middle - 16, 60,
+                        32};
         const Rect card{between(from.x, s.area.x), between(from.y, s.area.y),
                         between(from.width, s.area.width), between(from.height, s.area.height)};
         const double radius = between(16, kRadius);
@@ -133,8 +144,11 @@ struct Menu {
 void open_menu(std::vector<MenuItem> items) {
     const Box& control = *doing.box;
     const Rect anchor = control.area().moved(control.origin());
-    above<Floating>().floats->show(
-        [anchor, items = std::move(items)] { return Menu{anchor, items}; });
+    above<Floating>().floats->show([=] { return Menu{anchor, false, items}; });
+}
+
+void open_menu_at(Rect place, std::vector<MenuItem> items) {
+    above<Floating>().floats->show([=] { return Menu{place, true, items}; });
 }
 
 }  // namespace torvale

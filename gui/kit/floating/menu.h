@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "toolkit/canvas/geometry.h"
 #include "toolkit/canvas/glyph.h"
 
 namespace torvale {
@@ -19,5 +20,8 @@ struct MenuItem {
 
 // Grows out of the control that was tapped, over its end. To be called in an `on_tap`.
 void open_menu(std::vector<MenuItem> items);
+
+// Lies below a place in the window, or above it where there's no room.
+void open_menu_at(Rect place, std::vector<MenuItem> items);
 
 }  // namespace torvale

@@ -38,6 +38,7 @@ struct Press {
                 if (color.alpha) canvas.fill(area, color, edge.first * radius, edge.last * radius);
             };
             cover(box.animate("color", color, springs::fade));
+            if (on_tap && look != PressLook::none && box.hovered()) cover(theme().text.fade(0.04));
             if (look == PressLook::ink) cover(theme().text.fade(0.1 * down));
             if (line.alpha) canvas.frame(area, line, 1, radius);
             box.paint_children(canvas);

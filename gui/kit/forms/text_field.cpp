@@ -1,0 +1,80 @@
+#include "kit/forms/text_field.h"
+
+#include "kit/controls/button.h"
+#include "kit/floating/menu.h"
+#include "kit/glyphs/glyphs.h"
+#include "kit/theme/language.h"
+#include "toolkit/edit/field.h"
+#include "toolkit/view/ui.h"
+
+namespace torvale {
+namespace {
+
+struct FieldFrame {
+    bool wrong, filled;
+    View child;
+
+    void paint(Box& box, Canvas& canvas) const {
+        const Theme& t = theme();
+        const bool has_focus = box.has_focus(), hovered = box.hovered();
+        const Color calm = filled ? t.text.fade(0) : hovered ? t.text : t.outline;
+        const Color color = wrong       ? (hovered && !has_focus ? t.on_calm : t.mark)
+                            : has_focus ? t.primary
+                                        : calm;
+        const double radius = filled ? 24 : 12;
+        if (filled) canvas.fill(box.area(), t.lens, radius);
+        canvas.frame(box.area(), box.animate("color", color, springs::lift),
+                     box.animate("width", has_focus ? 2 : 1, springs::lift), radius);
+        box.paint_children(canvas);
+    }
+};
+
+void open_editing_menu(const FieldCommands& can) {
+    const auto writing = doing.box->ui.writing();
+    if (!writing) return;
+    open_menu_at(writing->place,
+                 {{say("Copy", "复制"), can.copy, false, glyphs::copy},
+                  {say("Paste", "粘贴"), can.paste, false, glyphs::paste},
+                  {say("Cut", "剪切"), can.cut, false, glyphs::cut},
+                  {say("Select all", "全选"), can.select_all, false, glyphs::select_all, true}});
+}
+
+}  // namespace
+
+View TextField::build() const {
+    auto& revealed = doing.box->state<Cell<bool>>();
+    const bool hidden = secret && !*revealed;
+    const View eye = IconButton{
+        .name = hidden ? say("Show password", "显示密码") : say("Hide password", "隐藏密码"),
+        .glyph = hidden ? glyphs::eye : glyphs::crossed_eye,
+        .on_tap = [&revealed] { revealed = !*revealed; },
+    };
+    const View field = Field{
+        .text = text,
+        .name = name,
+        .hint = hint,
+        .lines = lines,
+        .most = most,
+        .secret = hidden,
+        .takes_focus = takes_focus,
+        .on_enter = on_enter,
+        .on_menu = open_editing_menu,
+    };
+    const double room = filled ? 13 : 16;
+    const View inside = Frame{.width = fill,
+                              .left = room,
+                              .top = room,
+                              .right = room,
+                              .bottom = room,
+                              .align = {0, 0},
+                              .child = field};
+    const View row = Row{.children = {inside, when(secret, Frame{.right = 4, .child = eye})}};
+    const View below = Frame{.left = 16,
+                             .top = 4,
+                             .right = 16,
+                             .child = Text{error, type::footnote, theme().mark, any_lines}};
+    return Column{
+        .children = {FieldFrame{!error.empty(), filled, row}, when(!error.empty(), below)}};
+}
+
+}  // namespace torvale

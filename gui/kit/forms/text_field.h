@@ -1,0 +1,26 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "toolkit/view/view.h"
+
+namespace torvale {
+
+// A field to write in, with its frame. What is wrong with the text stands below it.
+struct TextField {
+    static constexpr double width = fill;
+    Cell<std::string>* text;
+    std::string name;
+    std::string hint = name;  // as long as it's empty
+    std::string error = {};
+    int lines = 1;        // as many are seen, more are scrolled
+    size_t most = 0;      // visible characters; 0: any number
+    bool secret = false;  // hidden until someone asks to see it
+    bool filled = false;  // as in a dialog: a surface in place of the line around it
+    bool takes_focus = false;
+    std::function<void()> on_enter = {};
+    View build() const;
+};
+
+}  // namespace torvale
