@@ -14,6 +14,7 @@ namespace torvale {
 struct Activity {
     double size = 18;
     bool operator==(const Activity&) const = default;
+    Access access(Box&) const { return {Role::progress}; }
     Size layout(Box&, Size) const { return {size, size}; }
     void paint(Box& box, Canvas& canvas) const {
         constexpr double full = 2 * std::numbers::pi, seconds = 3.2;
@@ -38,6 +39,7 @@ struct LoadingBar {
     static constexpr double width = fill;
     bool active = false;
     bool operator==(const LoadingBar&) const = default;
+    Access access(Box&) const { return {active ? Role::progress : Role::none}; }
     Size layout(Box&, Size offered) const { return {offered.width, 3}; }
     void paint(Box& box, Canvas& canvas) const {
         const double shown = std::min(box.animate("shown", active, springs::fade), 1.0);

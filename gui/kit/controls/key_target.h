@@ -14,6 +14,10 @@ struct KeyTarget {
     std::string name;
     std::function<void()> on_tap;
     double radius = 12;
+    Role role = Role::menu_item;
+    bool checked = false;
+
+    Access access(Box&) const { return {role, name, {}, bool(on_tap), checked}; }
 
     Size layout(Box&, Size offered) const { return offered; }
     void paint(Box& box, Canvas& canvas) const {

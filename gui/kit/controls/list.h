@@ -72,6 +72,7 @@ struct ListRow {
             .name = name,
             .on_tap = on_tap,
             .at_once = opens_menu,
+            .checked = selected,
             .color = selected ? theme().selected : theme().card,
             .edge = above<ListEdge>(),
             .child =
@@ -113,6 +114,14 @@ inline View options(std::string value) {
     return RowEnd{6.3, {Text{value, type::body, theme().soft}, Icon{glyphs::up_down, 18}}};
 }
 
+struct Heading {
+    std::string text;
+    TextStyle style = type::headline;
+    Color color = theme().text;
+    Access access(Box&) const { return {Role::heading, text}; }
+    View build() const { return Text{text, style, color}; }
+};
+
 struct SectionTitle {
     std::string text;
     View action = {};
@@ -124,7 +133,7 @@ struct SectionTitle {
             .right = 20,
             .bottom = 6,
             .child = Row{.gap = 12,
-                         .children = {wide(Text{text, type::headline, theme().soft}), action}}};
+                         .children = {wide(Heading{text, type::headline, theme().soft}), action}}};
     }
 };
 

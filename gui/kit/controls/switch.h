@@ -24,6 +24,7 @@ struct Switch {
         double from = 0;
     };
     double bleed() const { return 8; }
+    Access access(Box&) const { return {Role::toggle, name, {}, bool(on_tap), on}; }
     Size layout(Box&, Size) const { return {52, 32}; }
     void paint(Box& box, Canvas& canvas) const {
         const auto& s = box.state<State>();

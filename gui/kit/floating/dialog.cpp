@@ -29,8 +29,11 @@ struct Actions {
 
 struct Sheet {  // the dialog over a shade that keeps everything else away
     static constexpr bool clips = true;
+    std::string title;
     bool can_dismiss;
     View child;
+
+    Access access(Box&) const { return {Role::dialog, title}; }
 
     Size layout(Box& box, Size offered) const {
         const double width = std::min(offered.width - 80, 348.0);
@@ -103,7 +106,7 @@ View Dialog::build() const {
                    Frame{.left = 16, .right = 16, .bottom = 16, .child = Actions{widest, buttons}},
                }};
     return Sheet{
-        can_dismiss,
+        title, can_dismiss,
         Frame{.width = fill, .align = {0, 0}, .color = t.pop, .radius = 34, .child = card}};
 }
 

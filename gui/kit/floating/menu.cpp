@@ -35,10 +35,13 @@ struct Menu {
     std::vector<View> make_keys() const {
         std::vector<View> keys;
         for (const MenuItem& item : items)
-            keys.push_back(KeyTarget{item.name, item.on_tap ? self.then(item.on_tap) : nullptr});
+            keys.push_back(KeyTarget{.name = item.name,
+                                     .on_tap = item.on_tap ? self.then(item.on_tap) : nullptr,
+                                     .checked = item.checked});
         return keys;
     }
 
+    Access access(Box&) const { return {Role::menu}; }
     Size layout(Box& box, Size offered) const {
         Rect& area = box.state<State>().area;
         double width = 160, y = kInset;

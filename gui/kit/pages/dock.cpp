@@ -29,8 +29,11 @@ struct State {
 std::vector<View> Dock::make_keys() const {
     std::vector<View> keys;
     for (size_t i = 0; i < items.size(); ++i)
-        keys.push_back(
-            KeyTarget{items[i].name, [select = on_select, i] { select(i); }, kHeight / 2});
+        keys.push_back(KeyTarget{.name = items[i].name,
+                                 .on_tap = [select = on_select, i] { select(i); },
+                                 .radius = kHeight / 2,
+                                 .role = Role::tab,
+                                 .checked = i == selected});
     return keys;
 }
 

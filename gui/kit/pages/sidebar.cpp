@@ -66,6 +66,8 @@ std::vector<View> Sidebar::make() const {
                     *above<Pane>().over = false;
                     select(i);
                 },
+            .role = Role::tab,
+            .checked = i == selected,
             .color = theme().text.fade(i == selected ? 0.08 : 0),
             .radius = 10,
             .child =

@@ -22,6 +22,8 @@ struct Press {
     std::string name;
     std::function<void()> on_tap = {};
     bool at_once = false;  // also acts when it's only held for a moment
+    Role role = Role::button;
+    bool checked = false;
     PressLook look = PressLook::ink;
     Color color = {0, 0, 0}, line = {0, 0, 0};  // of the surface, and around it
     double radius = 12;
@@ -30,6 +32,9 @@ struct Press {
     View child = {};
 
     double bleed() const { return ring_outside ? 4 : 0; }
+    Access access(Box&) const {  // without a name, it may be just a surface
+        return {on_tap || !name.empty() ? role : Role::none, name, {}, bool(on_tap), checked};
+    }
     void paint(Box& box, Canvas& canvas) const {
         const double down = box.animate("down", box.state<bool>(), springs::fade);
         const auto paint_surface = [&](Canvas& canvas) {

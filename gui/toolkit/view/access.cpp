@@ -42,7 +42,7 @@ void add(Box& box, Rect clip, std::vector<Node>& nodes) {
     Node node{box.weak_from_this(), std::move(access), {}};
     for (auto& child : box.children)
         add(*child, clip, node.children);
-    if (acts(node.access.role)) name_by_texts(node);
+    if (acts(node.access.role) || node.access.role == Role::heading) name_by_texts(node);
     nodes.push_back(std::move(node));
 }
 

@@ -1,0 +1,106 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kit/controls/activity.h"
+#include "kit/controls/button.h"
+#include "kit/controls/list.h"
+#include "kit/controls/switch.h"
+#include "toolkit/view/stage.h"
+
+namespace torvale {
+namespace {
+
+TEST(RubberBand, GivesWayLessAndLess) {
+    EXPECT_EQ(rubber_band(0, 14), 0);
+    EXPECT_NEAR(rubber_band(100, 14), 11.16, 0.01);
+    EXPECT_EQ(rubber_band(-100, 14), -rubber_band(100, 14));
+    EXPECT_DOUBLE_EQ(rubber_band(14 / 0.55, 14), 7);
+}
+
+TEST(Controls, AreToldToWhoDoesNotSeeThem) {
+    const auto act = [] {};
+    const Stage stage(
+        Column{.children = {
+                   SectionTitle{"General", RoundButton{"Refresh", glyphs::refresh, act, 36, 20}},
+                   Group{{ListRow{.title = Text{"Theme"}, .trail = options("Dark"), .on_tap = act},
+                          ListRow{.title = Text{"Direct"}, .selected = true, .on_tap = act},
+                          ListRow{.title = Text{"Start"}, .trail = Switch{"Start", true, act}}}},
+                   FilledButton{"Save"}, Activity{}}});
+    EXPECT_EQ(stage.ui.access().text(),
+              "window\n"
+              "  heading \"General\"\n"
+              "  button \"Refresh\"\n"
+              "  button \"Theme, Dark\"\n"
+              "  button \"Direct\" checked\n"
+              "  text \"Start\"\n"
+              "  toggle \"Start\" checked\n"
+              "  button \"Save\" disabled\n"
+              "  progress\n");
+}
+
+struct Toggled {
+    Cell<bool> on = false;
+    int asked = 0;
+    Stage stage{[this] { return Switch{"Switch", *on, [this] { on = !*on, ++asked; }}; },
+                {100, 40}};
+    void drag(double by) { stage.drag({10, 16}, {by, 0}, 0.5), stage.wait(1); }
+    double place() { return stage.ui.find("Switch").value("place"); }
+};
+
+TEST(Switch, FollowsADragAndAsksWhenItIsPastTheMiddle) {
+    Toggled t;
+    t.drag(9);
+    EXPECT_EQ(t.asked, 0);
+    EXPECT_NEAR(t.place(), 0, 0.01);
+    t.drag(12);
+    EXPECT_TRUE(*t.on);
+    EXPECT_NEAR(t.place(), 1, 0.01);
+    t.stage.ui.input({.kind = Input::key, .text = "Tab"});
+    t.stage.ui.input({.kind = Input::key, .text = "Space"});
+    t.stage.wait(0.1);
+    EXPECT_FALSE(*t.on);
+    EXPECT_TRUE(t.place() > 0 && t.place() < 1 && t.stage.is_painted_right());
+    t.stage.wait(1);
+    EXPECT_TRUE(std::isinf(t.stage.ui.due()));
+}
+
+TEST(Switch, ReturnsWhenNobodyAgrees) {
+    Stage stage(Switch{"Switch", false, [] {}}, {100, 40});
+    stage.drag({10, 16}, {20, 0}, 0.5);
+    EXPECT_GT(stage.ui.find("Switch").value("place"), 0.9);
+    stage.wait(1);
+    EXPECT_NEAR(stage.ui.find("Switch").value("place"), 0, 0.01);
+}
+
+TEST(Elastic, SwellsFullyEvenAfterAShortTap) {
+    Stage stage(
+        Frame{.left = 50,
+              .top = 50,
+              .child = Elastic{.child = Press{.name = "Tap", .on_tap = [] {}, .child = Gap{200}}}});
+    Box& elastic = *stage.ui.find("Tap").parent;
+    stage.ui.tap("Tap");
+    double most = 0;
+    for (int i = 0; i < 60; ++i) {
+        stage.wait(1.0 / 60);
+        most = std::max(most, elastic.value("lift"));
+        if (i == 5) EXPECT_TRUE(stage.is_painted_right());
+    }
+    EXPECT_GT(most, 0.975);
+    stage.wait(1);
+    EXPECT_NEAR(elastic.value("lift"), 0, 0.01);
+    EXPECT_TRUE(std::isinf(stage.ui.due()));
+}
+
+TEST(ListRow, LeavesAShortTitleAsItIsAndHalfOfTheRowToALongOne) {
+    const std::string much(80, 'x');
+    const auto width_of_title = [&](std::string title) {
+        const Stage stage(ListRow{.title = Text{title}, .trail = Text{much}}, {340, 60});
+        return stage.find(Role::text, title).size.width;
+    };
+    EXPECT_EQ(width_of_title("Short"), text_width("Short", type::body));
+    EXPECT_EQ(width_of_title(much + "x"), (340 - 2 * 20 - 16) / 2);
+}
+
+}  // namespace
+}  // namespace torvale
