@@ -83,6 +83,21 @@ TEST(Scroll, KeepsItsPlaceWhenRowsComeInAbove) {
     EXPECT_TRUE(stage.is_painted_right());
 }
 
+TEST(Scroll, BringsEachRowIntoSightThatKeysReach) {
+    int tapped = 0;
+    Stage stage(rows(count_to(2000), &tapped));
+    const auto key = [&](std::string_view name, int times) {
+        for (int i = 0; i < times; ++i)
+            stage.ui.input({.kind = Input::key, .text = name}), stage.frame(1);
+    };
+    key("Tab", 30);
+    key("Down", 30);
+    EXPECT_TRUE(stage.find(Role::button, "Row 60").focused());
+    key("Up", 59);
+    EXPECT_TRUE(stage.find(Role::button, "Row 1").focused());
+    EXPECT_EQ(stage.find(Role::button, "Row 1").origin().y, 0);
+}
+
 // The same press may tap a row, move the list or take the page away.
 TEST(Pages, ShareGesturesWithWhatIsInThem) {
     int tapped = 0;

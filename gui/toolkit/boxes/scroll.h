@@ -69,6 +69,14 @@ struct Scroll {  // any number of rows: only those in sight have boxes
         }
         return offered;
     }
+    // With room for the next row, so that keys reach that as well.
+    void reveal(Box& box, Rect area) const {
+        auto& s = box.state<State>(keep);
+        const double above = area.y - std::max(top, 80.0);
+        const double below = area.bottom() - (box.size.height - std::max(bottom, 80.0));
+        const double by = above < 0 ? above : std::max(below, 0.0);
+        if (by) s.target = box.value("offset") + by, s.glides = false, box.relayout();
+    }
     Claim input(Box& box, const Input& input) const {
         auto& s = box.state<State>(keep);
         if (!s.limit) return Claim::no;

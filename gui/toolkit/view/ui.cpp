@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "toolkit/view/focus.h"
+
 namespace torvale {
 
 Ui::Ui(View root) : root_(std::make_shared<Box>(*this, nullptr)) {
@@ -81,13 +83,23 @@ void Ui::set_focus(Box* box) {
     stir();
 }
 
-void Ui::move_focus(bool back) {
+void Ui::move_focus(std::string_view key) {
     auto boxes = seen();
     std::erase_if(boxes, [](Box* box) { return !box->view->presses && !box->view->writes; });
     if (boxes.empty()) return;
-    if (back) std::ranges::reverse(boxes);
+    if (key == "Backtab") std::ranges::reverse(boxes);
     const auto it = std::ranges::find(boxes, focus_);
-    set_focus(it == boxes.end() || it + 1 == boxes.end() ? boxes[0] : it[1]);
+    Box* next = it == boxes.end() || it + 1 == boxes.end() ? boxes[0] : it[1];
+    if (it != boxes.end() && key != "Tab" && key != "Backtab") {
+        std::vector<Rect> areas;
+        for (const Box* box : boxes)
+            areas.push_back(box->area().moved(box->origin()));
+        const auto found = next_that_way(key, areas[size_t(it - boxes.begin())], areas);
+        next = found ? boxes[*found] : focus_;
+    }
+    set_focus(next);
+    for (Box* box = next->parent; box; box = box->parent)
+        box->view->reveal(*box, next->area().moved(next->origin() - box->origin()));
 }
 
 void Ui::tell_flags() {
@@ -159,8 +171,7 @@ bool Ui::input(Input input) {
     if (input.kind == Input::key) {
         keyboard_ = true;
         if (focus_) focus_->repaint();
-        if (input.text == "Tab" || input.text == "Backtab")
-            return move_focus(input.text == "Backtab"), true;
+        if (input.text == "Tab" || input.text == "Backtab") return move_focus(input.text), true;
         const bool is_pointer = input.text == "Menu" && input.at != Point();
         to = is_pointer ? uppermost(input.at) : can_reach(focus_) ? focus_ : boxes.back();
         if (is_pointer && to && to->view->writes) set_focus(to);
@@ -176,6 +187,9 @@ bool Ui::input(Input input) {
         };
         while (to && !(meant(to) && offer(to, input.kind) != Claim::no))
             to = to->parent;
+        const bool is_arrow = input.text == "Up" || input.text == "Down" || input.text == "Left" ||
+                              input.text == "Right";
+        if (!to && input.kind == Input::key && is_arrow) return move_focus(input.text), true;
         return to != nullptr;
     }
     if (input.kind == Input::press) {

@@ -55,7 +55,7 @@ class Ui {
     std::vector<Box*> seen() const;  // parents first
     bool can_reach(const Box* box) const;
     void set_focus(Box* box);
-    void move_focus(bool back);
+    void move_focus(std::string_view key);  // a tab or an arrow
     void follow_pointer();
     void tell_flags();
 

@@ -35,6 +35,7 @@ constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or 
 //     void paint(Box&, Canvas&) const                 paints itself and box.paint_children()
 //     Claim input(Box&, const Input&) const           says whether the gesture is its own
 //     void hover(Box&, std::optional<Point>) const    the pointer moves over it; none: has left
+//     void reveal(Box&, Rect) const                   brings a part of what is in it into sight
 //     Writing writing(Box&) const                     takes text while it has the focus
 //     Access access(Box&) const                       what it is to someone who doesn't see it
 //     void offer(Box&) const                          box.offer(value): all below can ask for it
@@ -60,6 +61,7 @@ class View {
         virtual void paint(Box&, Canvas&) const = 0;
         virtual Claim input(Box&, const Input&) const = 0;
         virtual void hover(Box&, std::optional<Point>) const = 0;
+        virtual void reveal(Box&, Rect) const = 0;
         virtual Writing writing(Box&) const = 0;
         virtual Access access(Box&) const = 0;
 
@@ -278,6 +280,9 @@ struct View::Held final : View::Any {
     }
     void hover(Box& box, std::optional<Point> at) const override {
         if constexpr (requires { value.hover(box, at); }) value.hover(box, at);
+    }
+    void reveal(Box& box, Rect area) const override {
+        if constexpr (requires { value.reveal(box, area); }) value.reveal(box, area);
     }
     Writing writing(Box& box) const override {
         if constexpr (requires { value.writing(box); }) return value.writing(box);
