@@ -83,6 +83,19 @@ TEST(Scroll, KeepsItsPlaceWhenRowsComeInAbove) {
     EXPECT_TRUE(stage.is_painted_right());
 }
 
+TEST(Scroll, HasAThumbThatCanBeTaken) {
+    int tapped = 0;
+    Stage stage(rows(count_to(100), &tapped));    // 5,000 high
+    stage.drag({415, 20}, {0, 336}, 0.5, false);  // half of its way
+    stage.frame();
+    EXPECT_TRUE(stage.is_painted_right());
+    EXPECT_TRUE(stage.ui.access().find(Role::button, "Row 55"));
+    stage.ui.input({Input::release, {415, 356}});
+    stage.wait(3);
+    EXPECT_TRUE(std::isinf(stage.ui.due()) && stage.is_painted_right());
+    EXPECT_EQ(tapped, 0);
+}
+
 TEST(Scroll, BringsEachRowIntoSightThatKeysReach) {
     int tapped = 0;
     Stage stage(rows(count_to(2000), &tapped));

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "toolkit/boxes/theme.h"
+#include "toolkit/boxes/scroll_thumb.h"
 #include "toolkit/view/ui.h"
 
 namespace torvale {
@@ -29,6 +29,9 @@ struct Scroll {  // any number of rows: only those in sight have boxes
         double anchor_top = 0, target = 0, limit = 0, moved = 0;
         unsigned version = 0;
         bool dragged = false, glides = false;
+        double offset = 0, seen_until = 0;  // the thumb
+        bool thumb_held = false;
+        double thumb_room = 0;  // it moves so far while the list moves through `limit`
     };
     Size layout(Box& box, Size offered) const {
         auto& s = box.state<State>(keep);
@@ -57,6 +60,11 @@ struct Scroll {  // any number of rows: only those in sight have boxes
                 if (line.top + line.height > offset && line.top < offset + offered.height)
                     seen.push_back(&line), slots.push_back(line.slot);
             if (!seen.empty()) s.anchor = seen[0]->key, s.anchor_top = seen[0]->top;
+            if (std::exchange(s.offset, offset) != offset) s.seen_until = box.ui.now + 1.2;
+            const double track = offered.height - top - 4, all = offered.height + s.limit;
+            const double thumb = std::max(track * offered.height / all, ScrollThumb::least);
+            s.thumb_room = std::max(track - thumb, 1.0);
+            if (s.limit) slots.push_back({ScrollThumb{thumb, s.seen_until, s.thumb_held}});
             box.hold(std::move(slots));
             for (size_t i = 0; i < seen.size(); ++i) {
                 Box& row = *box.children[i];
@@ -66,6 +74,11 @@ struct Scroll {  // any number of rows: only those in sight have boxes
                 s.heights[seen[i]->key] = height;
                 row.at = {inset, seen[i]->top - box.ui.whole(offset)};
             }
+            if (!s.limit) continue;
+            Box& thumb_box = *box.children.back();
+            thumb_box.layout({});
+            thumb_box.at = {offered.width - ScrollThumb::width,
+                            top + s.thumb_room * offset / s.limit};
         }
         return offered;
     }
@@ -86,6 +99,16 @@ struct Scroll {  // any number of rows: only those in sight have boxes
         if (input.kind == Input::wheel || input.kind == Input::key) {
             if (by) s.target += by, s.glides = false, box.relayout();
             return by ? Claim::sure : Claim::no;
+        }
+        const Box& thumb = *box.children.back();
+        s.thumb_held |= input.kind == Input::press && thumb.area().moved(thumb.at).holds(input.at);
+        if (s.thumb_held) {
+            if (input.kind == Input::press) s.moved = offset;
+            const double place = s.moved + input.moved.y * s.limit / s.thumb_room;
+            box.put("offset", s.target = std::clamp(place, 0.0, s.limit));
+            s.thumb_held = input.kind == Input::press || input.kind == Input::drag;
+            box.relayout();
+            return Claim::sure;
         }
         if (input.kind == Input::press) {  // stops a list that glides, and nothing else
             s.dragged = s.glides && std::abs(offset - s.target) > 10;
