@@ -14,7 +14,7 @@
 namespace torvale {
 
 struct Paragraph::Laid {
-    struct Placed : Row {
+    struct Placed : TextRow {
         int start = 0, end = 0;  // without the spaces or the line feed between two rows
         double left = 0, top = 0, base = 0, height = 0;
         bool leftward = false;
@@ -22,8 +22,8 @@ struct Paragraph::Laid {
 
     Laid(std::vector<Span> spans, const TextRoom& room);
     void add_text(const TextRoom& room);
-    void add_part(const Source& source, int start, const TextRoom& room, bool is_last);
-    void add_row(const Source& source, int part, int start, int end, Row row);
+    void add_part(const TextSource& source, int start, const TextRoom& room, bool is_last);
+    void add_row(const TextSource& source, int part, int start, int end, TextRow row);
     void align(const TextRoom& room);
 
     int to_units(size_t place) const {
@@ -70,28 +70,29 @@ void Paragraph::Laid::add_text(const TextRoom& room) {
         auto own = styles;
         for (auto& style : own)
             style.first = std::max(style.first - start, 0);
-        const Source source(icu::UnicodeString(text, start, end - start), std::move(own));
+        const TextSource source(icu::UnicodeString(text, start, end - start), std::move(own));
         add_part(source, start, room, end == text.length());
         start = end + 1;
     }
 }
 
-void Paragraph::Laid::add_part(const Source& source, int part, const TextRoom& room, bool is_last) {
+void Paragraph::Laid::add_part(const TextSource& source, int part, const TextRoom& room,
+                               bool is_last) {
     static const auto iterator = [] {
         UErrorCode error = U_ZERO_ERROR;
         return std::unique_ptr<icu::BreakIterator>(
             icu::BreakIterator::createLineInstance(icu::Locale::getRoot(), error));
     }();
     const int length = source.text.length();
-    Row whole = source.row(0, length);
+    TextRow whole = source.row(0, length);
     const bool fits = whole.width <= room.width + 0.5;
     if (fits && (is_last || int(rows.size()) + 1 < room.lines))
         return add_row(source, part, 0, length, std::move(whole));
 
     auto characters = std::move(whole.characters);
-    std::ranges::sort(characters, {}, &Character::start);
+    std::ranges::sort(characters, {}, &TextCharacter::start);
     iterator->setText(source.text);
-    const auto is_space = [&](const Character& c) {
+    const auto is_space = [&](const TextCharacter& c) {
         return u_isUWhiteSpace(source.text.char32At(c.start)) != 0;
     };
     for (size_t first = 0; first < characters.size() || length == 0;) {
@@ -123,7 +124,7 @@ void Paragraph::Laid::add_part(const Source& source, int part, const TextRoom& r
     }
 }
 
-void Paragraph::Laid::add_row(const Source& source, int part, int start, int end, Row row) {
+void Paragraph::Laid::add_row(const TextSource& source, int part, int start, int end, TextRow row) {
     Placed placed{std::move(row), part + start, part + end};
     for (auto& character : placed.characters)
         character.start += part, character.end += part;
@@ -136,7 +137,7 @@ void Paragraph::Laid::add_row(const Source& source, int part, int start, int end
         placed.base = std::max(placed.base, baseline_in(look.line, look));
     };
     note(first);
-    for (const Run& run : placed.runs)
+    for (const TextRun& run : placed.runs)
         note(run.style);
     size.height += placed.height;
     size.width = std::max(size.width, placed.width);
@@ -208,7 +209,7 @@ std::vector<Rect> Paragraph::areas(size_t start, size_t end) const {
 
 void Canvas::paragraph(const Paragraph& paragraph, Point at) {
     for (const auto& row : paragraph.laid_->rows) {
-        for (const Run& run : row.runs) {
+        for (const TextRun& run : row.runs) {
             const Span& span = paragraph.laid_->spans[run.style];
             const Point base = at + Point{row.left + run.left, row.top + row.base};
             set(run.line, base, span.color);

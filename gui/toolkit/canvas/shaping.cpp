@@ -41,34 +41,34 @@ Font& font_for(const icu::UnicodeString& text, int start, int end, int weight) {
 
 }  // namespace
 
-Source::Source(icu::UnicodeString whole, std::vector<std::pair<int, TextStyle>> ends)
+TextSource::TextSource(icu::UnicodeString whole, std::vector<std::pair<int, TextStyle>> ends)
     : text(std::move(whole)), styles(std::move(ends)), stops_(find_stops(text)) {
     UErrorCode error = U_ZERO_ERROR;
     order_ = ubidi_open();
     ubidi_setPara(order_, text.getBuffer(), text.length(), UBIDI_DEFAULT_LTR, nullptr, &error);
 }
 
-Source::Source(std::string_view utf8, TextStyle style)
-    : Source(icu::UnicodeString::fromUTF8({utf8.data(), int(utf8.size())}),
-             {{std::numeric_limits<int>::max(), style}}) {}
+TextSource::TextSource(std::string_view utf8, TextStyle style)
+    : TextSource(icu::UnicodeString::fromUTF8({utf8.data(), int(utf8.size())}),
+                 {{std::numeric_limits<int>::max(), style}}) {}
 
-Source::~Source() {
+TextSource::~TextSource() {
     ubidi_close(order_);
 }
 
-bool Source::runs_leftward() const {
+bool TextSource::runs_leftward() const {
     return ubidi_getParaLevel(order_) % 2 == 1;
 }
 
-size_t Source::style_at(int place) const {
+size_t TextSource::style_at(int place) const {
     const auto ends_after = [&](const auto& style) { return style.first > place; };
     const auto it = std::ranges::find_if(styles, ends_after);
     return size_t(std::min(it - styles.begin(), std::ssize(styles) - 1));
 }
 
 // Pieces of one direction from left to right, each in pieces of one style and font.
-Row Source::row(int start, int end) const {
-    Row row;
+TextRow TextSource::row(int start, int end) const {
+    TextRow row;
     if (start == end) return row;
     UErrorCode error = U_ZERO_ERROR;
     const std::unique_ptr<UBiDi, decltype(&ubidi_close)> line(ubidi_open(), ubidi_close);
@@ -102,10 +102,10 @@ Row Source::row(int start, int end) const {
     return row;
 }
 
-Row Source::cut_row(int start, int end, double width) const {
+TextRow TextSource::cut_row(int start, int end, double width) const {
     auto characters = row(start, end).characters;
-    std::ranges::sort(characters, {}, &Character::start);
-    double left = width - Source("…", styles[style_at(start)].second).row(0, 1).width;
+    std::ranges::sort(characters, {}, &TextCharacter::start);
+    double left = width - TextSource("…", styles[style_at(start)].second).row(0, 1).width;
     int cut = start;
     for (const auto& character : characters) {
         left -= character.width();
@@ -117,14 +117,16 @@ Row Source::cut_row(int start, int end, double width) const {
     auto moved = styles;
     for (auto& [style_end, style] : moved)
         style_end = style_end < cut ? style_end - start : std::numeric_limits<int>::max();
-    const Source beginning(icu::UnicodeString(text, start, cut - start) + char16_t(0x2026), moved);
-    Row row = beginning.row(0, beginning.text.length());
-    for (Character& character : row.characters)
+    const TextSource beginning(icu::UnicodeString(text, start, cut - start) + char16_t(0x2026),
+                               moved);
+    TextRow row = beginning.row(0, beginning.text.length());
+    for (TextCharacter& character : row.characters)
         character.start += start, character.end += start;
     return row;
 }
 
-void Source::shape(int start, int end, bool leftward, size_t style, Font& font, Row& row) const {
+void TextSource::shape(int start, int end, bool leftward, size_t style, Font& font,
+                       TextRow& row) const {
     const TextStyle& look = styles[style].second;
     hb_buffer_t* buffer = hb_buffer_create();
     const auto* units = reinterpret_cast<const uint16_t*>(text.getBuffer());

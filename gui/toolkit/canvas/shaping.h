@@ -17,7 +17,7 @@ namespace torvale {
 class Font;
 
 // A visible character on its row. Ligatures are divided evenly.
-struct Character {
+struct TextCharacter {
     int start, end;  // in the text, in UTF-16
     double left, right;
     bool leftward;
@@ -32,28 +32,29 @@ struct Line {
     double width = 0;
 };
 
-struct Run {
+struct TextRun {
     size_t style;
     double left;
     Line line;
 };
 
-struct Row {
-    std::vector<Run> runs;
-    std::vector<Character> characters;  // from left to right
+struct TextRow {
+    std::vector<TextRun> runs;
+    std::vector<TextCharacter> characters;  // from left to right
     double width = 0;
 };
 
 // A text whose order and characters are known, to be set in rows. It begins with the first style.
-class Source {
+class TextSource {
   public:
-    Source(icu::UnicodeString text, std::vector<std::pair<int, TextStyle>> styles);  // with ends
-    Source(std::string_view utf8, TextStyle style);
-    Source(const Source&) = delete;
-    ~Source();
+    TextSource(icu::UnicodeString text,
+               std::vector<std::pair<int, TextStyle>> styles);  // with ends
+    TextSource(std::string_view utf8, TextStyle style);
+    TextSource(const TextSource&) = delete;
+    ~TextSource();
 
-    Row row(int start, int end) const;
-    Row cut_row(int start, int end, double width) const;  // its beginning and "…"
+    TextRow row(int start, int end) const;
+    TextRow cut_row(int start, int end, double width) const;  // its beginning and "…"
     bool runs_leftward() const;
     size_t style_at(int place) const;
 
@@ -61,7 +62,7 @@ class Source {
     const std::vector<std::pair<int, TextStyle>> styles;
 
   private:
-    void shape(int start, int end, bool leftward, size_t style, Font& font, Row& row) const;
+    void shape(int start, int end, bool leftward, size_t style, Font& font, TextRow& row) const;
 
     std::vector<int> stops_;  // between visible characters, with both ends
     UBiDi* order_;

@@ -13,14 +13,14 @@ namespace torvale {
 namespace {
 
 const Line& remember(std::string_view text, TextStyle style, double width,
-                     const std::function<Row(const Source&)>& set) {
+                     const std::function<TextRow(const TextSource&)>& set) {
     constexpr size_t kMost = 4000;
     static std::unordered_map<std::string, Line> known;
     const std::string key =
         fmt::format("{} {} {} {} {}", style.size, style.weight, style.tabular, width, text);
     if (const auto it = known.find(key); it != known.end()) return it->second;
     if (known.size() >= kMost) known.clear();
-    Row row = set(Source(text, style));
+    TextRow row = set(TextSource(text, style));
     return known.emplace(key, row.runs.empty() ? Line() : std::move(row.runs[0].line))
         .first->second;
 }
@@ -28,14 +28,14 @@ const Line& remember(std::string_view text, TextStyle style, double width,
 }  // namespace
 
 const Line& line_of(std::string_view text, TextStyle style) {
-    const auto set = [](const Source& source) { return source.row(0, source.text.length()); };
+    const auto set = [](const TextSource& source) { return source.row(0, source.text.length()); };
     return remember(text, style, 0, set);
 }
 
 const Line& line_within(double width, std::string_view text, TextStyle style) {
     const Line& whole = line_of(text, style);
     if (whole.width <= width + 0.5) return whole;
-    return remember(text, style, width, [width](const Source& source) {
+    return remember(text, style, width, [width](const TextSource& source) {
         return source.cut_row(0, source.text.length(), width);
     });
 }

@@ -233,7 +233,7 @@ void ReaderBridge::update() {
     }
 }
 
-ReaderBridge::Item* ReaderBridge::take(const Node& node, Item* parent) {
+ReaderBridge::Item* ReaderBridge::take(const AccessNode& node, Item* parent) {
     Item*& item = items_[node.box.lock().get()];
     const bool is_new = !item;
     if (is_new) {
@@ -243,7 +243,7 @@ ReaderBridge::Item* ReaderBridge::take(const Node& node, Item* parent) {
     const Access before = std::exchange(item->access, node.access);
     item->box = node.box, item->parent_item = parent, item->round = round_;
     item->children.clear();
-    for (const Node& child : node.children)
+    for (const AccessNode& child : node.children)
         item->children.push_back(take(child, item));
 
     const auto tell = [&](QAccessible::Event type) {

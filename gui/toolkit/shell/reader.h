@@ -21,7 +21,7 @@ class ReaderBridge {
   private:
     class Item;
 
-    Item* take(const Node& node, Item* parent);
+    Item* take(const AccessNode& node, Item* parent);
     void update();
 
     QWindow& window_;

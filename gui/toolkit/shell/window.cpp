@@ -16,8 +16,8 @@
 #include <cmath>
 #include <utility>
 
+#include "toolkit/shell/keyboard.h"
 #include "toolkit/shell/reader.h"
-#include "toolkit/shell/writer.h"
 
 namespace torvale {
 
@@ -92,7 +92,7 @@ class Window::Surface final : public QRasterWindow {
             schedule();
         else
             update(whole(part));
-        writer_.follow(ui_);
+        keyboard_.follow(ui_);
         reader_.follow();
     }
     void paintEvent(QPaintEvent* event) override {
@@ -142,7 +142,7 @@ class Window::Surface final : public QRasterWindow {
         const Qt::CursorShape shape = kShapes[int(ui_.cursor())];
         if (cursor().shape() != shape) setCursor(shape);
     }
-    void keyPressEvent(QKeyEvent* event) override { writer_.press(ui_, *event, now()); }
+    void keyPressEvent(QKeyEvent* event) override { keyboard_.press(ui_, *event, now()); }
 
     QAccessibleInterface* accessibleRoot() const override {
         return QAccessible::queryAccessibleInterface(const_cast<Surface*>(this));
@@ -154,10 +154,10 @@ class Window::Surface final : public QRasterWindow {
                 owner_.on_close();
                 return true;
             case QEvent::InputMethodQuery:
-                writer_.answer(ui_, static_cast<QInputMethodQueryEvent&>(*event));
+                keyboard_.answer(ui_, static_cast<QInputMethodQueryEvent&>(*event));
                 return true;
             case QEvent::InputMethod:
-                writer_.write(ui_, static_cast<QInputMethodEvent&>(*event));
+                keyboard_.write(ui_, static_cast<QInputMethodEvent&>(*event));
                 return true;
             case QEvent::Leave:
                 hover({});
@@ -175,7 +175,7 @@ class Window::Surface final : public QRasterWindow {
 
     torvale::Window& owner_;
     Ui& ui_;
-    Writer writer_;
+    Keyboard keyboard_;
     ReaderBridge reader_{*this, ui_};
     QElapsedTimer clock_;
     QTimer timer_;

@@ -19,16 +19,16 @@ bool acts(Role role) {
 }
 
 // What has no name of its own is called by the texts in it, which then aren't told twice.
-void name_by_texts(Node& node) {
-    const auto is_text = [](const Node& child) { return child.access.role == Role::text; };
+void name_by_texts(AccessNode& node) {
+    const auto is_text = [](const AccessNode& child) { return child.access.role == Role::text; };
     if (node.access.name.empty())
-        for (const Node& child : node.children)
+        for (const AccessNode& child : node.children)
             if (is_text(child))
                 node.access.name += (node.access.name.empty() ? "" : ", ") + child.access.name;
     std::erase_if(node.children, is_text);
 }
 
-void add(Box& box, Rect clip, std::vector<Node>& nodes) {
+void add(Box& box, Rect clip, std::vector<AccessNode>& nodes) {
     if (box.hidden || box.inert) return;
     const Rect area = box.area().moved(box.origin());
     Access access = box.view->access(box);
@@ -39,7 +39,7 @@ void add(Box& box, Rect clip, std::vector<Node>& nodes) {
             add(*child, clip, nodes);
         return;
     }
-    Node node{box.weak_from_this(), std::move(access), {}};
+    AccessNode node{box.weak_from_this(), std::move(access), {}};
     for (auto& child : box.children)
         add(*child, clip, node.children);
     if (acts(node.access.role) || node.access.role == Role::heading) name_by_texts(node);
@@ -48,27 +48,27 @@ void add(Box& box, Rect clip, std::vector<Node>& nodes) {
 
 }  // namespace
 
-std::string Node::text(int depth) const {
+std::string AccessNode::text(int depth) const {
     std::string line = fmt::format("{:{}}{}", "", 2 * depth, kRoles[int(access.role)]);
     if (!access.name.empty()) line += fmt::format(" \"{}\"", access.name);
     if (!access.value.empty()) line += fmt::format(" = \"{}\"", access.value);
     if (access.checked) line += " checked";
     if (!access.enabled) line += " disabled";
     line += '\n';
-    for (const Node& child : children)
+    for (const AccessNode& child : children)
         line += child.text(depth + 1);
     return line;
 }
 
-const Node* Node::find(Role role, std::string_view name) const {
+const AccessNode* AccessNode::find(Role role, std::string_view name) const {
     if (access.role == role && access.name == name) return this;
-    for (const Node& child : children)
-        if (const Node* found = child.find(role, name)) return found;
+    for (const AccessNode& child : children)
+        if (const AccessNode* found = child.find(role, name)) return found;
     return nullptr;
 }
 
-Node Ui::access() const {
-    Node window{root_, {Role::window}, {}};
+AccessNode Ui::access() const {
+    AccessNode window{root_, {Role::window}, {}};
     add(*root_, {0, 0, size_.width, size_.height}, window.children);
     return window;
 }

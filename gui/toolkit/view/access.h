@@ -42,12 +42,12 @@ struct Access {
 
 // A part of the window as a screen reader tells it. What is covered, leaves or is out of sight
 // isn't there.
-struct Node {
+struct AccessNode {
     std::weak_ptr<Box> box;
     Access access;
-    std::vector<Node> children;
+    std::vector<AccessNode> children;
 
-    const Node* find(Role role, std::string_view name) const;
+    const AccessNode* find(Role role, std::string_view name) const;
 
     // A line for each node, as a test compares it: `toggle "Tunnel" checked`.
     std::string text(int depth = 0) const;

@@ -37,8 +37,8 @@ void Stage::drag(Point from, Point by, double seconds, bool release) {
 }
 
 Box& Stage::find(Role role, std::string_view name) const {
-    const Node window = ui.access();
-    if (const Node* node = window.find(role, name)) return *node->box.lock();
+    const AccessNode window = ui.access();
+    if (const AccessNode* node = window.find(role, name)) return *node->box.lock();
     throw std::runtime_error(fmt::format("no \"{}\" of that role in:\n{}", name, window.text()));
 }
 

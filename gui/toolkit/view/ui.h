@@ -43,7 +43,7 @@ class Ui {
     bool still = false;  // someone who wants less motion: all is at its target at once
     double whole(double length) const { return std::round(length * scale) / scale; }  // pixels
 
-    Node access() const;  // the window as a screen reader tells it
+    AccessNode access() const;  // the window as a screen reader tells it
     bool has_focus(const Box& box) const { return focus_ == &box; }
     void act(Box& box);  // as its key would
     Box& find(std::string_view name) const;

@@ -1,4 +1,4 @@
-#include "toolkit/shell/writer.h"
+#include "toolkit/shell/keyboard.h"
 
 #include <QGuiApplication>
 #include <QInputMethod>
@@ -38,7 +38,7 @@ int units_before(const std::string& text, size_t place) {
 
 }  // namespace
 
-void Writer::press(Ui& ui, const QKeyEvent& key, double time) {
+void Keyboard::press(Ui& ui, const QKeyEvent& key, double time) {
     const auto commands = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
     const QString text = key.text();
     if (ui.writing() && !(key.modifiers() & commands) && !text.isEmpty() && text[0].isPrint()) {
@@ -56,7 +56,7 @@ void Writer::press(Ui& ui, const QKeyEvent& key, double time) {
               .control = control});
 }
 
-void Writer::write(Ui& ui, const QInputMethodEvent& event) {
+void Keyboard::write(Ui& ui, const QInputMethodEvent& event) {
     const std::string done = event.commitString().toStdString();
     const std::string open = event.preeditString().toStdString();
     size_t caret = open.size();
@@ -67,7 +67,7 @@ void Writer::write(Ui& ui, const QInputMethodEvent& event) {
     ui.input({.kind = Input::compose, .text = open, .caret = caret});
 }
 
-void Writer::answer(const Ui& ui, QInputMethodQueryEvent& question) const {
+void Keyboard::answer(const Ui& ui, QInputMethodQueryEvent& question) const {
     const auto writing = ui.writing();
     const bool takes = writing && writing->can_change;
     const auto tell = [&](Qt::InputMethodQuery query, const QVariant& value) {
@@ -91,7 +91,7 @@ void Writer::answer(const Ui& ui, QInputMethodQueryEvent& question) const {
     tell(Qt::ImCurrentSelection, text.mid(std::min(anchor, caret), std::abs(anchor - caret)));
 }
 
-void Writer::follow(const Ui& ui) {
+void Keyboard::follow(const Ui& ui) {
     auto now = ui.writing();
     if (now == told_) return;
     told_ = std::move(now);

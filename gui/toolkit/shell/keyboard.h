@@ -11,7 +11,7 @@ class QKeyEvent;
 namespace torvale {
 
 // Keys and input methods of a window. What is typed goes to the box that writes, all else is a key.
-class Writer {
+class Keyboard {
   public:
     void press(Ui& ui, const QKeyEvent& key, double time);
     void write(Ui& ui, const QInputMethodEvent& event);
