@@ -23,6 +23,8 @@ namespace torvale {
 
 namespace {
 
+constexpr double kFrame = 1.0 / 60;
+
 Rect ours(const QRect& r) {
     return {double(r.x()), double(r.y()), double(r.width()), double(r.height())};
 }
@@ -78,7 +80,7 @@ class Window::Surface final : public QRasterWindow {
     double now() const { return double(clock_.nsecsElapsed()) / 1e9; }
     void schedule() {  // nothing runs while nothing moves
         if (!isExposed()) return;
-        double wait = std::max(ui_.due(), last_ + 1.0 / 60) - now();
+        double wait = std::max(ui_.due(), last_ + kFrame) - now();
         if (std::isfinite(wait)) timer_.start(std::max(0, int(std::ceil(wait * 1000))));
     }
     void fit() {
@@ -86,8 +88,9 @@ class Window::Surface final : public QRasterWindow {
         frame();
     }
     void frame() {
-        last_ = now();
-        Rect part = ui_.frame(last_);
+        const double time = now();
+        last_ = std::max(last_ + kFrame, time - kFrame);  // a timer that was late delays no other
+        Rect part = ui_.frame(time);
         if (part.empty())
             schedule();
         else
@@ -179,7 +182,7 @@ class Window::Surface final : public QRasterWindow {
     ReaderBridge reader_{*this, ui_};
     QElapsedTimer clock_;
     QTimer timer_;
-    double last_ = -1;
+    double last_ = -1;  // when a frame was due
 };
 
 Window::Window(Ui& ui, const std::string& title, Size size, WindowStart start)
