@@ -66,4 +66,14 @@ bool Aead::open(Bytes nonce, Bytes associated, std::span<uint8_t> text_and_tag) 
     return open(nonce, associated, text, text_and_tag.last<kTagSize>());
 }
 
+bool Aead::open_into(std::span<uint8_t> out, Bytes nonce, Bytes associated,
+                     Bytes text_and_tag) const {
+    if (text_and_tag.size() < kTagSize) return false;
+    const Bytes text = text_and_tag.first(text_and_tag.size() - kTagSize);
+    must_succeed(out.size() == text.size());
+    return EVP_AEAD_CTX_open_gather(context_.get(), out.data(), nonce.data(), nonce.size(),
+                                    text.data(), text.size(), text.data() + text.size(), kTagSize,
+                                    associated.data(), associated.size()) == 1;
+}
+
 }  // namespace torvale

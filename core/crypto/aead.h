@@ -41,6 +41,10 @@ class Aead {
     void seal(Bytes nonce, Bytes associated, std::span<uint8_t> text_and_tag) const;
     [[nodiscard]] bool open(Bytes nonce, Bytes associated, std::span<uint8_t> text_and_tag) const;
 
+    // Opens text and tag into a place of its own, which must be as long as the text.
+    [[nodiscard]] bool open_into(std::span<uint8_t> out, Bytes nonce, Bytes associated,
+                                 Bytes text_and_tag) const;
+
   private:
     std::unique_ptr<evp_aead_ctx_st, void (*)(evp_aead_ctx_st*)> context_;
 };

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "tls/library.h"
+#include "tls13/record_stream.h"
 
 namespace torvale {
 namespace {
@@ -20,6 +21,36 @@ constexpr size_t kLargestPayload = SSL3_RT_MAX_PLAIN_LENGTH;
 // largest pooled buffer.
 constexpr size_t kRecordsAtOnce = 3;
 constexpr size_t kLargestBatch = 64 * 1024;
+
+// The keys of a session, out of which the library went with all that has come.
+Result<RecordKeys> keys_of(SSL* session) {
+    const auto* suite =
+        RecordSuite::find(uint16_t(SSL_version(session)),
+                          SSL_CIPHER_get_protocol_id(SSL_get_current_cipher(session)));
+    if (!suite || SSL_has_pending(session) || SSL_get_shutdown(session) != 0)
+        return fail(ErrorKind::Unsupported, "the TLS library can't hand over this connection");
+    const uint64_t written = SSL_get_write_sequence(session), read = SSL_get_read_sequence(session);
+    if (suite->is_tls13()) {
+        bssl::Span<const uint8_t> reading, writing;
+        if (!bssl::SSL_get_traffic_secrets(session, &reading, &writing))
+            return fail(take_library_error(ErrorKind::Unsupported));
+        return RecordKeys{{*suite, {writing.data(), writing.size()}, written},
+                          {*suite, {reading.data(), reading.size()}, read}};
+    }
+    // The keys of the client and of the server, then what begins their nonces.
+    const size_t key_size = Aead::key_size(suite->aead), iv_size = suite->iv_size();
+    Secret<2 * (32 + 12)> block;
+    if (SSL_get_key_block_len(session) != 2 * (key_size + iv_size) ||
+        !SSL_generate_key_block(session, block.data(), 2 * (key_size + iv_size)))
+        return fail(ErrorKind::InvalidData, "tls: key block does not match the suite");
+    const auto side = [&](bool is_server, uint64_t number) {
+        return RecordProtection(*suite, Bytes(block).subspan(is_server * key_size, key_size),
+                                Bytes(block).subspan(2 * key_size + is_server * iv_size, iv_size),
+                                number);
+    };
+    const bool is_server = SSL_is_server(session);
+    return RecordKeys{side(is_server, written), side(!is_server, read)};
+}
 
 }  // namespace
 
@@ -120,6 +151,14 @@ std::string TlsStream::alpn() const {
     return std::string(as_text({name, size}));
 }
 
+Result<std::unique_ptr<RecordStream>> TlsStream::hand_over() {
+    auto keys = TRY(keys_of(session_.get()));
+    const auto end =
+        SSL_is_server(session_.get()) ? RecordStream::End::Server : RecordStream::End::Client;
+    return std::make_unique<RecordStream>(end, std::move(below_), std::move(keys),
+                                          std::move(incoming_));
+}
+
 Task<Result<Buffer>> TlsStream::read() {
     for (;;) {
         {
@@ -167,6 +206,14 @@ Task<Result<>> TlsStream::shutdown() {
     ERR_clear_error();
     CO_TRY(co_await send());
     co_return co_await below_->shutdown();
+}
+
+Result<std::unique_ptr<RecordStream>> take_records(std::unique_ptr<Stream> stream) {
+    if (auto* library = dynamic_cast<TlsStream*>(stream.get())) return library->hand_over();
+    auto* records = dynamic_cast<RecordStream*>(stream.get());
+    if (!records) return fail(ErrorKind::Unsupported, "this connection has no TLS of its own");
+    (void)stream.release();
+    return std::unique_ptr<RecordStream>(records);
 }
 
 }  // namespace torvale

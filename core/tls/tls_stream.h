@@ -10,6 +10,8 @@ struct bio_method_st;
 
 namespace torvale {
 
+class RecordStream;
+
 // TLS over another stream, for either end of a connection. Make it, let it shake hands, then use it
 // like any other stream. A peer that goes without saying so ends the stream, unless it does so
 // within a record.
@@ -25,6 +27,10 @@ class TlsStream final : public LayeredStream {
 
     ssl_st* session() const { return session_.get(); }
     std::string alpn() const;  // empty when none was agreed
+
+    // Gives the connection to our own records, once hands are shaken and before anything is read.
+    // Fails where the library can't let go; either way this stream is of no more use.
+    Result<std::unique_ptr<RecordStream>> hand_over();
 
     Task<Result<Buffer>> read() override;
     Task<Result<>> write(Bytes data) override;
@@ -45,5 +51,8 @@ class TlsStream final : public LayeredStream {
     bool got_all_ = true;  // that the session last asked for
     Session session_;
 };
+
+// The records of a TLS connection that nobody has read from yet, whoever shook hands for it.
+Result<std::unique_ptr<RecordStream>> take_records(std::unique_ptr<Stream> stream);
 
 }  // namespace torvale
