@@ -25,9 +25,7 @@ Fd::~Fd() {
     assert(!reader_ && !writer_);
     if (loop_) {
         assert(loop_->is_here() || loop_->has_ended());
-        // Closing would not do it: a duplicate, as a child process has before its exec, keeps the
-        // registration alive.
-        epoll_ctl(loop_->epoll_, EPOLL_CTL_DEL, descriptor_, nullptr);
+        loop_->watched_[descriptor_].fd = nullptr;
         --loop_->descriptors_;
     }
     close(descriptor_);
@@ -38,9 +36,13 @@ void Fd::join_loop() {
     Loop& here = Loop::here();
     drained_ = true;  // the loop tells at once when there is something
     full_ = false;
-    epoll_event event{EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLPRI | EPOLLET, {.ptr = this}};
+    if (here.watched_.size() <= size_t(descriptor_)) here.watched_.resize(descriptor_ + 1);
+    Loop::Watched& watched = here.watched_[descriptor_];
+    const uint64_t mark = uint64_t(++watched.times) << 32 | uint32_t(descriptor_);
+    epoll_event event{EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLPRI | EPOLLET, {.u64 = mark}};
     if (epoll_ctl(here.epoll_, EPOLL_CTL_ADD, descriptor_, &event) != 0)
         throw std::system_error(errno, std::generic_category(), "epoll_ctl");
+    watched.fd = this;
     loop_ = &here;
     ++here.descriptors_;
 }
@@ -48,6 +50,7 @@ void Fd::join_loop() {
 void Fd::leave_loop() {
     assert(loop_ && loop_->is_here() && !reader_ && !writer_);
     epoll_ctl(loop_->epoll_, EPOLL_CTL_DEL, descriptor_, nullptr);
+    loop_->watched_[descriptor_].fd = nullptr;
     --loop_->descriptors_;
     loop_ = nullptr;
 }

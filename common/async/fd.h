@@ -50,6 +50,9 @@ class Fd {
     void mark_drained_after_short_read() { drained_ = !short_reads_lie_; }
     void distrust_short_reads() { short_reads_lie_ = true; }
 
+    // Whether the loop has told of anything but bytes and room for them.
+    bool may_have_failed() const { return short_reads_lie_; }
+
     // From one loop to another: leave here, join there. Nobody may be waiting.
     void leave_loop();
     void join_loop();

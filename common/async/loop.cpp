@@ -38,7 +38,7 @@ Loop::Loop(Time time)
       wake_up_(checked(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC))),
       virtual_(time == Time::Virtual) {
     if (virtual_) time_ = {RealClock::now(), std::chrono::system_clock::now()};
-    epoll_event event{EPOLLIN | EPOLLET, {.ptr = nullptr}};
+    epoll_event event{EPOLLIN | EPOLLET, {.u64 = uint64_t(wake_up_)}};
     checked(epoll_ctl(epoll_, EPOLL_CTL_ADD, wake_up_, &event));
 }
 
@@ -161,12 +161,15 @@ void Loop::wait_for_events(Clock::duration longest) {
     const int count = epoll_pwait2(epoll_, events, 256, &timeout, nullptr);
     if (count < 0 && errno != EINTR) checked(count);
     for (int i = 0; i < count; ++i) {
-        auto* fd = static_cast<Fd*>(events[i].data.ptr);
-        const uint32_t what = events[i].events;
-        if (!fd) {
+        const auto descriptor = uint32_t(events[i].data.u64);
+        if (descriptor == uint32_t(wake_up_)) {
             has_posts_ = true;  // edge-triggered: the counter need not be read
             continue;
         }
+        const Watched& watched = watched_[descriptor];
+        Fd* fd = watched.fd;
+        if (!fd || watched.times != events[i].data.u64 >> 32) continue;
+        const uint32_t what = events[i].events;
         fd->drained_ = fd->full_ = false;
         if (what & ~(EPOLLIN | EPOLLOUT)) fd->short_reads_lie_ = true;
         if ((what & ~EPOLLOUT) && fd->reader_) wake(*std::exchange(fd->reader_, nullptr));

@@ -126,6 +126,14 @@ class Loop {
     Waiter ready_;
     Waiter roots_;
     std::multimap<Clock::time_point, Sleep*> timers_;
+
+    // A duplicate of a closed descriptor, as a child process has before its exec, is still watched:
+    // events tell by `times` whom they mean.
+    struct Watched {
+        Fd* fd = nullptr;
+        uint32_t times = 0;
+    };
+    std::vector<Watched> watched_;  // by descriptor
     size_t descriptors_ = 0;
     size_t outside_work_ = 0;
     Runtime* runtime_ = nullptr;

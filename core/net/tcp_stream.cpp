@@ -137,6 +137,7 @@ Task<> TcpStream::has_room() {
 
 Task<Result<>> TcpStream::connected() {
     co_await fd_.writable();
+    if (!fd_.may_have_failed()) co_return Result<>{};
     int error = 0;
     socklen_t size = sizeof error;
     if (getsockopt(fd_.get(), SOL_SOCKET, SO_ERROR, &error, &size) != 0) error = errno;
