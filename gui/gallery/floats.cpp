@@ -1,4 +1,5 @@
 #include "gallery/sheet.h"
+#include "kit/controls/button.h"
 #include "kit/controls/list.h"
 #include "kit/floating/banners.h"
 #include "kit/floating/dialog.h"
@@ -102,6 +103,13 @@ Picture draw_floats(Look look) {
             {"and closes",
              film([&] -> Specimen { return {"", size, dialog(plain), then(open, tap(later, 0))}; },
                   {1, 3, 6, 10})},
+            {"Tooltip",
+             {{"over an icon",
+               {200, 100},
+               [pin = std::string(look.say("Pin window", "窗口置顶"))] {
+                   return doing.box->state<Floats>().over(IconButton{pin, glyphs::pin, [] {}});
+               },
+               hover}}},
             {"Banners",
              {banner("info", BannerLevel::info, switched),
               banner("success", BannerLevel::success,

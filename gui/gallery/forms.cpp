@@ -1,7 +1,7 @@
 #include "gallery/sheet.h"
-#include "kit/floating/floats.h"
 #include "kit/forms/question.h"
 #include "kit/forms/text_field.h"
+#include "kit/layers/floats.h"
 #include "toolkit/boxes/press.h"
 #include "toolkit/boxes/text.h"
 

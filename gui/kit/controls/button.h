@@ -4,6 +4,7 @@
 #include <string>
 
 #include "kit/controls/elastic.h"
+#include "kit/layers/tooltip.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/press.h"
 #include "toolkit/boxes/text.h"
@@ -82,13 +83,14 @@ struct IconButton {
     std::function<void()> on_tap = {};
     View build() const {
         const Color color = on_tap ? theme().soft : theme().text.fade(0.38);
-        return Press{
-            .name = name,
-            .on_tap = on_tap,
-            .look = PressLook::fade,
-            .radius = 20,
-            .child = Frame{.width = 40, .height = 40, .child = Icon{glyph, 24, color}},
-        };
+        return Tooltip{
+            name, Press{
+                      .name = name,
+                      .on_tap = on_tap,
+                      .look = PressLook::fade,
+                      .radius = 20,
+                      .child = Frame{.width = 40, .height = 40, .child = Icon{glyph, 24, color}},
+                  }};
     }
 };
 
@@ -100,15 +102,16 @@ struct RoundButton {
     double size = 44, icon = 24;
     View build() const {
         const Color color = on_tap ? theme().text : theme().text.fade(0.38);
-        return Elastic{
-            .child = Press{
-                .name = name,
-                .on_tap = on_tap,
-                .look = PressLook::none,
-                .color = theme().card,
-                .radius = size / 2,
-                .child = Frame{.width = size, .height = size, .child = Icon{glyph, icon, color, 1}},
-            }};
+        return Tooltip{name, Elastic{.child = Press{
+                                         .name = name,
+                                         .on_tap = on_tap,
+                                         .look = PressLook::none,
+                                         .color = theme().card,
+                                         .radius = size / 2,
+                                         .child = Frame{.width = size,
+                                                        .height = size,
+                                                        .child = Icon{glyph, icon, color, 1}},
+                                     }}};
     }
 };
 

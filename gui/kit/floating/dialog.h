@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "kit/floating/floats.h"
+#include "kit/layers/floats.h"
 
 namespace torvale {
 

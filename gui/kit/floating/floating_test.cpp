@@ -3,6 +3,7 @@
 #include <cmath>
 #include <optional>
 
+#include "kit/controls/button.h"
 #include "kit/controls/list.h"
 #include "kit/floating/banner_queue.h"
 #include "kit/floating/banners.h"
@@ -70,6 +71,26 @@ TEST(Dialog, KeepsTheRestAwayUntilItIsAnswered) {
     w.tap(Point{5, 5});  // beside it
     EXPECT_TRUE(w.can_reach("Open"));
     EXPECT_EQ(w.chosen, "");
+}
+
+TEST(Tooltip, IsThereAsLongAsThePointerAndWhatItIsAbout) {
+    Cell<bool> exists = true;
+    Floats floats;
+    Stage stage(floats.over([&] {
+        return *exists ? View(IconButton{"Pin", glyphs::pin, [&] { exists = false; }}) : Gap{10};
+    }));
+    const auto is_told = [&] {
+        stage.wait(0.5);
+        return stage.ui.access().find(Role::text, "Pin") != nullptr;
+    };
+    stage.ui.hover(Point{20, 20});
+    EXPECT_TRUE(is_told());
+    stage.ui.hover(Point{200, 200});
+    EXPECT_FALSE(is_told());
+    stage.ui.hover(Point{20, 20});
+    EXPECT_TRUE(is_told());
+    stage.tap(Role::button, "Pin");
+    EXPECT_FALSE(is_told());
 }
 
 TEST(Menu, IsOpenedAndChosenFromInOneGesture) {

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "kit/controls/key_target.h"
-#include "kit/floating/floats.h"
 #include "kit/glyphs/glyphs.h"
+#include "kit/layers/floats.h"
 
 namespace torvale {
 namespace {

@@ -1,4 +1,4 @@
-#include "kit/floating/floats.h"
+#include "kit/layers/floats.h"
 
 #include <algorithm>
 #include <utility>
@@ -29,7 +29,7 @@ struct Floats::Stack {
             Box& child = *box.children[i];
             const bool leaves = i && layers[i - 1].leaves;
             child.inert = covered || leaves;
-            covered |= i && !leaves;
+            covered |= i && !leaves && layers[i - 1].to_answer;
             child.offer(Floating{floats, i ? layers[i - 1].key : 0, leaves});
             child.layout(offered);
         }
@@ -37,9 +37,11 @@ struct Floats::Stack {
     }
 };
 
-void Floats::show(View view) {
+size_t Floats::show(View view, bool to_answer) {
     const size_t key = ++last_key_;
-    layers_.edit([&](auto& layers) { layers.push_back({key, Kept{key, std::move(view)}}); });
+    layers_.edit(
+        [&](auto& layers) { layers.push_back({key, Kept{key, std::move(view)}, to_answer}); });
+    return key;
 }
 
 void Floats::close(size_t key) {

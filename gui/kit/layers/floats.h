@@ -8,12 +8,12 @@
 
 namespace torvale {
 
-// What lies over the pages for a while: dialogs and menus. As long as one is there, nothing below
-// it can be reached.
+// What lies over the pages for a while: dialogs, menus and hints. As long as one is there that is
+// to be answered, nothing below it can be reached.
 class Floats {
   public:
-    void show(View view);
-    void close(size_t key);  // it leaves gradually
+    size_t show(View view, bool to_answer = true);  // gives its key
+    void close(size_t key);                         // it leaves gradually
     void drop(size_t key);
     View over(View pages);
 
@@ -21,7 +21,7 @@ class Floats {
     struct Layer {
         size_t key;
         View view;
-        bool leaves = false;
+        bool to_answer, leaves = false;
         bool operator==(const Layer&) const = default;
     };
     struct Stack;
