@@ -1,4 +1,5 @@
 #include "gallery/sheet.h"
+#include "kit/controls/button.h"
 #include "kit/controls/switch.h"
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/page.h"
@@ -11,6 +12,38 @@ namespace {
 std::vector<Dock::Item> places(Look look) {
     return {{look.say("Home", "主页"), glyphs::dashboard},
             {look.say("Settings", "设置"), glyphs::gear}};
+}
+
+struct Leaf {  // a page with its place in the route as key
+    int key;
+    View page;
+    View build() const { return page; }
+};
+
+// A page that leads to another one.
+View journey(Look look) {
+    const std::string nodes = look.say("Choose a node", "选择节点"),
+                      home = look.say("Home", "主页");
+    return [=] {
+        auto& away = doing.box->state<Cell<bool>>();
+        const auto go = [&away] { away = !*away; };
+        const View first = Page{
+            .bar = {.title = Heading{home, type::page_title}},
+            .children = {Gap{35},
+                         ListRow{
+                             .name = "Go", .title = Text{nodes}, .trail = forward(), .on_tap = go}},
+        };
+        const View second = Page{
+            .bar = {.lead = RoundButton{"Back", glyphs::back, go},
+                    .title = Heading{nodes},
+                    .action = RoundButton{"Refresh", glyphs::refresh, [] {}}},
+            .children = {Gap{35}, Group{{ListRow{.title = Text{"Tokyo 01"}},
+                                         ListRow{.title = Text{"Seoul 01"}}}}},
+        };
+        std::vector<View> route{Leaf{0, first}};
+        if (*away) route.push_back(Leaf{1, second});
+        return Pages{.on_back = go, .children = route};
+    };
 }
 
 }  // namespace
@@ -48,7 +81,14 @@ Picture draw_places(Look look) {
             };
         };
     };
-    const Size bar{236, 94}, roomy{880, 170}, narrow{640, 170};
+    const auto drag_back = [](double seconds, bool release, double later) -> Act {
+        return [=](Stage& stage) {
+            tap("Go")(stage);
+            stage.drag({60, 150}, {110, 0}, seconds, release);
+            stage.wait(later);
+        };
+    };
+    const Size small{320, 200}, bar{236, 94}, roomy{880, 170}, narrow{640, 170};
     return draw_sheet(
         look, 1880,
         {{
@@ -61,6 +101,13 @@ Picture draw_places(Look look) {
             {"Another place is tapped",
              film([&] -> Specimen { return {"", bar, dock(0), tap(items[1].name, 0)}; },
                   {0, 3, 6, 9, 12, 18, 24})},
+            {"A page comes",
+             film([&] -> Specimen { return {"", small, journey(look), tap("Go", 0)}; },
+                  {1, 3, 6, 10, 20})},
+            {"It is dragged back, let go, and thrown",
+             {{"dragged", small, journey(look), drag_back(0.5, false, 0)},
+              {"let go", small, journey(look), drag_back(0.5, true, 0.1)},
+              {"thrown", small, journey(look), drag_back(0.05, true, 0.1)}}},
             {"Sidebar of a roomy window",
              {{"open", roomy, sidebar(true)},
               {"closed", roomy, sidebar(false)},

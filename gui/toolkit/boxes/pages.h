@@ -1,7 +1,9 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
+#include <numbers>
 #include <utility>
 #include <vector>
 
@@ -24,6 +26,7 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
     struct Card {
         View view;
         bool leaves = false, gone = false;
+        bool started = false;  // to leave
     };
     struct State {
         std::vector<Card> cards;
@@ -63,8 +66,13 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
             for (size_t i = s.cards.size(); i-- > 0;) {
                 Card& card = s.cards[i];
                 Box& page = *box.children[i];
-                if (!page.offered<PageMotion>()) page.put("in", first || !i);
+                // From rest, pages start at once and then slow down.
+                constexpr double start = 9;
+                if (!page.offered<PageMotion>())
+                    page.put("in", first || !i, first || !i ? 0 : start);
                 double now = page.value("in"), to = !card.leaves;
+                if (card.leaves && !std::exchange(card.started, true) && page.speed("in") == 0)
+                    page.put("in", now, -start * now);
                 if (!top && now > 0.999) to = 1;  // replaced: waits until it's covered
                 if (s.dragged && top && !card.leaves) to = now;
                 double in = std::clamp(page.animate("in", to, springs::push), 0.0, 1.0);
@@ -83,9 +91,18 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
     }
     void paint(Box& box, Canvas& canvas) const {
         for (auto& page : box.children) {
+            const PageMotion& motion = **page->offered<PageMotion>();
+            if (motion.in > 0 && motion.in < 1) paint_shadow(box, canvas, motion.x);
             page->paint(canvas);
-            double covered = (**page->offered<PageMotion>()).covered;
-            if (covered > 0 && covered < 1) canvas.fill(box.area(), {0, 0, 0.2 * covered});
+            if (motion.covered > 0 && motion.covered < 1)
+                canvas.fill(box.area(), {0, 0, 0.1 * motion.covered});
+        }
+    }
+    static void paint_shadow(Box& box, Canvas& canvas, double edge) {
+        constexpr double reach = 36;
+        for (double out = 0; out < reach; out += 1 / canvas.scale) {
+            const double part = std::erfc(out / reach * 2 / std::numbers::sqrt2) / 2;
+            canvas.fill({edge - out, 0, 1 / canvas.scale, box.size.height}, {0, 0, 0.04 * part, 0});
         }
     }
     Claim input(Box& box, const Input& input) const {  // from the left half, back
