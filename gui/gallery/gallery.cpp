@@ -1,5 +1,7 @@
 #include "gallery/gallery.h"
 
+#include <fmt/format.h>
+
 namespace torvale {
 
 const std::vector<Sheet>& gallery() {
@@ -8,6 +10,19 @@ const std::vector<Sheet>& gallery() {
         {"floats", draw_floats}, {"places", draw_places},     {"page", draw_page},
     };
     return sheets;
+}
+
+std::vector<Known> draw_known() {
+    std::vector<Known> known;
+    for (const auto& [name, draw] : gallery())
+        known.push_back({name, draw({})});
+    known.push_back({"controls-dark-chinese", draw_controls({true, true, 1.5})});
+    known.push_back({"page-dark-chinese", draw_page({true, true, 1})});
+    return known;
+}
+
+std::string Known::line() const {
+    return fmt::format("{} {:016x}", name, picture.digest());
 }
 
 }  // namespace torvale

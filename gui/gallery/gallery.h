@@ -23,6 +23,14 @@ struct Sheet {
 };
 const std::vector<Sheet>& gallery();
 
+// Those whose pictures are known: a line of `pictures.txt` for each.
+struct Known {
+    std::string name;
+    Picture picture;
+    std::string line() const;
+};
+std::vector<Known> draw_known();
+
 Picture draw_glyphs(Look look);
 Picture draw_controls(Look look);
 Picture draw_forms(Look look);

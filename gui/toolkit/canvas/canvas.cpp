@@ -55,6 +55,16 @@ bool Picture::save(const std::string& path) const {
     return pixels_ && pixels_->save(QString::fromStdString(path));
 }
 
+uint64_t Picture::digest() const {
+    uint64_t digest = 0xCBF29CE484222325;
+    for (int y = 0; y < pixels_->height(); ++y) {
+        const auto* line = reinterpret_cast<const QRgb*>(pixels_->constScanLine(y));
+        for (int x = 0; x < pixels_->width(); ++x)
+            digest = (digest ^ line[x]) * 0x100000001B3;
+    }
+    return digest;
+}
+
 void Canvas::fill(Rect area, Color color, double upper, double lower) {
     if (!upper && !lower) return painter_.fillRect(qt(area), qt(color, dark));
     fill(Path::box(area, upper, lower), color);
