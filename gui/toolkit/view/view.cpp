@@ -8,23 +8,17 @@
 
 namespace torvale {
 
-void Readers::note() {
-    if (!doing.box || doing.phase == Phase::input) return;
-    known_[doing] = doing.box->weak_from_this();
-    if (known_.size() < most_) return;
-    std::erase_if(known_, [](auto& reader) { return reader.second.expired(); });
-    most_ = 2 * known_.size() + 32;
+Now::Now(Box* box, Phase phase)
+    : reader_(phase == Phase::input ? Reading() : Reading{box, int(phase)}) {
+    doing = {box, phase};
 }
 
-void Readers::tell() {
-    for (auto& [reader, alive] : std::exchange(known_, {})) {
-        auto box = alive.lock();
-        if (!box) continue;
-        if (reader.phase == Phase::build) box->rebuild();
-        if (reader.phase == Phase::layout) box->relayout();
-        if (reader.phase == Phase::paint) box->repaint();
-        box->ui.stir();
-    }
+void Box::cell_changed(int purpose) {
+    const Phase phase{purpose};
+    if (phase == Phase::build) rebuild();
+    if (phase == Phase::layout) relayout();
+    if (phase == Phase::paint) repaint();
+    ui.stir();
 }
 
 Box::~Box() {

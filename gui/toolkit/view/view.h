@@ -14,7 +14,7 @@
 
 #include "toolkit/canvas/canvas.h"
 #include "toolkit/view/access.h"
-#include "toolkit/view/cell.h"
+#include "toolkit/view/doing.h"
 #include "toolkit/view/input.h"
 #include "toolkit/view/motion.h"
 
@@ -91,7 +91,7 @@ struct ListEdge {  // where a row is in its Group
 
 // The place of a view in the window. Views come and go; the box stays as long as one of the same
 // type and key is shown there, and owns what lasts: state, motions, what it was painted as.
-class Box : public std::enable_shared_from_this<Box> {
+class Box final : public CellReader, public std::enable_shared_from_this<Box> {
   public:
     Box(Ui& ui, Box* parent) : ui(ui), parent(parent) {}
     ~Box();
@@ -164,6 +164,8 @@ class Box : public std::enable_shared_from_this<Box> {
             box->stale_layout_ = true;
     }
     void repaint() { stale_paint_ = true; }
+    std::weak_ptr<CellReader> weak() override { return weak_from_this(); }
+    void cell_changed(int phase) override;
     void renew();  // all of it and below, as if just made; but states and motions stay
 
     Size layout(Size offered);
