@@ -46,6 +46,12 @@ class Record {
     void unless_empty(std::string_view name, T& member) {
         add(name, &member, kType<T>, Presence::UnlessEmpty);
     }
+    // A member that is always written. Where it's absent or null, it keeps the value that the
+    // object was made with.
+    template <class T>
+    void or_default(std::string_view name, T& member) {
+        add(name, &member, kReplaced<T>, Presence::Optional);
+    }
     // A member that always holds the same text. The alternatives of a variant begin with one, and
     // are told apart by it.
     void constant(std::string_view name, std::string_view text);
@@ -97,6 +103,20 @@ class Record {
     }
     template <class T>
     static constexpr Type kType = {read_as<T>, write_as<T>, is_empty_as<T>};
+
+    // Types whose members begin with a value that reading must not add to.
+    template <class T>
+    static void replace_as(Reader& reader, void* member) {
+        T value{};
+        read_json(reader, value);
+        *static_cast<T*>(member) = std::move(value);
+    }
+    template <class T>
+    static bool is_absent_as(const void* member) {
+        return Optional<T> && is_empty_as<T>(member);
+    }
+    template <class T>
+    static constexpr Type kReplaced = {replace_as<T>, write_as<T>, is_absent_as<T>};
 
     struct Member {
         std::string_view name;

@@ -1,0 +1,100 @@
+#include "settings/preferences.h"
+
+#include <utility>
+
+#include "async/runtime.h"
+#include "base/bytes.h"
+#include "base/random.h"
+#include "log/log.h"
+#include "settings/repair.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* kFile = "shared_preferences.json";
+constexpr uint64_t kLongest = 64 << 20;
+constexpr auto kQuiet = 600ms;
+
+std::string random_text(size_t length) {
+    static constexpr std::string_view kCharacters =
+        "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+    std::string text(length, 0);
+    for (char& c : text)
+        c = kCharacters[random_below(kCharacters.size())];
+    return text;
+}
+
+Preferences read_preferences(json::Value stored) {
+    json::Value config = std::exchange(stored["config"], {});
+    repair<Preferences>("preferences", stored);
+    auto preferences = json::read<Preferences>(json::write(stored)).value_or(Preferences());
+    if (config.as<json::Value::Object>()) preferences.settings = Settings::read(std::move(config));
+    return preferences;
+}
+
+// What holds for every run, whatever was stored.
+void settle(Preferences& preferences) {
+    if (preferences.host_credential.empty())
+        preferences.host_credential = random_text(16) + ":" + random_text(32);
+    CoreSettings& core = preferences.settings.core;
+    if (core.external_controller == ControllerAccess::Closed) core.secret.clear();
+    if (core.external_controller == ControllerAccess::Open && core.secret.empty())
+        core.secret = random_text(32);
+    preferences.settings.app.traffic_statistics = false;
+    preferences.settings.network.system_proxy = false;
+}
+
+void change_secrets(Preferences& preferences, auto&& change) {
+    for (std::string* secret : {&preferences.host_credential, &preferences.settings.core.secret,
+                                &preferences.settings.network.authentication.password})
+        *secret = change(*secret);
+}
+
+}  // namespace
+
+Result<std::unique_ptr<PreferencesFile>> PreferencesFile::open(std::shared_ptr<const Home> home) {
+    const SealingKey key = TRY(SealingKey::load(*home));
+    auto text = home->read(kFile, kLongest);
+    if (!text && text.error().kind != ErrorKind::NotFound) return fail(text.error());
+    Preferences preferences;
+    if (text && !text->empty()) {
+        preferences = read_preferences(TRY(json::read<json::Value>(*text)));
+        change_secrets(preferences, [&](const std::string& sealed) { return key.open(sealed); });
+    }
+    settle(preferences);
+    return std::unique_ptr<PreferencesFile>(
+        new PreferencesFile(std::move(home), key, std::move(preferences)));
+}
+
+PreferencesFile::PreferencesFile(std::shared_ptr<const Home> home, SealingKey key,
+                                 Preferences preferences)
+    : current(std::move(preferences)),
+      home_(std::move(home)),
+      key_(key),
+      watch_([this] { return *current; }, [this](const Preferences&) { changed_.wake_all(); }) {}
+
+Task<> PreferencesFile::keep_saved() {
+    auto change = [](PreferencesFile* self) -> Task<> { co_await self->changed_.wait(); };
+    for (;;) {
+        while (last_save_ == *current)
+            co_await changed_.wait();
+        while ((co_await race(change(this), sleep(kQuiet))).index() == 0) {
+        }
+        (void)co_await save();  // the next change brings the next attempt
+    }
+}
+
+Task<bool> PreferencesFile::save() {
+    const auto turn = co_await saving_.lock();
+    last_save_ = *current;
+    Preferences sealed = *current;
+    change_secrets(sealed, [&](const std::string& secret) { return key_.seal(secret); });
+    const auto saved = co_await run_blocking(
+        [home = home_, text = json::write(sealed)] { return home->save(kFile, as_bytes(text)); });
+    if (!saved) log_warning("Save preferences failed: {}", saved.error().text());
+    co_return saved.has_value();
+}
+
+}  // namespace torvale
