@@ -1,0 +1,57 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "cells/cell.h"
+
+namespace torvale {
+
+enum class Language : uint8_t { English, Chinese };
+
+// The one that the program speaks. Views that show texts follow it.
+inline Cell<Language> language;
+
+// Of a locale in any form: "zh_Hans_CN", "en-GB", "zh_CN.UTF-8". Others than Chinese get English.
+Language language_of(std::string_view locale);
+
+// Something that the program says, in both languages. Values stand at the same places in both, as
+// `{}`: `texts::server_denied(403)`.
+class Text {
+  public:
+    consteval Text(std::string_view english, std::string_view chinese)
+        : english_(english), chinese_(chinese) {
+        if (english.empty() || chinese.empty() || values(english) != values(chinese))
+            throw std::logic_error("the languages differ");
+    }
+
+    std::string_view in(Language wanted) const {
+        return wanted == Language::Chinese ? chinese_ : english_;
+    }
+    std::string_view operator()() const { return in(*language); }
+
+    template <class... Values>
+        requires(sizeof...(Values) > 0)
+    std::string operator()(const Values&... values) const {
+        return fmt::format(fmt::runtime((*this)()), values...);
+    }
+
+    bool operator==(const Text&) const = default;
+
+  private:
+    static constexpr size_t values(std::string_view text) {
+        size_t count = 0;
+        for (size_t at = text.find("{}"); at != text.npos; at = text.find("{}", at + 2))
+            ++count;
+        return count;
+    }
+
+    std::string_view english_;
+    std::string_view chinese_;
+};
+
+}  // namespace torvale
