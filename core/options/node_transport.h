@@ -20,6 +20,10 @@ struct WebSocketSettings {
     std::string early_data_header;
     bool raw_upgrade = false;  // an HTTP upgrade, then no frames
     bool raw_upgrade_fast_open = false;
+
+    // Where no TLS hides the request: one without a host names any content network, and one without
+    // a user agent any browser.
+    bool borrows_looks = false;
 };
 
 struct GrpcSettings {

@@ -10,6 +10,7 @@
 #include "base/percent.h"
 #include "base/random.h"
 #include "links/link_url.h"
+#include "transport/borrowed_looks.h"
 
 namespace torvale {
 
@@ -21,6 +22,7 @@ Result<UpgradeRequest> UpgradeRequest::make(const WebSocketSettings& settings, s
     request.headers_.set("Upgrade", "websocket");
     request.early_header_ = settings.early_data_header;
     request.early_limit_ = settings.max_early_data;
+    request.borrows_looks_ = settings.borrows_looks && !request.headers_.find("Host");
     request.is_raw_ = settings.raw_upgrade;
     request.is_hasty_ = settings.raw_upgrade_fast_open;
 
@@ -66,7 +68,10 @@ std::string UpgradeRequest::write(std::optional<Bytes> early) const {
     }
     std::string target = percent_encode(path, "$&+,/:;=@");
     if (!query_.empty()) target += "?" + query_;
-    return headers.write_head("GET", target, host_);
+    if (!borrows_looks_) return headers.write_head("GET", target, host_);
+    const std::string* agent = headers.find("User-Agent");
+    if (!agent || agent->empty()) headers.set("User-Agent", any_browser());
+    return headers.write_head("GET", target, any_content_host());
 }
 
 Result<> UpgradeRequest::check(const http::ResponseHead& answer) {

@@ -36,6 +36,7 @@ class UpgradeRequest {
     RequestHeaders headers_;
     std::string early_header_;  // empty: early bytes are a part of the path
     size_t early_limit_ = 0;
+    bool borrows_looks_ = false;
     bool is_raw_ = false;
     bool is_hasty_ = false;
 };

@@ -60,6 +60,17 @@ TEST(Upgrade, AsksInAFixedForm) {
     }
 }
 
+TEST(Upgrade, BorrowsLooksWhereItHasNone) {
+    const std::string named =
+        request_for({.headers = {{"Host", "h.test"}}, .raw_upgrade = true, .borrows_looks = true});
+    EXPECT_TRUE(named.contains("Host: h.test\r\nUser-Agent: Go")) << named;
+    const std::string other = request_for({.raw_upgrade = true, .borrows_looks = true});
+    EXPECT_TRUE(std::regex_search(
+        other, std::regex("Host: [a-z0-9]{3}---[a-z0-9]{2}-[a-z0-9]{8}[.-][a-z0-9.-]+\r\n"
+                          "User-Agent: Mozilla/5.0 \\([^)]+\\) .*Chrome/[0-9]+")))
+        << other;
+}
+
 // What a server with this path answers, up to the end of the head.
 Task<std::string> ask(std::string path, std::string request) {
     auto [client, server] = make_pipe();

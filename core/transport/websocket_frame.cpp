@@ -38,11 +38,14 @@ Result<std::optional<FrameHeader>> read_frame_header(Bytes bytes) {
 }
 
 void apply_mask(const MaskKey& key, uint64_t offset, std::span<uint8_t> bytes) {
-    MaskKey turned;
-    for (size_t i = 0; i < 4; ++i)
-        turned[i] = key[(offset + i) % 4];
+    std::array<uint8_t, 64> turned;  // so many bytes at a time are a few operations
+    for (size_t i = 0; i < turned.size(); ++i)
+        turned[i] = key[(offset + i) % key.size()];
+    for (; bytes.size() >= turned.size(); bytes = bytes.subspan(turned.size()))
+        for (size_t i = 0; i < turned.size(); ++i)
+            bytes[i] ^= turned[i];
     for (size_t i = 0; i < bytes.size(); ++i)
-        bytes[i] ^= turned[i % 4];
+        bytes[i] ^= turned[i];
 }
 
 Buffer make_frame(Opcode opcode, Buffer payload, Role role) {

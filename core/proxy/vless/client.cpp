@@ -80,8 +80,10 @@ Result<std::shared_ptr<Outbound>> build_vless(const NodeConfig& node,
         return fail(ErrorKind::Unsupported, "this core has no Vision yet");
     if (!options.encryption.empty() && options.encryption != "none")
         return fail(ErrorKind::Unsupported, "this core has no VLESS encryption yet");
-    NodeStack stack =
-        TRY(build_stack(node, options.server, options.tls, options.transport, supplies));
+    NodeTransport transport = options.transport;
+    if (auto* web_socket = std::get_if<WebSocketSettings>(&transport))
+        web_socket->borrows_looks = !options.tls.enabled;
+    NodeStack stack = TRY(build_stack(node, options.server, options.tls, transport, supplies));
     return std::make_shared<VlessOutbound>(node, std::move(stack), options);
 }
 
