@@ -3,10 +3,10 @@
 #include <utility>
 
 #include "datagram/mux_datagrams.h"
+#include "net/answered_stream.h"
 #include "net/headed_stream.h"
 #include "net/reserved_names.h"
 #include "outbound/node_stack.h"
-#include "proxy/vless/answered_stream.h"
 #include "proxy/vless/node.h"
 #include "proxy/vless/protocol.h"
 
@@ -54,7 +54,8 @@ class VlessOutbound final : public Outbound {
                 head)));
         auto stream = CO_TRY(co_await stack_.open(std::move(context)));
         co_return std::make_unique<HeadedStream>(
-            Buffer::copy_of(head), std::make_unique<VlessAnsweredStream>(std::move(stream)));
+            Buffer::copy_of(head),
+            std::make_unique<AnsweredStream>(read_vless_answer, std::move(stream)));
     }
 
     const NodeStack stack_;

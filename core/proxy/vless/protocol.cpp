@@ -77,6 +77,13 @@ Task<Result<VlessRequest>> VlessRequest::read(StreamReader* reader) {
     co_return request;
 }
 
+Result<std::optional<size_t>> read_vless_answer(Bytes bytes) {
+    if (!bytes.empty() && bytes[0] != kVersion)
+        return fail(ErrorKind::InvalidData, "unexpected response version");
+    if (bytes.size() < 2 || bytes.size() < size_t{2} + bytes[1]) return std::nullopt;
+    return size_t{2} + bytes[1];
+}
+
 Result<> VlessPacketFraming::add(const Datagram& datagram, std::vector<uint8_t>& frames) {
     const Bytes payload = datagram.data.data();
     const size_t size = AddrCodec::encoded_length(datagram.peer) + payload.size();

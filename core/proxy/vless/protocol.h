@@ -33,6 +33,9 @@ inline constexpr std::string_view kVisionFlow = "xtls-rprx-vision";
 // Version 0, and no additions.
 inline constexpr uint8_t kVlessAnswer[] = {0, 0};
 
+// Its length, with additions if there are any; absent while it is incomplete.
+Result<std::optional<size_t>> read_vless_answer(Bytes bytes);
+
 // Datagrams with their IP addresses. Names have no form here.
 class VlessPacketFraming final : public DatagramFraming {
   public:

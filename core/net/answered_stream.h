@@ -1,0 +1,61 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <utility>
+
+#include "net/stream.h"
+#include "net/stream_reader.h"
+
+namespace torvale {
+
+// A client's stream, whose server answers the request with a few bytes before its first payload.
+class AnsweredStream final : public LayeredStream {
+  public:
+    // How long the answer is that these bytes begin with; absent while they end before it does.
+    // Refuses one that makes no sense.
+    using ReadAnswer = std::move_only_function<Result<std::optional<size_t>>(Bytes)>;
+
+    AnsweredStream(ReadAnswer read_answer, std::unique_ptr<Stream> stream)
+        : LayeredStream(std::move(stream)), read_answer_(std::move(read_answer)), reader_(*below_) {
+    }
+
+    Task<Result<Buffer>> read() override {
+        return [this]() -> Task<Result<Buffer>> {
+            if (is_bare()) return below_->read();
+            return read_first();
+        };
+    }
+    Task<Result<>> write(Bytes data) override { return below_->write(data); }
+    Task<Result<>> write_buffer(Buffer buffer) override {
+        return below_->write_buffer(std::move(buffer));
+    }
+    Task<Result<>> shutdown() override { return below_->shutdown(); }
+
+    FrameHint frame_hint() const override { return below_->frame_hint(); }
+    void shape_reads(FrameHint hint) override { below_->shape_reads(hint); }
+    Fd* tcp_socket() override { return is_bare() ? below_->tcp_socket() : nullptr; }
+
+  private:
+    bool is_bare() const { return !read_answer_ && reader_.buffered().empty(); }
+
+    Task<Result<Buffer>> read_first() {
+        while (read_answer_) {
+            const auto length = CO_TRY(read_answer_(reader_.buffered()));
+            if (length) {
+                reader_.consume(*length);
+                read_answer_ = nullptr;
+            } else {
+                CO_TRY(co_await reader_.more());
+            }
+        }
+        if (reader_.buffered().empty()) co_return co_await below_->read();
+        co_return reader_.take_rest();
+    }
+
+    ReadAnswer read_answer_;  // null once it has been read
+    StreamReader reader_;
+};
+
+}  // namespace torvale
