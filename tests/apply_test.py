@@ -44,14 +44,6 @@ def answer_questions(server):
 
 
 class Apply(unittest.TestCase):
-    def reload(self, core, outcome="[INFO] reloaded the config"):
-        before = core.log.count(outcome)
-        core.process.send_signal(signal.SIGHUP)
-        end = time.monotonic() + 60
-        while core.log.count(outcome) == before:
-            self.assertLess(time.monotonic(), end, core.log)
-            time.sleep(0.01)
-
     def test_a_download_lives_through_reloads_on_the_same_socket(self):
         is_over = threading.Event()
         sent = hashlib.sha256()
@@ -73,7 +65,7 @@ class Apply(unittest.TestCase):
             with download, subprocess.Popen("sha256sum", stdin=download.stdout,
                                             stdout=subprocess.PIPE, text=True) as received:
                 for _ in range(20):
-                    self.reload(core)
+                    core.reload()
                 is_over.set()
                 self.assertEqual(received.communicate()[0].split()[0], sent.hexdigest())
             self.assertEqual(download.returncode, 0)
@@ -104,7 +96,7 @@ class Apply(unittest.TestCase):
             asking.start()
             reloads = 0
             while asking.is_alive():
-                self.reload(core)
+                core.reload()
                 reloads += 1
             self.assertGreater(reloads, 5)
             self.assertEqual(unanswered, [])

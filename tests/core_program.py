@@ -5,6 +5,7 @@ import json
 import os
 import pathlib
 import random
+import signal
 import socket
 import subprocess
 import tempfile
@@ -82,6 +83,11 @@ class Core:
             if time.monotonic() > end or self.process.poll() is not None:
                 raise AssertionError(f"no {text!r} in the log:\n{self.log}")
             time.sleep(0.01)
+
+    def reload(self, outcome="[INFO] reloaded the config"):
+        before = self.log.count(outcome)
+        self.process.send_signal(signal.SIGHUP)
+        until(lambda: self.log.count(outcome) > before)
 
     def stop(self):
         """Asks it to stop and gives its exit status."""

@@ -52,6 +52,19 @@ PROTOCOLS = {
     allow-insecure: true
     ws-path: /tunnel
 """, "uuid: any text, udp: true, network: ws, ws-opts: {path: /tunnel}"),
+    "vmess": ("""
+    users: [{username: a, uuid: any text}]
+""", "uuid: any text, cipher: auto, udp: true, xudp: true"),
+    "vmess, TLS and packet addresses": ("""
+    users: [{uuid: any text}]
+    certificate: certificate.pem
+    private-key: key.pem
+""", "uuid: any text, cipher: none, udp: true, packet-addr: true, tls: true, skip-cert-verify: true"),
+    "vmess, ws": ("""
+    users: [{uuid: any text}]
+    ws-path: /tunnel
+""", "uuid: any text, cipher: chacha20-poly1305, global-padding: true, authenticated-length: true, "
+     "udp: true, network: ws, ws-opts: {path: /tunnel}"),
     "hysteria2": ("""
     users: {a: secret}
 """, "password: secret, skip-cert-verify: true"),

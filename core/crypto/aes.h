@@ -6,6 +6,7 @@
 #include <span>
 
 #include "base/bytes.h"
+#include "crypto/secret.h"
 
 namespace torvale {
 
@@ -20,6 +21,38 @@ class AesBlockCipher {
 
   private:
     AES_KEY key_;
+};
+
+// Undoes what that one does.
+class AesBlockDecipher {
+  public:
+    explicit AesBlockDecipher(Bytes key);
+    AesBlockDecipher(const AesBlockDecipher&) = default;
+    ~AesBlockDecipher();
+
+    void decrypt(std::span<uint8_t, 16> block) const;
+
+  private:
+    AES_KEY key_;
+};
+
+// AES in the feedback mode of 128 bits: a stream of any length, in pieces of any length. Nothing
+// shows whether somebody has changed it.
+class AesFeedbackCipher {
+  public:
+    AesFeedbackCipher(Bytes key, std::span<const uint8_t, 16> start);
+    AesFeedbackCipher(const AesFeedbackCipher&) = default;
+    AesFeedbackCipher& operator=(const AesFeedbackCipher&) = default;
+    ~AesFeedbackCipher();
+
+    // One object serves one direction, and does only one of the two.
+    void encrypt(std::span<uint8_t> text);
+    void decrypt(std::span<uint8_t> text);
+
+  private:
+    AES_KEY key_;
+    Secret<16> feedback_;
+    int used_ = 0;  // of the feedback's bytes
 };
 
 }  // namespace torvale

@@ -18,8 +18,9 @@ class AnsweredStream final : public LayeredStream {
     using ReadAnswer = std::move_only_function<Result<std::optional<size_t>>(Bytes)>;
 
     AnsweredStream(ReadAnswer read_answer, std::unique_ptr<Stream> stream)
-        : LayeredStream(std::move(stream)), read_answer_(std::move(read_answer)), reader_(*below_) {
-    }
+        : LayeredStream(std::move(stream)),
+          read_answer_(std::move(read_answer)),
+          reader_(*below_) {}
 
     Task<Result<Buffer>> read() override {
         return [this]() -> Task<Result<Buffer>> {

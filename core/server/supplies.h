@@ -5,6 +5,7 @@
 
 #include "base/slot.h"
 #include "server/access.h"
+#include "server/used_proofs.h"
 #include "tls/connector.h"
 
 namespace torvale {
@@ -19,6 +20,7 @@ struct ServerSupplies {
     std::shared_ptr<TlsConnector> tls;
 
     std::shared_ptr<TlsAcceptors> acceptors;
+    std::shared_ptr<UsedProofs> used_proofs;
     std::string listener;  // that the server is for; empty for a port of the general settings
 };
 

@@ -10,7 +10,6 @@
 #include <chrono>
 #include <vector>
 
-#include "base/clock.h"
 #include "base/clock_offset.h"
 #include "base/hex.h"
 #include "base/text.h"
@@ -135,10 +134,7 @@ Result<> judge_path(std::span<const Bytes> chain, X509_STORE* authorities, const
     X509_VERIFY_PARAM* rules = X509_STORE_CTX_get0_param(check.get());
     X509_VERIFY_PARAM_set_purpose(rules, X509_PURPOSE_SSL_SERVER);
     X509_VERIFY_PARAM_set_flags(rules, X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_TRUSTED_FIRST);
-    const auto now =
-        Clock::wall() +
-        std::chrono::duration_cast<std::chrono::system_clock::duration>(clock_offset.load());
-    X509_VERIFY_PARAM_set_time(rules, std::chrono::system_clock::to_time_t(now));
+    X509_VERIFY_PARAM_set_time(rules, std::chrono::system_clock::to_time_t(true_time()));
     X509_STORE_CTX_set_verify_cb(check.get(), forgive_old_authority);
     const bool is_proven = X509_verify_cert(check.get()) == 1;
     ERR_clear_error();
