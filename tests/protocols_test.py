@@ -52,6 +52,16 @@ PROTOCOLS = {
     allow-insecure: true
     ws-path: /tunnel
 """, "uuid: any text, udp: true, network: ws, ws-opts: {path: /tunnel}"),
+    "vless, Vision": ("""
+    users: [{uuid: any text, flow: xtls-rprx-vision}]
+    certificate: certificate.pem
+    private-key: key.pem
+""", "uuid: any text, flow: xtls-rprx-vision, udp: true, tls: true, skip-cert-verify: true"),
+    "vless, encrypted": (f"""
+    users: [{{uuid: any text}}]
+    decryption: mlkem768x25519plus.random.600s.{43 * "A"}
+""", "uuid: any text, udp: true, encryption: mlkem768x25519plus.random.0rtt."
+     "L-V9o0fNYkMVKNqsX7spBzD_9oSvxM_C7ZCZX1jLO3Q"),
     "vmess": ("""
     users: [{username: a, uuid: any text}]
 """, "uuid: any text, cipher: auto, udp: true, xudp: true"),
@@ -60,7 +70,7 @@ PROTOCOLS = {
     certificate: certificate.pem
     private-key: key.pem
 """, "uuid: any text, cipher: none, udp: true, packet-addr: true, tls: true, skip-cert-verify: true"),
-    "vmess, ws": ("""
+    "vmess, over ws": ("""
     users: [{uuid: any text}]
     ws-path: /tunnel
 """, "uuid: any text, cipher: chacha20-poly1305, global-padding: true, authenticated-length: true, "

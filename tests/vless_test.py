@@ -1,10 +1,22 @@
 """VLESS against peers that share no code with the core."""
+import base64
+import contextlib
+import os
+import pathlib
 import socket
+import ssl
+import tempfile
+import threading
 import unittest
 import uuid
 
+from cryptography.hazmat.primitives.asymmetric import x25519
+from cryptography.hazmat.primitives.serialization import (Encoding, NoEncryption, PrivateFormat,
+                                                          PublicFormat)
+
 from core_program import Core, free_port, tcp_server
 from datagrams import socks_association, udp_echo
+from https_test import make_certificate
 from protocols_test import connect, read_all, receive
 
 USER = uuid.UUID("8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11")
@@ -155,6 +167,87 @@ rules: ["MATCH,node"]
                     self.assertEqual(payload, sent)
                     known = expected.rstrip(b"?")
                     self.assertEqual(frame[:len(known)], known)
+
+
+class Tap:
+    """Passes connections on to a port, and notes what goes either way over the last one."""
+
+    def __init__(self, port):
+        self.port = port
+
+    def __call__(self, client):
+        self.up, self.down = bytearray(), bytearray()
+        with socket.create_connection(("127.0.0.1", self.port)) as server:
+            upload = threading.Thread(target=self.pass_on, args=(client, server, self.up))
+            upload.start()
+            self.pass_on(server, client, self.down)
+            upload.join()
+
+    @staticmethod
+    def pass_on(source, sink, noted):
+        with contextlib.suppress(OSError):
+            while data := source.recv(1 << 16):
+                noted += data
+                sink.sendall(data)
+            sink.shutdown(socket.SHUT_WR)
+
+
+class Vision(unittest.TestCase):
+    """TLS through a node: its records must come to be seen on the way to the node's server."""
+
+    def setUp(self):
+        folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
+        make_certificate(folder)
+        self.files = {path.name: path.read_bytes() for path in folder.iterdir()}
+        self.inside = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        self.inside.load_cert_chain(folder / "certificate.pem", folder / "key.pem")
+
+    def echo(self, connection):
+        with self.inside.wrap_socket(connection, server_side=True) as secured:
+            while data := secured.recv(1 << 16):
+                secured.sendall(data)
+
+    def test_records_pass_unsealed(self):
+        key = x25519.X25519PrivateKey.generate()
+        own, public = (base64.urlsafe_b64encode(data).rstrip(b"=").decode() for data in (
+            key.private_bytes(Encoding.Raw, PrivateFormat.Raw, NoEncryption()),
+            key.public_key().public_bytes(Encoding.Raw, PublicFormat.Raw)))
+        tls = "certificate: certificate.pem, private-key: key.pem", "tls: true, skip-cert-verify: true"
+        for listener, node in (tls, *((
+                f"decryption: mlkem768x25519plus.{look}.600s.{own}",
+                f"encryption: mlkem768x25519plus.{look}.0rtt.{public}")
+                for look in ("native", "random"))):
+            with self.subTest(node), tcp_server(self.echo) as server:
+                self.check(listener, node, server)
+
+    def check(self, listener, node, server):
+        port, proxy = free_port(), free_port()
+        inner, outer = Tap(server), Tap(port)
+        trusting = ssl.SSLContext(ssl.PROTOCOL_TLS_CLIENT)
+        trusting.check_hostname, trusting.verify_mode = False, ssl.CERT_NONE
+        with tcp_server(inner) as target, tcp_server(outer) as way, Core(f"""
+listeners:
+  - {{name: in, type: vless, listen: 127.0.0.1, port: {port}, {listener},
+     users: [{{uuid: {USER}, flow: xtls-rprx-vision}}]}}
+""", self.files), Core(f"""
+mixed-port: {proxy}
+proxies: [{{name: node, type: vless, server: 127.0.0.1, port: {way}, uuid: {USER}, udp: true, {node},
+           flow: xtls-rprx-vision}}]
+rules: ["MATCH,node"]
+"""):
+            for _ in range(2):
+                with trusting.wrap_socket(connect(proxy, target)) as client:
+                    for data in b"hello", os.urandom(1 << 20):
+                        client.sendall(data)
+                        self.assertEqual(receive(client, len(data)), data)
+                    for seen, on_the_way in (inner.up, outer.up), (inner.down, outer.down):
+                        record = bytes(seen[-3000:-1000])
+                        self.assertIn(record, on_the_way)
+            with udp_echo() as port, socks_association(proxy) as client:
+                client.settimeout(20)
+                datagram = b"\0\0\0\1\x7f\0\0\1" + number(port) + b"hello"
+                client.send(datagram)
+                self.assertEqual(client.recv(100), datagram)
 
 
 if __name__ == "__main__":

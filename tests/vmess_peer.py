@@ -8,6 +8,11 @@ import zlib
 from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
 from cryptography.hazmat.primitives.ciphers.aead import AESGCM, ChaCha20Poly1305
 
+try:
+    from cryptography.hazmat.decrepit.ciphers.modes import CFB
+except ImportError:  # where it is not that old yet
+    from cryptography.hazmat.primitives.ciphers.modes import CFB
+
 CHUNKS, MASK, PADDING, SEALED_LENGTHS = 1, 4, 8, 16
 FEEDBACK, GCM, CHACHA, NONE = 1, 3, 4, 5
 
@@ -50,7 +55,7 @@ def block_cipher(user):
 
 
 def feedback(key, start):
-    cipher = Cipher(algorithms.AES(key), modes.CFB(start))
+    cipher = Cipher(algorithms.AES(key), CFB(start))
     return cipher.encryptor().update, cipher.decryptor().update
 
 

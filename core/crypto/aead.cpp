@@ -25,6 +25,10 @@ const EVP_AEAD* method_of(Aead::Kind kind) {
 
 }  // namespace
 
+Aead::Kind Aead::fastest() {
+    return EVP_has_aes_hardware() ? Kind::Aes256Gcm : Kind::ChaCha20Poly1305;
+}
+
 size_t Aead::key_size(Kind kind) {
     return EVP_AEAD_key_length(method_of(kind));
 }

@@ -23,6 +23,9 @@ class Aead {
     };
     static constexpr size_t kTagSize = 16;
 
+    // Of AES-256-GCM and ChaCha20-Poly1305, the one that this processor is made for.
+    static Kind fastest();
+
     static size_t key_size(Kind kind);
     static size_t nonce_size(Kind kind);
 

@@ -60,4 +60,18 @@ void AesFeedbackCipher::decrypt(std::span<uint8_t> text) {
                        AES_DECRYPT);
 }
 
+AesCounterCipher::AesCounterCipher(Bytes key, std::span<const uint8_t, 16> start) {
+    must_succeed(AES_set_encrypt_key(key.data(), bits_of(key), &key_) == 0);
+    std::ranges::copy(start, counter_.begin());
+}
+
+AesCounterCipher::~AesCounterCipher() {
+    wipe_key(key_);
+}
+
+void AesCounterCipher::apply(std::span<uint8_t> text) {
+    AES_ctr128_encrypt(text.data(), text.data(), text.size(), &key_, counter_.data(), block_.data(),
+                       &used_);
+}
+
 }  // namespace torvale

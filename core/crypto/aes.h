@@ -2,6 +2,7 @@
 
 #include <openssl/aes.h>
 
+#include <array>
 #include <cstdint>
 #include <span>
 
@@ -53,6 +54,22 @@ class AesFeedbackCipher {
     AES_KEY key_;
     Secret<16> feedback_;
     int used_ = 0;  // of the feedback's bytes
+};
+
+// AES in counter mode: an endless row of secret bytes, which go on from call to call.
+class AesCounterCipher {
+  public:
+    AesCounterCipher(Bytes key, std::span<const uint8_t, 16> start);
+    AesCounterCipher(const AesCounterCipher&) = default;
+    ~AesCounterCipher();
+
+    void apply(std::span<uint8_t> text);  // the same to encrypt and to decrypt
+
+  private:
+    AES_KEY key_;
+    std::array<uint8_t, 16> counter_;
+    Secret<16> block_;
+    unsigned used_ = 0;  // of the block
 };
 
 }  // namespace torvale

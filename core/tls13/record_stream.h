@@ -36,7 +36,7 @@ class RecordStream final : public LayeredStream {
     bool is_tls13() const { return sending_.suite().is_tls13(); }
 
     // Lets each read give one record, and open none before it has to: what follows may not be one.
-    void read_singly() { reads_singly_ = true; }
+    void read_singly(bool singly = true) { reads_singly_ = singly; }
 
     // From here on that direction goes on without records: reads give what comes below, and writes
     // leave as they are. Reading may stop being opened only between two reads that are single.

@@ -7,19 +7,27 @@
 #include "net/headed_stream.h"
 #include "net/reserved_names.h"
 #include "outbound/node_stack.h"
+#include "proxy/vless/encryption_client.h"
 #include "proxy/vless/node.h"
 #include "proxy/vless/protocol.h"
+#include "proxy/vless/vision_stream.h"
 
 namespace torvale {
 namespace {
 
 class VlessOutbound final : public Outbound {
   public:
-    VlessOutbound(const NodeConfig& node, NodeStack stack, const VlessOptions& options)
+    VlessOutbound(const NodeConfig& node, NodeStack stack, const VlessOptions& options,
+                  bool has_vision, std::shared_ptr<EncryptionClient> encryption)
         : stack_(std::move(stack)),
           info_(node_info_of(node, stack_, true)),
           user_(options.user),
-          datagrams_(options.datagrams) {}
+          // Vision's servers take datagrams in no other form.
+          datagrams_(has_vision ? VlessOptions::Datagrams::Xudp : options.datagrams),
+          has_vision_(has_vision),
+          has_bare_tls_(options.tls.enabled &&
+                        std::holds_alternative<PlainTransport>(options.transport)),
+          encryption_(std::move(encryption)) {}
 
     const NodeInfo& node_info() const override { return info_; }
 
@@ -49,11 +57,35 @@ class VlessOutbound final : public Outbound {
     Task<Result<std::unique_ptr<Stream>>> open(DialContext context, VlessCommand command,
                                                std::optional<Address> to) const {
         std::vector<uint8_t> head;
-        CO_TRY((
-            VlessRequest{.user = user_, .command = command, .destination = std::move(to)}.append_to(
-                head)));
+        CO_TRY((VlessRequest{.user = user_,
+                             .flow = std::string(has_vision_ ? kVisionFlow : ""),
+                             .command = command,
+                             .destination = std::move(to)}
+                    .append_to(head)));
+        if (has_vision_ && !has_bare_tls_ && !encryption_)
+            co_return fail(ErrorKind::Other,
+                           "failed to use vision, maybe \"tls\" is not enable and \"encryption\" "
+                           "is empty");
         auto stream = CO_TRY(co_await stack_.open(std::move(context)));
-        co_return std::make_unique<HeadedStream>(
+        if (encryption_)
+            co_return carry(std::move(head), CO_TRY(co_await EncryptionClient::encrypt(
+                                                 encryption_, std::move(stream))));
+        if (has_vision_)
+            co_return carry(std::move(head), CO_TRY(take_tls13_records(std::move(stream))));
+        co_return with_head(std::move(head), std::move(stream));
+    }
+
+    template <class Records>
+    std::unique_ptr<Stream> carry(std::vector<uint8_t> head, std::unique_ptr<Records> way) const {
+        Records& records = *way;
+        auto stream = with_head(std::move(head), std::move(way));
+        if (!has_vision_) return stream;
+        return std::make_unique<VisionStream>(user_, records, std::move(stream));
+    }
+
+    static std::unique_ptr<Stream> with_head(std::vector<uint8_t> head,
+                                             std::unique_ptr<Stream> stream) {
+        return std::make_unique<HeadedStream>(
             Buffer::copy_of(head),
             std::make_unique<AnsweredStream>(read_vless_answer, std::move(stream)));
     }
@@ -62,6 +94,9 @@ class VlessOutbound final : public Outbound {
     const NodeInfo info_;
     const Uuid user_;
     const VlessOptions::Datagrams datagrams_;
+    const bool has_vision_;
+    const bool has_bare_tls_;                             // right below the protocol
+    const std::shared_ptr<EncryptionClient> encryption_;  // may be null
 };
 
 // Shorter words mean none, whatever they say.
@@ -77,15 +112,17 @@ Result<bool> wants_vision(std::string_view flow) {
 Result<std::shared_ptr<Outbound>> build_vless(const NodeConfig& node,
                                               const NodeSupplies& supplies) {
     const auto& options = static_cast<const VlessOptions&>(*node.options);
-    if (TRY(wants_vision(options.flow)))
-        return fail(ErrorKind::Unsupported, "this core has no Vision yet");
+    const bool has_vision = TRY(wants_vision(options.flow));
+    std::shared_ptr<EncryptionClient> encryption;
     if (!options.encryption.empty() && options.encryption != "none")
-        return fail(ErrorKind::Unsupported, "this core has no VLESS encryption yet");
+        encryption =
+            std::make_shared<EncryptionClient>(TRY(ClientEncryption::parse(options.encryption)));
     NodeTransport transport = options.transport;
     if (auto* web_socket = std::get_if<WebSocketSettings>(&transport))
         web_socket->borrows_looks = !options.tls.enabled;
     NodeStack stack = TRY(build_stack(node, options.server, options.tls, transport, supplies));
-    return std::make_shared<VlessOutbound>(node, std::move(stack), options);
+    return std::make_shared<VlessOutbound>(node, std::move(stack), options, has_vision,
+                                           std::move(encryption));
 }
 
 }  // namespace torvale

@@ -43,6 +43,7 @@ Task<Result<>> ChunkStream::shutdown() {
     std::vector<uint8_t> end;
     CO_TRY(writer_.add({}, end));
     CO_TRY(co_await below_->write(end));
+    if (below_->ends_both_ways()) co_return Result<>{};  // the answer is still to come
     co_return co_await below_->shutdown();
 }
 

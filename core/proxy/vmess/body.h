@@ -25,6 +25,9 @@ class ChunkStream final : public LayeredStream {
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> shutdown() override;
 
+    // The last chunk says it, whatever is below.
+    bool ends_both_ways() const override { return false; }
+
   private:
     ChunkWriter writer_;
     const std::shared_ptr<ChunkReader> chunks_;

@@ -42,6 +42,7 @@ class VmessOutbound final : public Outbound {
           seals_lengths_(options.authenticated_length) {}
 
     const NodeInfo& node_info() const override { return info_; }
+    void on_network_changed() override { stack_.reset(); }
     bool supports_udp() const override { return datagrams_ != VmessOptions::Datagrams::Plain; }
 
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override {
