@@ -169,6 +169,48 @@ rules: ["MATCH,node"]
                     self.assertEqual(frame[:len(known)], known)
 
 
+class RecordTls:
+    """TLS that takes one record after the other from its socket, and nothing behind."""
+
+    def __init__(self, connection, context, **options):
+        self.connection, self.come, self.go = connection, ssl.MemoryBIO(), ssl.MemoryBIO()
+        self.tls = context.wrap_bio(self.come, self.go, **options)
+        self.run(self.tls.do_handshake)
+
+    def run(self, step, *arguments):
+        while True:
+            try:
+                return step(*arguments)
+            except ssl.SSLWantReadError:
+                self.connection.sendall(self.go.read())
+                head = receive(self.connection, 5)
+                self.come.write(head + receive(self.connection, int.from_bytes(head[3:], "big")))
+            finally:
+                self.connection.sendall(self.go.read())
+
+    def recv(self, size):
+        return self.run(self.tls.read, size)
+
+    def sendall(self, data):
+        self.run(self.tls.write, data)
+
+
+def block(command, content, user=b"", padding=b"\0" * 100):
+    return user + bytes([command]) + number(len(content)) + number(len(padding)) + content + padding
+
+
+def read_blocks(connection, size):
+    """So much content, and the command of the last block."""
+    assert receive(connection, 16) == USER.bytes
+    content, command = b"", 0
+    while len(content) < size and command == 0:
+        head = receive(connection, 5)
+        command = head[0]
+        content += receive(connection, int.from_bytes(head[1:3], "big"))
+        assert not any(receive(connection, int.from_bytes(head[3:], "big")))
+    return content, command
+
+
 class Tap:
     """Passes connections on to a port, and notes what goes either way over the last one."""
 
@@ -201,6 +243,8 @@ class Vision(unittest.TestCase):
         self.files = {path.name: path.read_bytes() for path in folder.iterdir()}
         self.inside = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
         self.inside.load_cert_chain(folder / "certificate.pem", folder / "key.pem")
+        self.trusting = ssl.SSLContext(ssl.PROTOCOL_TLS_CLIENT)
+        self.trusting.check_hostname, self.trusting.verify_mode = False, ssl.CERT_NONE
 
     def echo(self, connection):
         with self.inside.wrap_socket(connection, server_side=True) as secured:
@@ -223,8 +267,6 @@ class Vision(unittest.TestCase):
     def check(self, listener, node, server):
         port, proxy = free_port(), free_port()
         inner, outer = Tap(server), Tap(port)
-        trusting = ssl.SSLContext(ssl.PROTOCOL_TLS_CLIENT)
-        trusting.check_hostname, trusting.verify_mode = False, ssl.CERT_NONE
         with tcp_server(inner) as target, tcp_server(outer) as way, Core(f"""
 listeners:
   - {{name: in, type: vless, listen: 127.0.0.1, port: {port}, {listener},
@@ -236,7 +278,7 @@ proxies: [{{name: node, type: vless, server: 127.0.0.1, port: {way}, uuid: {USER
 rules: ["MATCH,node"]
 """):
             for _ in range(2):
-                with trusting.wrap_socket(connect(proxy, target)) as client:
+                with self.trusting.wrap_socket(connect(proxy, target)) as client:
                     for data in b"hello", os.urandom(1 << 20):
                         client.sendall(data)
                         self.assertEqual(receive(client, len(data)), data)
@@ -248,6 +290,47 @@ rules: ["MATCH,node"]
                 datagram = b"\0\0\0\1\x7f\0\0\1" + number(port) + b"hello"
                 client.send(datagram)
                 self.assertEqual(client.recv(100), datagram)
+
+    def test_strange_client(self):
+        """Each side stops when it likes, also while the other one still writes blocks."""
+        server = free_port()
+        with tcp_server(echo) as port, Core(f"""
+listeners:
+  - {{name: in, type: vless, listen: 127.0.0.1, port: {server}, certificate: certificate.pem,
+     private-key: key.pem, users: [{{uuid: {USER}, flow: xtls-rprx-vision}}]}}
+""", self.files):
+            for command in 0, 1, 2:
+                with self.subTest(command=command), \
+                        socket.create_connection(("127.0.0.1", server), timeout=20) as way:
+                    client = RecordTls(way, self.trusting)
+                    client.sendall(request(port, additions=b"\x0a\x10xtls-rprx-vision") +
+                                   block(0, b"one ", USER.bytes) + block(command, b"two "))
+                    rest = block(1, b"three") if command == 0 else b"three"
+                    (way if command == 2 else client).sendall(rest)
+                    self.assertEqual(receive(client, 2), b"\0\0")
+                    self.assertEqual(read_blocks(client, 18), (b"helloone two three", 0))
+
+    def test_strange_server(self):
+        for command in 1, 2:
+            def serve(way):
+                server = RecordTls(way, self.inside, server_side=True)
+                head = request(7, additions=b"\x0a\x10xtls-rprx-vision")
+                heard.append(receive(server, len(head)) == head)
+                heard.append(read_blocks(server, 5))
+                server.sendall(b"\0\0" + block(0, b"", USER.bytes) + block(command, b"wel"))
+                (way if command == 2 else server).sendall(b"come")
+                receive(server, 1)
+
+            heard, proxy = [], free_port()
+            with self.subTest(command=command), tcp_server(serve) as port, Core(f"""
+mixed-port: {proxy}
+proxies: [{{name: node, type: vless, server: 127.0.0.1, port: {port}, uuid: {USER}, tls: true,
+           skip-cert-verify: true, flow: xtls-rprx-vision}}]
+rules: ["MATCH,node"]
+"""), connect(proxy, 7) as client:
+                client.sendall(b"hello")
+                self.assertEqual(receive(client, 7), b"welcome")
+                self.assertEqual(heard, [True, (b"hello", 0)])
 
 
 if __name__ == "__main__":
