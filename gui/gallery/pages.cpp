@@ -111,11 +111,11 @@ Picture draw_places(Look look) {
             {"Sidebar of a roomy window",
              {{"open", roomy, sidebar(true)},
               {"closed", roomy, sidebar(false)},
-              {"closes", roomy, sidebar(true), tap("Sidebar", 0.08)},
+              {"closes", roomy, sidebar(true), tap(look.say("Collapse", "收起"), 0.08)},
               {"goes to another place", roomy, sidebar(true), tap(items[0].name, 0.1)}}},
             {"of a narrower one",
              {{"closed", narrow, sidebar(true)},
-              {"open over the page", narrow, sidebar(true), tap("Sidebar")}}},
+              {"open over the page", narrow, sidebar(true), tap(look.say("Expand", "展开"))}}},
         }});
 }
 

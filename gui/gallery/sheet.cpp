@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "kit/theme/language.h"
+#include "texts/text.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/roaming.h"
 
@@ -27,8 +27,8 @@ Picture take(const Specimen& specimen, Look look) {
         .child = specimen.view,
     };
     const Size size{specimen.size.width + 2 * kRoom, specimen.size.height + 2 * kRoom};
-    const Language language = look.chinese ? Language::chinese : Language::english;
-    Stage stage(Offer{language, Shade{&dark, on_page}}, size, look.scale);
+    language = look.chinese ? Language::Chinese : Language::English;
+    Stage stage(Shade{&dark, on_page}, size, look.scale);
     if (specimen.act) specimen.act(stage);
     return stage.shown;
 }

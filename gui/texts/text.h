@@ -19,6 +19,8 @@ inline Cell<Language> language;
 // Of a locale in any form: "zh_Hans_CN", "en-GB", "zh_CN.UTF-8". Others than Chinese get English.
 Language language_of(std::string_view locale);
 
+namespace texts {
+
 // Something that the program says, in both languages. Values stand at the same places in both, as
 // `{}`: `texts::server_denied(403)`.
 class Text {
@@ -32,12 +34,12 @@ class Text {
     std::string_view in(Language wanted) const {
         return wanted == Language::Chinese ? chinese_ : english_;
     }
-    std::string_view operator()() const { return in(*language); }
+    std::string operator()() const { return std::string(in(*language)); }
 
     template <class... Values>
         requires(sizeof...(Values) > 0)
     std::string operator()(const Values&... values) const {
-        return fmt::format(fmt::runtime((*this)()), values...);
+        return fmt::format(fmt::runtime(in(*language)), values...);
     }
 
     bool operator==(const Text&) const = default;
@@ -53,5 +55,7 @@ class Text {
     std::string_view english_;
     std::string_view chinese_;
 };
+
+}  // namespace texts
 
 }  // namespace torvale

@@ -19,6 +19,10 @@ inline constexpr Text dialog{"Dialog", "对话框"};
 inline constexpr Text close{"Close", "关闭"};
 inline constexpr Text show_more{"Expand", "展开"};
 inline constexpr Text show_less{"Collapse", "收起"};
+inline constexpr Text copy{"Copy", "复制"};
+inline constexpr Text paste{"Paste", "粘贴"};
+inline constexpr Text cut{"Cut", "剪切"};
+inline constexpr Text select_all{"Select all", "全选"};
 
 // Why one of the core's services doesn't run.
 inline constexpr Text address_in_use{"The address is already in use.", "地址已被占用。"};

@@ -6,7 +6,7 @@ namespace torvale {
 namespace {
 
 TEST(Texts, FollowTheLanguage) {
-    constexpr Text size{"{} of {}", "共{}，已用{}"};
+    constexpr texts::Text size{"{} of {}", "共{}，已用{}"};
     EXPECT_EQ(texts::cancel(), "Cancel");
     EXPECT_EQ(size(1, "MB"), "1 of MB");
     language = language_of("zh_Hans_CN");

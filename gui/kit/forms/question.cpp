@@ -5,7 +5,7 @@
 
 #include "kit/floating/dialog.h"
 #include "kit/forms/text_field.h"
-#include "kit/theme/language.h"
+#include "texts/texts.h"
 
 namespace torvale {
 
@@ -36,7 +36,7 @@ void ask(Question question) {
                                      .takes_focus = true,
                                      .on_enter = submit};
                 },
-            .actions = {{say("Cancel", "取消")}, {say("Submit", "提交"), submit, false, false}},
+            .actions = {{texts::cancel()}, {texts::submit(), submit, false, false}},
             .asks = true,
         };
     });

@@ -3,7 +3,7 @@
 #include "kit/controls/button.h"
 #include "kit/floating/menu.h"
 #include "kit/glyphs/glyphs.h"
-#include "kit/theme/language.h"
+#include "texts/texts.h"
 #include "toolkit/edit/field.h"
 #include "toolkit/view/ui.h"
 
@@ -33,10 +33,10 @@ void open_editing_menu(const FieldCommands& can) {
     const auto writing = doing.box->ui.writing();
     if (!writing) return;
     open_menu_at(writing->place,
-                 {{say("Copy", "复制"), can.copy, false, glyphs::copy},
-                  {say("Paste", "粘贴"), can.paste, false, glyphs::paste},
-                  {say("Cut", "剪切"), can.cut, false, glyphs::cut},
-                  {say("Select all", "全选"), can.select_all, false, glyphs::select_all, true}});
+                 {{texts::copy(), can.copy, false, glyphs::copy},
+                  {texts::paste(), can.paste, false, glyphs::paste},
+                  {texts::cut(), can.cut, false, glyphs::cut},
+                  {texts::select_all(), can.select_all, false, glyphs::select_all, true}});
 }
 
 }  // namespace
@@ -45,7 +45,7 @@ View TextField::build() const {
     auto& revealed = doing.box->state<Cell<bool>>();
     const bool hidden = secret && !*revealed;
     const View eye = IconButton{
-        .name = hidden ? say("Show password", "显示密码") : say("Hide password", "隐藏密码"),
+        .name = hidden ? texts::show_password() : texts::hide_password(),
         .glyph = hidden ? glyphs::eye : glyphs::crossed_eye,
         .on_tap = [&revealed] { revealed = !*revealed; },
     };

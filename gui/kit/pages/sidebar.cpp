@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "kit/layers/tooltip.h"
+#include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/press.h"
 #include "toolkit/boxes/text.h"
@@ -14,7 +16,7 @@ constexpr double kInset = 4, kRow = 40, kPitch = 44, kToggle = 6, kFirst = 58;
 
 // Offered to what is in the bar. `over` says whether it's open over the page.
 struct Pane {
-    bool roomy = true;
+    bool roomy = true, open = true;
     double part = 1;  // how far it's open
     Cell<bool>* over = nullptr;
     bool operator==(const Pane&) const = default;
@@ -51,29 +53,35 @@ struct Name {  // comes late, when there's room for it
 }  // namespace
 
 std::vector<View> Sidebar::make() const {
-    const auto toggle = [toggle = on_toggle] {
-        const Pane& pane = above<Pane>();
-        pane.roomy ? toggle() : void(*pane.over = !**pane.over);
-    };
     std::vector<View> parts{
-        page, Press{.name = "Sidebar", .on_tap = toggle, .radius = 10, .child = ToggleIcon{}}};
-    for (size_t i = 0; i < items.size(); ++i) {
-        const Icon icon{items[i].glyph, 24, theme().soft, double(i == selected)};
-        parts.push_back(Press{
-            .name = items[i].name,
-            .on_tap =
-                [select = on_select, i] {
-                    *above<Pane>().over = false;
-                    select(i);
-                },
-            .role = Role::tab,
-            .checked = i == selected,
-            .color = theme().text.fade(i == selected ? 0.08 : 0),
-            .radius = 10,
-            .child =
-                Stack{.children = {Frame{.left = 8, .top = 8, .child = icon}, Name{items[i].name}}},
+        page, [toggle = on_toggle] {
+            const Pane& pane = above<Pane>();
+            const auto act = [toggle, over = pane.over, roomy = pane.roomy] {
+                roomy ? toggle() : void(*over = !**over);
+            };
+            const std::string name = pane.open ? texts::show_less() : texts::show_more();
+            return Tooltip{name,
+                           Press{.name = name, .on_tap = act, .radius = 10, .child = ToggleIcon{}}};
+        }};
+    for (size_t i = 0; i < items.size(); ++i)
+        parts.push_back([item = items[i], select = on_select, i, is_selected = i == selected] {
+            const Icon icon{item.glyph, 24, theme().soft, double(is_selected)};
+            const View row = Press{
+                .name = item.name,
+                .on_tap =
+                    [select, i] {
+                        *above<Pane>().over = false;
+                        select(i);
+                    },
+                .role = Role::tab,
+                .checked = is_selected,
+                .color = theme().text.fade(is_selected ? 0.08 : 0),
+                .radius = 10,
+                .child =
+                    Stack{.children = {Frame{.left = 8, .top = 8, .child = icon}, Name{item.name}}},
+            };
+            return above<Pane>().open ? row : View(Tooltip{item.name, row});
         });
-    }
     return parts;
 }
 
@@ -82,7 +90,7 @@ Size Sidebar::layout(Box& box, Size offered) const {
     const bool roomy = offered.width > Sidebar::roomy, is_open = roomy ? open : *over;
     const double part = std::clamp(box.animate("open", is_open, springs::fade), 0.0, 1.0);
     const double width = box.ui.whole(std::lerp(closed, opened, part));
-    box.offer(Pane{roomy, part, &over});
+    box.offer(Pane{roomy, is_open, part, &over});
     const double beside = roomy ? width : closed;
     Box& page = *box.children[0];
     page.inert = !roomy && is_open;
