@@ -85,6 +85,66 @@ listeners:
                 b"\0\x0c\0\0\2\1\2" + to + number(len(data)) + data
                 for data in (b"one", b"two", b"three")))
 
+    def test_many_requests_in_one_stream(self):
+        def frame(session, status, data=None, to=b"", failed=False):
+            option = (data is not None) + 2 * failed
+            head = number(session) + bytes([status, option]) + to
+            return number(len(head)) + head + (b"" if data is None else number(len(data)) + data)
+
+        def read_frame(client):
+            head = receive(client, int.from_bytes(receive(client, 2), "big"))
+            data = receive(client, int.from_bytes(receive(client, 2), "big")) if head[3] & 1 else b""
+            return int.from_bytes(head[:2], "big"), head[2], head[3] & 2, data
+
+        def ends_at_q(connection):
+            while data := connection.recv(1 << 16):
+                connection.sendall(data)
+                if data.endswith(b"q"):
+                    return
+
+        new, keep, end, alive = 1, 2, 3, 4
+        with tcp_server(ends_at_q) as tcp, udp_echo() as udp:
+            stream = b"\1" + number(tcp) + b"\1" + LOOPBACK
+            flow = b"\2" + number(udp) + b"\1" + LOOPBACK
+            client = self.ask(request(0, b"\3")[:-7])
+            client.sendall(frame(1, new, b"one", stream) + frame(2, new, None, stream) +
+                           frame(3, new, b"datagram", flow) + frame(9, alive, b"?"))
+            self.assertEqual(receive(client, 2), b"\0\0")
+            self.assertEqual(sorted(read_frame(client) for _ in range(2)),
+                             [(1, keep, 0, b"one"), (3, keep, 0, b"datagram")])
+
+            client.sendall(frame(2, keep, b"two") + frame(7, keep, b"nobody"))
+            self.assertEqual(sorted(read_frame(client) for _ in range(2)),
+                             [(2, keep, 0, b"two"), (7, end, 2, b"")])
+
+            client.sendall(frame(1, end) + frame(2, keep, b"q"))  # each ends one
+            self.assertEqual([read_frame(client) for _ in range(2)],
+                             [(2, keep, 0, b"q"), (2, end, 0, b"")])
+            client.sendall(frame(1, new, b"anew", stream))
+            self.assertEqual(read_frame(client), (1, keep, 0, b"anew"))
+
+            # Much at a time through all of them, in pieces of any size.
+            data = {session: os.urandom(3 << 20) for session in (1, 4, 5)}
+
+            def upload():
+                client.sendall(frame(4, new, None, stream) + frame(5, new, None, stream))
+                for at in range(0, 3 << 20, 50_000):
+                    for session, sent in data.items():
+                        client.sendall(frame(session, keep, sent[at:at + 50_000]))
+
+            thread = threading.Thread(target=upload)
+            thread.start()
+            heard = {session: b"" for session in data}
+            while any(len(heard[session]) < 3 << 20 for session in data):
+                session, status, _, piece = read_frame(client)
+                self.assertEqual(status, keep)
+                heard[session] += piece
+            thread.join()
+            self.assertTrue(heard == data)
+
+            client.sendall(frame(1, new, b"", b"\3" + stream[1:]))  # neither stream nor datagrams
+            self.assertEqual(receive(client, 1), b"")
+
     def test_strangers_get_no_answer(self):
         with tcp_server(echo) as port:
             vision = b"\x0a\x10xtls-rprx-vision"

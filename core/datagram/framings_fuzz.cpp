@@ -24,10 +24,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     AddressedFraming addressed(kStreamedDatagramCodec);
     SinglePeerFraming bare(peer);
     MuxClientFraming client(peer, {});
-    MuxServerFraming server;
     for (DatagramFraming* framing :
          {static_cast<DatagramFraming*>(&addressed), static_cast<DatagramFraming*>(&bare),
-          static_cast<DatagramFraming*>(&client), static_cast<DatagramFraming*>(&server)})
+          static_cast<DatagramFraming*>(&client)})
         take_all(*framing, {data, size});
     return 0;
 }

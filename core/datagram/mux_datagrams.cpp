@@ -54,34 +54,4 @@ Result<std::optional<DatagramFraming::Frame>> MuxClientFraming::take(Bytes bytes
     return taken;
 }
 
-Result<> MuxServerFraming::add(const Datagram& datagram, std::vector<uint8_t>& frames) {
-    if (!session_) return fail(ErrorKind::NotConnected);
-    return MuxFrame{.session = session_->number,
-                    .carries = MuxFrame::Carries::Datagrams,
-                    .address = datagram.peer,
-                    .data = datagram.data.data()}
-        .append_to(frames);
-}
-
-Result<std::optional<DatagramFraming::Frame>> MuxServerFraming::take(Bytes bytes) {
-    auto read = TRY(read_mux_frame(bytes));
-    if (!read) return std::nullopt;
-    MuxFrame& frame = read->frame;
-    Frame taken{.length = read->length};
-    if (frame.status == Status::KeepAlive) return taken;
-    if (frame.status == Status::New) {
-        if (frame.carries != MuxFrame::Carries::Datagrams || !frame.address)
-            return fail(ErrorKind::Unsupported, "this core takes only datagrams in mux frames yet");
-        if (session_ && session_->number != frame.session)
-            return fail(ErrorKind::Unsupported, "this core takes one flow in mux frames yet");
-        session_.emplace(frame.session, *frame.address);
-    }
-    if (!session_ || session_->number != frame.session) return taken;
-    if (frame.status == Status::End) return fail(ErrorKind::UnexpectedEof);
-    if (frame.data)
-        taken.datagram =
-            make_datagram(*frame.data, std::move(frame.address).value_or(session_->destination));
-    return taken;
-}
-
 }  // namespace torvale

@@ -26,18 +26,4 @@ class MuxClientFraming final : public DatagramFraming {
     bool has_begun_ = false;
 };
 
-// The same at the server's end.
-class MuxServerFraming final : public DatagramFraming {
-  public:
-    Result<> add(const Datagram& datagram, std::vector<uint8_t>& frames) override;
-    Result<std::optional<Frame>> take(Bytes bytes) override;
-
-  private:
-    struct Session {
-        uint16_t number;
-        Address destination;
-    };
-    std::optional<Session> session_;
-};
-
 }  // namespace torvale

@@ -7,6 +7,7 @@
 #include "log/log.h"
 #include "net/prefixed_stream.h"
 #include "net/reserved_names.h"
+#include "server/mux_server.h"
 #include "server/proxy_client.h"
 
 namespace torvale {
@@ -90,6 +91,9 @@ Task<bool> take_reserved(ClientRequest* request, const ServerContext* context) {
 
 Task<> serve_request(ClientRequest request, PeerAddresses client,
                      std::shared_ptr<const ServerContext> context) {
+    if (request.is_mux)
+        co_return co_await serve_mux(std::move(request.stream), std::move(request.user), client,
+                                     std::move(context));
     if (!request.datagrams && !co_await take_reserved(&request, context.get())) co_return;
     InboundInfo inbound = context->inbound;
     inbound.user = std::move(request.user);

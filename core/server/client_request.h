@@ -15,6 +15,7 @@ struct ClientRequest {
     std::string user;                            // empty: one without a name
     std::unique_ptr<DatagramFraming> datagrams;  // null: the stream is one connection
     bool takes_datagrams = false;                // also when a reserved destination asks for them
+    bool is_mux = false;                         // the stream has many requests, in mux frames
 };
 
 // Gives a connection to the tunnel, or serves the datagrams that its stream carries until that

@@ -7,7 +7,6 @@
 #include <utility>
 #include <variant>
 
-#include "datagram/mux_datagrams.h"
 #include "log/log.h"
 #include "net/headed_stream.h"
 #include "net/prefixed_stream.h"
@@ -69,13 +68,12 @@ class VlessReader final : public RequestReader {
 
         ClientRequest asked{.destination = std::move(request.destination).value_or(SocketAddress()),
                             .user = user->second.name,
-                            .takes_datagrams = true};
-        if (request.command == VlessCommand::Frames) {
-            asked.datagrams = std::make_unique<MuxServerFraming>();
-        } else if (request.command == VlessCommand::Datagrams) {
+                            .takes_datagrams = true,
+                            .is_mux = request.command == VlessCommand::Frames};
+        if (request.command == VlessCommand::Datagrams) {
             if (wants_vision) co_return refuse("xtls-rprx-vision flow does not support UDP");
             asked.datagrams = framing_for(asked.destination);
-        } else if (request.command != VlessCommand::Connect) {
+        } else if (request.command != VlessCommand::Connect && !asked.is_mux) {
             co_return refuse(
                 fmt::format("VLESS command {} is not served", unsigned(request.command)));
         }

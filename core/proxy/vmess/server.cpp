@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "base/clock_offset.h"
-#include "datagram/mux_datagrams.h"
 #include "net/headed_stream.h"
 #include "net/prefixed_stream.h"
 #include "net/reserved_names.h"
@@ -56,7 +55,8 @@ class VmessReader final : public RequestReader {
                                 with_prefix(reader.take_rest(), std::move(stream))),
                             .destination = std::move(request.destination).value_or(SocketAddress()),
                             .user = user->name,
-                            .takes_datagrams = true};
+                            .takes_datagrams = true,
+                            .is_mux = request.command == Command::Frames};
         ChunkWriter writer(request.body, answer_key(request.body.key, false));
         auto chunks = std::make_shared<ChunkReader>(request.body, request.body.key);
         if (wants_datagrams) {
@@ -67,8 +67,6 @@ class VmessReader final : public RequestReader {
         if (has_chunks)
             asked.stream = std::make_unique<ChunkStream>(std::move(writer), std::move(chunks),
                                                          std::move(asked.stream));
-        if (request.command == Command::Frames)
-            asked.datagrams = std::make_unique<MuxServerFraming>();
         co_return asked;
     }
 
