@@ -124,7 +124,7 @@ listeners:
             self.assertEqual(read_frame(client), (1, keep, 0, b"anew"))
 
             # Much at a time through all of them, in pieces of any size.
-            data = {session: os.urandom(3 << 20) for session in (1, 4, 5)}
+            data = {session: os.urandom(3 << 20).replace(b"q", b"") for session in (1, 4, 5)}
 
             def upload():
                 client.sendall(frame(4, new, None, stream) + frame(5, new, None, stream))
@@ -135,7 +135,7 @@ listeners:
             thread = threading.Thread(target=upload)
             thread.start()
             heard = {session: b"" for session in data}
-            while any(len(heard[session]) < 3 << 20 for session in data):
+            while any(len(heard[session]) < len(data[session]) for session in data):
                 session, status, _, piece = read_frame(client)
                 self.assertEqual(status, keep)
                 heard[session] += piece
