@@ -115,8 +115,10 @@ Result<InboundServer> build_vless_server(const ListenerOptions* options,
     if (!own.decryption.empty())
         encryption =
             std::make_shared<EncryptionServer>(TRY(ServerEncryption::parse(own.decryption)));
-    const bool has_bare_tls =
-        std::holds_alternative<ListenerTls>(own.security) && own.paths.are_empty();
+    const bool has_tls = std::holds_alternative<ListenerTls>(own.security) ||
+                         std::holds_alternative<RealityListener>(own.security) ||
+                         std::holds_alternative<JlsListener>(own.security);
+    const bool has_bare_tls = has_tls && own.paths.are_empty();
     return build_front(
         std::make_shared<VlessReader>(own.users, has_bare_tls, std::move(encryption)), own.security,
         own.paths, supplies);
