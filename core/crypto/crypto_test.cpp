@@ -72,6 +72,31 @@ TEST(Hkdf, GivesThePublishedKeys) {
     EXPECT_EQ(to_hex(sample).substr(0, 10), "437b9aec36");
 }
 
+TEST(Aes, GivesThePublishedTexts) {  // NIST SP 800-38A, F.1, F.3.13 and F.5.5
+    const std::string text = "6bc1bee22e409f96e93d7e117393172aae2d8a571e03ac9c9eb76fac45af8e51";
+    const auto key = hex("2b7e151628aed2a6abf7158809cf4f3c");
+    auto block = hex("3ad77bb40d7a3660a89ecaf32466ef97");
+    AesBlockDecipher(key).decrypt(std::span(block).first<16>());
+    EXPECT_EQ(to_hex(block), text.substr(0, 32));
+
+    const auto start = hex("000102030405060708090a0b0c0d0e0f");
+    const AesFeedbackCipher fresh(key, std::span(start).first<16>());
+    auto pieces = hex(text);
+    AesFeedbackCipher cipher = fresh;
+    cipher.encrypt(std::span(pieces).first(5));
+    cipher.encrypt(std::span(pieces).subspan(5));
+    EXPECT_EQ(to_hex(pieces), "3b3fd92eb72dad20333449f8e83cfb4ac8a64537a0b3a93fcde3cdad9f1ce58b");
+    AesFeedbackCipher(fresh).decrypt(pieces);
+    EXPECT_EQ(to_hex(pieces), text);
+
+    const auto counter = hex("f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff");
+    AesCounterCipher row(hex("603deb1015ca71be2b73aef0857d77811f352c073b6108d72d9810a30914dff4"),
+                         std::span(counter).first<16>());
+    row.apply(std::span(pieces).first(5));
+    row.apply(std::span(pieces).subspan(5));
+    EXPECT_EQ(to_hex(pieces), "601ec313775789a5b7a7f504bbf3d228f443e3ca4d62b59aca84e990cacaf5c5");
+}
+
 TEST(Aead, SealsAndOpensPublishedMessages) {
     const std::string gcm_text =
         "d9313225f88406e5a55909c5aff5269a86a7a9531534f7da2e4c303d8a318a72"
