@@ -78,11 +78,11 @@ Result<size_t> EncryptedStream::next_record() {
 }
 
 Result<> EncryptedStream::open_next(size_t size, Buffer& plain) {
-    const Bytes record = reader_.buffered().first(size), sealed = record.subspan(kHead);
-    std::ranges::copy(sealed, plain.free_space().begin());
-    if (!keys_.receiving->open(record.first(kHead), plain.free_space().first(sealed.size())))
+    const Bytes record = reader_.buffered().first(size);
+    const auto text = plain.free_space().first(size - kHead - Aead::kTagSize);
+    if (!keys_.receiving->open_into(text, record.first(kHead), record.subspan(kHead)))
         return encryption_error("Unspecified");
-    plain.fill(sealed.size() - Aead::kTagSize);
+    plain.fill(text.size());
     reader_.consume(size);
     keys_.forget_ticket = nullptr;
     return {};

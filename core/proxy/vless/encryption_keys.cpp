@@ -52,6 +52,10 @@ bool CountingAead::open(Bytes associated, std::span<uint8_t> text_and_tag) {
     return aead_.open(next_nonce(), associated, text_and_tag);
 }
 
+bool CountingAead::open_into(std::span<uint8_t> text, Bytes associated, Bytes text_and_tag) {
+    return aead_.open_into(text, next_nonce(), associated, text_and_tag);
+}
+
 void CountingAead::add_sealed_last(Bytes text, std::vector<uint8_t>& out) const {
     aead_.seal(kLastNonce, {}, add_with_room(text, out));
 }

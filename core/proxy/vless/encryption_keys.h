@@ -23,6 +23,7 @@ class CountingAead {
     void add_sealed(Bytes text, std::vector<uint8_t>& out);
     void seal(Bytes associated, std::span<uint8_t> text_and_tag);
     [[nodiscard]] bool open(Bytes associated, std::span<uint8_t> text_and_tag);
+    [[nodiscard]] bool open_into(std::span<uint8_t> text, Bytes associated, Bytes text_and_tag);
 
     // With the last nonce there is, which counting never comes to.
     void add_sealed_last(Bytes text, std::vector<uint8_t>& out) const;

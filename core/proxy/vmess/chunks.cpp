@@ -51,6 +51,10 @@ bool CountingSeal::open(std::span<uint8_t> text_and_tag) {
     return aead_.open(next_nonce(), {}, text_and_tag);
 }
 
+bool CountingSeal::open_into(std::span<uint8_t> text, Bytes text_and_tag) {
+    return aead_.open_into(text, next_nonce(), {}, text_and_tag);
+}
+
 ChunkLengths::ChunkLengths(const Body& body, const Secret<16>& start)
     : pads_(body.options.has(Options::kPadding)),
       masks_(body.options.has(Options::kMaskedLengths) &&
@@ -140,27 +144,36 @@ Result<std::optional<ChunkReader::Chunk>> ChunkReader::take(Bytes wire) {
     if (wire.size() < field + size) return std::nullopt;
     next_.reset();
 
-    Buffer chunk = Buffer::copy_of(wire.subspan(field, size), Buffer::kDatagramHeadRoom);
-    if (feedback_) feedback_->decrypt(chunk.mutable_data());
-    chunk.drop_last(padding);
-    TRY(open(chunk));
-    return Chunk{field + size, std::move(chunk)};
+    Buffer payload = TRY(open(wire.subspan(field, size - padding)));
+    if (feedback_) {  // it goes on behind the padding
+        std::array<uint8_t, 64> rest;
+        std::ranges::copy(wire.subspan(field + size - padding, padding), rest.begin());
+        feedback_->decrypt(std::span(rest).first(padding));
+    }
+    return Chunk{field + size, std::move(payload)};
 }
 
-Result<> ChunkReader::open(Buffer& chunk) {
+Result<Buffer> ChunkReader::open(Bytes chunk) {
+    constexpr size_t kHeadRoom = Buffer::kDatagramHeadRoom;
     if (seal_) {
-        if (!seal_->open(chunk.mutable_data()))
+        if (chunk.size() < Aead::kTagSize) return fail(ErrorKind::InvalidData, "bad chunk");
+        Buffer payload = Buffer::take(chunk.size() - Aead::kTagSize, kHeadRoom);
+        const auto text = payload.free_space().first(chunk.size() - Aead::kTagSize);
+        if (!seal_->open_into(text, chunk))
             return fail(ErrorKind::InvalidData, "vmess chunk authentication failed");
-        chunk.drop_last(Aead::kTagSize);
+        payload.fill(text.size());
+        return payload;
     }
+    Buffer payload = Buffer::copy_of(chunk, kHeadRoom);
     if (feedback_) {
-        if (chunk.size() < kChecksumSize) return fail(ErrorKind::InvalidData, "bad chunk");
-        const uint32_t checksum = big_endian<uint32_t>(chunk.data().first(kChecksumSize));
-        chunk.consume(kChecksumSize);
-        if (checksum != fnv1a(chunk.data()))
+        feedback_->decrypt(payload.mutable_data());
+        if (payload.size() < kChecksumSize) return fail(ErrorKind::InvalidData, "bad chunk");
+        const uint32_t checksum = big_endian<uint32_t>(payload.data().first(kChecksumSize));
+        payload.consume(kChecksumSize);
+        if (checksum != fnv1a(payload.data()))
             return fail(ErrorKind::InvalidData, "vmess: invalid chunk checksum");
     }
-    return {};
+    return payload;
 }
 
 }  // namespace torvale::vmess

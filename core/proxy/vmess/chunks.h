@@ -26,6 +26,7 @@ class CountingSeal {
 
     void seal(std::span<uint8_t> text_and_tag);
     [[nodiscard]] bool open(std::span<uint8_t> text_and_tag);
+    [[nodiscard]] bool open_into(std::span<uint8_t> text, Bytes text_and_tag);
 
   private:
     Bytes next_nonce();
@@ -99,7 +100,7 @@ class ChunkReader {
     };
 
     Result<Next> read_length(Bytes field);
-    Result<> open(Buffer& chunk);
+    Result<Buffer> open(Bytes chunk);
 
     ChunkLengths lengths_;
     std::optional<CountingSeal> seal_;
