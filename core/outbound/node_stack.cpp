@@ -10,6 +10,8 @@ namespace {
 
 // What the node's TLS has to be like under its transport.
 Result<NodeTls> tls_under(const NodeTransport& transport, NodeTls tls) {
+    // The site that JLS hides behind is there for browsers.
+    if (tls.jls && !tls.alpn) tls.alpn = {"h2", "http/1.1"};
     if (const auto* web_socket = std::get_if<WebSocketSettings>(&transport)) {
         if (tls.reality)
             return fail(ErrorKind::InvalidInput, "REALITY is not supported over the ws network");
