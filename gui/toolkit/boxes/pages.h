@@ -1,9 +1,7 @@
 #pragma once
 
 #include <algorithm>
-#include <cmath>
 #include <functional>
-#include <numbers>
 #include <utility>
 #include <vector>
 
@@ -92,17 +90,11 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
     void paint(Box& box, Canvas& canvas) const {
         for (auto& page : box.children) {
             const PageMotion& motion = **page->offered<PageMotion>();
-            if (motion.in > 0 && motion.in < 1) paint_shadow(box, canvas, motion.x);
+            if (motion.in > 0 && motion.in < 1)
+                canvas.fall({motion.x - 36, 0, 36, box.size.height}, {0, 0, 0.03, 0}, true);
             page->paint(canvas);
             if (motion.covered > 0 && motion.covered < 1)
                 canvas.fill(box.area(), {0, 0, 0.1 * motion.covered});
-        }
-    }
-    static void paint_shadow(Box& box, Canvas& canvas, double edge) {
-        constexpr double reach = 36;
-        for (double out = 0; out < reach; out += 1 / canvas.scale) {
-            const double part = std::erfc(out / reach * 2 / std::numbers::sqrt2) / 2;
-            canvas.fill({edge - out, 0, 1 / canvas.scale, box.size.height}, {0, 0, 0.04 * part, 0});
         }
     }
     Claim input(Box& box, const Input& input) const {  // from the left half, back

@@ -119,11 +119,16 @@ void Canvas::shadow(Rect area, double radius, double down, double soft, Color co
     restore();
 }
 
-void Canvas::fall(Rect area, Color from) {
-    for (double y = 0; y < area.height; y += 1 / scale) {  // exact, unlike Qt's gradients
-        double t = y / area.height, left = 1 - t * t * (3 - 2 * t);
-        fill({area.x, area.y + y, area.width, 1 / scale}, from.fade(left));
+void Canvas::fall(Rect area, Color from, bool sideways) {
+    // A line of pixels, exact unlike Qt's gradients, is stretched over the area.
+    const int length = int(std::ceil((sideways ? area.width : area.height) * scale));
+    QImage line(sideways ? length : 1, sideways ? 1 : length, QImage::Format_ARGB32_Premultiplied);
+    for (int i = 0; i < length; ++i) {
+        const double t = double(i) / length, left = 1 - t * t * (3 - 2 * t);
+        const QColor color = qt(from.fade(left), dark);
+        line.setPixelColor(sideways ? length - 1 - i : 0, sideways ? 0 : i, color);
     }
+    painter_.drawImage(qt(area), line);
 }
 
 void Canvas::emoji(std::string_view text, Rect area) {

@@ -60,7 +60,7 @@ class Canvas {
     }
     void frame(Rect area, Color color, double width, double upper_radius, double lower_radius);
     void shadow(Rect area, double radius, double down, double blur, Color color);
-    void fall(Rect area, Color from);  // fades to nothing at the lower edge
+    void fall(Rect area, Color from, bool sideways = false);  // to nothing, downwards or leftwards
 
     void glyph(const Glyph& glyph, Rect area, Color color, double fill = 0);
     void emoji(std::string_view text, Rect area);
