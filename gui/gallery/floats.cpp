@@ -43,7 +43,7 @@ Picture draw_floats(Look look) {
         return [=](Stage& stage) { first(stage), second(stage); };
     };
     const Act open = tap("Open"), opens = tap("Open", 0);
-    const Size size{380, 250};
+    const Size size{380, 280};
 
     const std::string log_out = look.say("Log out", "退出登录"),
                       later = look.say("Later", "以后再说");
@@ -58,6 +58,11 @@ Picture draw_floats(Look look) {
         .title = look.say("New version 1.5.0 available", "有新版本 1.5.0"),
         .actions = {{later}, {look.say("Download", "下载"), act}},
     };
+    std::string message;
+    for (int line = 1; line <= 12; ++line)
+        message += fmt::format("{} {}\n", look.say("A long message, line", "很长的消息"), line);
+    const Dialog long_text{
+        .title = look.say("What happened", "发生了什么"), .text = message, .actions = {{later}}};
     const Dialog many{
         .title = look.say("What next?", "接下来？"),
         .actions = {{look.say("Cancel", "取消")},
@@ -97,7 +102,8 @@ Picture draw_floats(Look look) {
             {"Dialogs",
              {{"destroys something", size, dialog(destroys), open},
               {"plain", size, dialog(plain), open},
-              {"many ways", size, dialog(many), open}}},
+              {"many ways", size, dialog(many), open},
+              {"a long text", size, dialog(long_text), open}}},
             {"A dialog opens",
              film([&] -> Specimen { return {"", size, dialog(plain), opens}; }, {1, 3, 6, 10})},
             {"and closes",

@@ -48,7 +48,7 @@ Picture draw_forms(Look look) {
         stage.ui.input({.kind = Input::key, .text = "Enter"});
         stage.wait(0.3);
     };
-    const Size dialog{400, 240};
+    const Size dialog{400, 260};
     return draw_sheet(
         look, 1000,
         {{

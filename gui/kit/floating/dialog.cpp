@@ -1,8 +1,10 @@
 #include "kit/floating/dialog.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "kit/controls/button.h"
+#include "toolkit/boxes/scroll.h"
 
 namespace torvale {
 namespace {
@@ -24,6 +26,20 @@ struct Actions {
                 beside ? Point{double(i) * (half + kGap), 0} : Point{0, double(i) * (48 + kGap)};
         }
         return {offered.width, beside ? 48 : double(buttons.size()) * (48 + kGap) - kGap};
+    }
+};
+
+struct Parts {  // a heading, what is to know or to write, and the actions
+    std::vector<View> children;
+    Size layout(Box& box, Size offered) const {
+        const auto& [heading, content, actions] =
+            std::tie(box.children[0], box.children[1], box.children[2]);
+        const double above = heading->layout(offered).height,
+                     below = actions->layout(offered).height;
+        content->at.y = above;
+        actions->at.y =
+            above + content->layout({offered.width, offered.height - above - below}).height;
+        return {offered.width, actions->at.y + below};
     }
 };
 
@@ -95,19 +111,24 @@ View Dialog::build() const {
         asks ? Frame{.width = fill, .child = Text{title}} : View(Text{title, type::headline});
     const Text explanation{
         text, type::subheadline, {t.soft.light, t.soft.dark, 0.85, 1}, any_lines};
+    const View about = Scroll{
+        .side = 0,
+        .shrinks = true,
+        .children = {when(!text.empty(), explanation), content},
+    };
+    const View parts = Parts{{
+        Frame{.left = 30, .top = 21, .right = 30, .child = heading},
+        Frame{.width = fill,
+              .left = side,
+              .top = asks ? 16.0 : 6.0,
+              .right = side,
+              .bottom = 20,
+              .child = about},
+        Frame{.left = 16, .right = 16, .bottom = 16, .child = Actions{widest, buttons}},
+    }};
     const View card =
-        Column{.children = {
-                   Frame{.left = 30, .top = 21, .right = 30, .child = heading},
-                   Frame{.left = side,
-                         .top = asks ? 16.0 : 6.0,
-                         .right = side,
-                         .bottom = 20,
-                         .child = Column{.children = {when(!text.empty(), explanation), content}}},
-                   Frame{.left = 16, .right = 16, .bottom = 16, .child = Actions{widest, buttons}},
-               }};
-    return Sheet{
-        title, can_dismiss,
-        Frame{.width = fill, .align = {0, 0}, .color = t.pop, .radius = 34, .child = card}};
+        Frame{.width = fill, .align = {0, 0}, .color = t.pop, .radius = 34, .child = parts};
+    return Sheet{title, can_dismiss, card};
 }
 
 }  // namespace torvale

@@ -16,6 +16,7 @@ struct Scroll {  // any number of rows: only those in sight have boxes
     double top = 0, side = 20, bottom = 0;
     double estimate = 62;   // the height of a row not seen yet
     std::string keep = {};  // a name by which its place is known when it's made anew
+    bool shrinks = false;   // to its rows, where there is more room
     std::vector<View> children;
     struct Line {
         Box::Slot slot;
@@ -42,13 +43,14 @@ struct Scroll {  // any number of rows: only those in sight have boxes
                 s.lines.push_back({slot, key, s.heights.try_emplace(key, estimate).first->second});
             }
         }
-        double inset = std::max(side, (offered.width - 520) / 2);
+        double inset = std::max(side, (offered.width - 520) / 2), all_rows = 0;
         for (bool again = true; std::exchange(again, false);) {
             double y = top, moved = 0;
             for (Line& line : s.lines) {
                 if (line.key == s.anchor && s.target > 0) moved = y - s.anchor_top;
                 line.top = y, y += line.height;
             }
+            all_rows = y + bottom;
             box.shift("offset", moved);
             s.limit = std::max(y + bottom - offered.height, 0.0);
             s.target = std::clamp(s.target + moved, 0.0, s.limit);
@@ -80,7 +82,8 @@ struct Scroll {  // any number of rows: only those in sight have boxes
             thumb_box.at = {offered.width - ScrollThumb::width,
                             top + s.thumb_room * offset / s.limit};
         }
-        return offered;
+        return {offered.width,
+                shrinks ? std::min(all_rows, std::max(offered.height, 0.0)) : offered.height};
     }
     // With room for the next row, so that keys reach that as well.
     void reveal(Box& box, Rect area) const {
