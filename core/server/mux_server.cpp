@@ -109,8 +109,8 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
         const auto ended = co_await race(take_frames(), queue_->write_to(stream_.get()));
         const auto& result = ended.index() == 0 ? std::get<0>(ended) : std::get<1>(ended);
         if (!result) log_debug("{}: mux frames: {}", context_->inbound.name, result.error().text());
-        // The client has not said that these were over.
-        for (const auto& [number, session] : sessions_)
+        // The client has not said that these were over. Some may end by themselves meanwhile.
+        for (const auto& [number, session] : std::map(sessions_))
             if (session->connection) co_await session->connection->break_off({});
     }
 
