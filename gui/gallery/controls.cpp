@@ -67,6 +67,10 @@ Picture draw_controls(Look look) {
         return {label, {300, 53}, row, use};
     };
     const ListRow with_icon{.lead = Icon{glyphs::info}, .trail = forward()};
+    const auto badges = branded(seeded_scheme(0xCE2026)).badges;
+    const auto badge = [&](std::string label, Glyph glyph, size_t i) -> Specimen {
+        return {label, {60, 30}, Badge{glyph, badges[i]}};
+    };
     const View mark = Icon{glyphs::check, 20, Theme().mark};
     const Text detail{look.say("500 Mbps · 203.0.113.24", "500 Mbps · 203.0.113.24"),
                       type::subheadline, Theme().soft};
@@ -93,6 +97,9 @@ Picture draw_controls(Look look) {
                                                      });
                                                  },
                                                  {0, 2, 4, 8, 12, 20})},
+                {"Badges",
+                 {badge("connection", glyphs::power, 0), badge("data", glyphs::cut, 1),
+                  badge("settings", glyphs::gear, 2), badge("system", glyphs::info, 3)}},
                 {"Activity",
                  {{"24", {60, 24}, Activity{24}},
                   {"18", {60, 24}, Activity{}},

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "kit/color/scheme.h"
 #include "kit/controls/elastic.h"
 #include "kit/glyphs/glyphs.h"
 #include "toolkit/boxes/arrange.h"
@@ -13,6 +14,19 @@
 #include "toolkit/boxes/text.h"
 
 namespace torvale {
+
+// An icon in a colour of its own, by what it is about: before the text of a row.
+struct Badge {
+    Glyph glyph;
+    Fill fill;
+    View build() const {
+        return Frame{.width = 30,
+                     .height = 30,
+                     .color = fill.color,
+                     .radius = 8,
+                     .child = Icon{glyph, 20, fill.ink, 1}};
+    }
+};
 
 // How the parts of a row share its width, with the line between it and the next one.
 struct RowParts {

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "kit/controls/activity.h"
 #include "kit/controls/list.h"
 #include "toolkit/boxes/pages.h"
 #include "toolkit/boxes/scroll.h"
@@ -49,6 +50,7 @@ struct Steady {
 // Over the rows of a page, which fade below it.
 struct PageBar {
     View lead = {}, title = {}, action = {};
+    bool loading = false;
     Color page = theme().page;
     View child = {};
     double bleed() const { return 16; }
@@ -66,7 +68,7 @@ struct Page {
     View build() const {
         const auto steady = [](View view) { return view ? View(Steady{view}) : View(); };
         PageBar over = bar;
-        over.child = Frame{
+        const View parts = Frame{
             .width = fill,
             .height = 72,
             .left = bar.lead ? 20.0 : 16.0,
@@ -75,6 +77,7 @@ struct Page {
                 Row{.gap = 20,
                     .children = {steady(bar.lead), wide(steady(bar.title)), steady(bar.action)}},
         };
+        over.child = Column{.children = {parts, LoadingBar{bar.loading}}};
         return Frame{
             .color = theme().page,
             .child =
