@@ -10,9 +10,17 @@
 #include "base/number.h"
 
 namespace torvale::ipc {
+namespace {
+
+constexpr std::string_view kFolder = R"(\\.\pipe\)", kName = "QuillmontCore_";
+
+}  // namespace
+
+std::string gui_address(std::string_view id) {
+    return fmt::format("{}{}{}", kFolder, kName, id);
+}
 
 Result<Endpoint> read_endpoint(std::string_view address, std::string_view runtime_folder) {
-    constexpr std::string_view kFolder = R"(\\.\pipe\)", kName = "QuillmontCore_";
     if (!address.empty() && address.find_first_not_of("0123456789") == address.npos) {
         const auto port = parse_number<uint16_t>(address);
         if (!port) return fail(ErrorKind::InvalidInput, fmt::format("port {}: too large", address));

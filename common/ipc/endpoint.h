@@ -22,6 +22,9 @@ using Endpoint = std::variant<TcpPort, SocketPath>;
 // hexadecimal digits, stand for a socket in the runtime folder.
 Result<Endpoint> read_endpoint(std::string_view address, std::string_view runtime_folder);
 
+// An address of the GUI's own, from 32 hexadecimal digits.
+std::string gui_address(std::string_view id);
+
 std::string runtime_folder();  // of this user; the GUI makes it, with mode 0700
 
 }  // namespace torvale::ipc

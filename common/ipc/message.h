@@ -132,6 +132,23 @@ struct EventNotification {
     }
 };
 
+// The same as the GUI reads it, before it knows which of the two it is.
+struct FromCore {
+    std::optional<json::Raw> id;
+    std::optional<json::Raw> result;
+    std::optional<json::Raw> error;
+    std::optional<std::string> method;
+    std::optional<Event> params;
+
+    void describe(json::Record& record) {
+        record("id", id);
+        record("result", result);
+        record("error", error);
+        record("method", method);
+        record("params", params);
+    }
+};
+
 // A message with its header before it. It must not be longer than the other side takes.
 template <class Message>
 std::string frame_of(const Message& message) {
