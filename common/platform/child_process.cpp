@@ -2,7 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
-#include <spawn.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -28,39 +28,32 @@ Result<Pipe> open_pipe() {
     return Pipe{OwnedFd(ends[0]), OwnedFd(ends[1])};
 }
 
-// How the child differs from this process.
-struct Differences {
-    posix_spawn_file_actions_t files;
-    posix_spawnattr_t attributes;
-
-    Differences(int input, int errors) {
-        posix_spawn_file_actions_init(&files);
-        posix_spawn_file_actions_adddup2(&files, input, STDIN_FILENO);
-        posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
-        posix_spawn_file_actions_adddup2(&files, errors, STDERR_FILENO);
-        posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-
-        posix_spawnattr_init(&attributes);
-        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-        sigset_t signals;
-        sigemptyset(&signals);
-        posix_spawnattr_setsigmask(&attributes, &signals);
-        sigaddset(&signals, SIGPIPE);
-        posix_spawnattr_setsigdefault(&attributes, &signals);
-    }
-    Differences(const Differences&) = delete;
-    ~Differences() {
-        posix_spawn_file_actions_destroy(&files);
-        posix_spawnattr_destroy(&attributes);
-    }
-};
+// What the child still does in this program's place, in a copy of one thread of it: no memory may
+// be asked for. Returns only when it can't become the other program, and tells why.
+int become(const char* path, char* const* arguments, int input, int errors, ChildProcess::Bond bond,
+           pid_t parent) {
+    if (bond == ChildProcess::Bond::ToThread &&
+        (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || getppid() != parent))
+        return errno;
+    const int nothing = open("/dev/null", O_WRONLY | O_CLOEXEC);
+    if (nothing < 0 || dup2(input, STDIN_FILENO) < 0 || dup2(nothing, STDOUT_FILENO) < 0 ||
+        dup2(errors, STDERR_FILENO) < 0 ||
+        close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC) != 0)
+        return errno;
+    std::signal(SIGPIPE, SIG_DFL);
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+    execv(path, arguments);
+    return errno;
+}
 
 }  // namespace
 
 Result<std::unique_ptr<ChildProcess>> ChildProcess::start(const std::string& path,
                                                           std::vector<std::string> arguments,
-                                                          std::string_view input) {
-    Pipe to_child = TRY(open_pipe()), errors = TRY(open_pipe());
+                                                          std::string_view input, Bond bond) {
+    Pipe to_child = TRY(open_pipe()), errors = TRY(open_pipe()), failure = TRY(open_pipe());
     // Written before there is a child, it can neither wait for one nor break with it.
     fcntl(to_child.in.get(), F_SETFL, O_NONBLOCK);
     if (write(to_child.in.get(), input.data(), input.size()) != ssize_t(input.size()))
@@ -71,17 +64,23 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::start(const std::string& pat
     for (std::string& argument : arguments)
         argv.push_back(argument.data());
     argv.push_back(nullptr);
-    const Differences differences(to_child.out.get(), errors.in.get());
-    pid_t pid = 0;
-    if (const int code = posix_spawn(&pid, path.c_str(), &differences.files,
-                                     &differences.attributes, argv.data(), environ))
-        return fail(Error::from_errno(code).while_doing("start " + path));
-    const int process = pidfd_open(pid, PIDFD_NONBLOCK);
+    const pid_t parent = getpid(), pid = fork();
+    if (pid < 0) return fail_errno(errno);
+    if (pid == 0) {
+        const int code =
+            become(path.c_str(), argv.data(), to_child.out.get(), errors.in.get(), bond, parent);
+        (void)!write(failure.in.get(), &code, sizeof code);
+        _exit(127);
+    }
+    failure.in = {};
+    int code = 0;
+    const bool has_failed = read(failure.out.get(), &code, sizeof code) == sizeof code;
+    const int process = has_failed ? -1 : pidfd_open(pid, PIDFD_NONBLOCK);
     if (process < 0) {
-        const int code = errno;
+        if (!has_failed) code = errno;
         kill(pid, SIGKILL);
         waitpid(pid, nullptr, 0);
-        return fail_errno(code);
+        return fail(Error::from_errno(code).while_doing("start " + path));
     }
     return std::unique_ptr<ChildProcess>(new ChildProcess(pid, process, errors.out.release()));
 }
@@ -99,13 +98,17 @@ void ChildProcess::signal(int number) {
 Task<std::string> ChildProcess::ended() {
     while (end_.empty()) {
         siginfo_t info{};
-        if (waitid(P_PIDFD, id_t(process_.get()), &info, WEXITED | WNOHANG) != 0 && errno != EAGAIN)
+        if (waitid(P_PIDFD, id_t(process_.get()), &info, WEXITED | WNOHANG) != 0 &&
+            errno != EAGAIN) {
             end_ = "unknown end";
-        else if (info.si_pid != 0)
-            end_ = fmt::format("{}: {}", info.si_code == CLD_EXITED ? "exit code" : "signal",
-                               info.si_status);
-        else
+        } else if (info.si_pid == 0) {
             co_await process_.readable();
+        } else if (info.si_code == CLD_EXITED) {
+            exit_code_ = info.si_status;
+            end_ = fmt::format("exit code: {}", info.si_status);
+        } else {
+            end_ = fmt::format("signal: {}", info.si_status);
+        }
     }
     co_return end_;
 }

@@ -2,7 +2,9 @@
 
 #include <sys/types.h>
 
+#include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,10 +19,15 @@ namespace torvale {
 // its standard input, and no standard output. One that still runs when the object goes is killed.
 class ChildProcess {
   public:
+    // Whether the child is killed when the thread that has started it ends. That holds also when
+    // this whole program is killed, which leaves no time for anything else.
+    enum class Bond : uint8_t { None, ToThread };
+
     // The input has to fit a pipe: 64 KiB.
     static Result<std::unique_ptr<ChildProcess>> start(const std::string& path,
                                                        std::vector<std::string> arguments,
-                                                       std::string_view input);
+                                                       std::string_view input,
+                                                       Bond bond = Bond::None);
     ~ChildProcess();
 
     pid_t pid() const { return pid_; }
@@ -28,6 +35,8 @@ class ChildProcess {
 
     // Waits for the end and tells how it came: "exit code: 3", "signal: 9". One may wait at a time.
     Task<std::string> ended();
+
+    std::optional<int> exit_code() const { return exit_code_; }  // absent: a signal ended it
 
     Fd& errors() { return errors_; }  // its standard error, to read from
 
@@ -37,6 +46,7 @@ class ChildProcess {
 
     const pid_t pid_;
     std::string end_;  // empty while it runs
+    std::optional<int> exit_code_;
     Fd process_;
     Fd errors_;
 };
