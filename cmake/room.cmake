@@ -94,3 +94,15 @@ function(room folder)
         endforeach()
     endif()
 endfunction()
+
+# ship(PROGRAM) makes of a program's file what people get. Debuggers find the rest beside it. Nothing
+# may change the file after that: the helper service knows the core by its digest.
+function(ship program)
+    if(SANITIZE)
+        return()
+    endif()
+    set(file $<TARGET_FILE:${program}>)
+    add_custom_command(TARGET ${program} POST_BUILD
+                       COMMAND ${CMAKE_OBJCOPY} --only-keep-debug ${file} ${file}.debug
+                       COMMAND ${CMAKE_OBJCOPY} --strip-debug --add-gnu-debuglink=${file}.debug ${file})
+endfunction()

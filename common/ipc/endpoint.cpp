@@ -8,6 +8,7 @@
 
 #include "base/hex.h"
 #include "base/number.h"
+#include "ipc/handshake.h"
 
 namespace torvale::ipc {
 namespace {
@@ -34,6 +35,11 @@ Result<Endpoint> read_endpoint(std::string_view address, std::string_view runtim
             return SocketPath{fmt::format("{}/{}.sock", runtime_folder, name)};
     }
     return SocketPath{std::string(address)};
+}
+
+bool is_gui_address(std::string_view address) {
+    const std::string_view id = address.substr(address.size() - std::min(address.size(), 32uz));
+    return is_session_token(id) && address == gui_address(id);
 }
 
 std::string runtime_folder() {

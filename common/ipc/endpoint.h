@@ -24,6 +24,7 @@ Result<Endpoint> read_endpoint(std::string_view address, std::string_view runtim
 
 // An address of the GUI's own, from 32 hexadecimal digits.
 std::string gui_address(std::string_view id);
+bool is_gui_address(std::string_view address);  // with digits in lower case alone
 
 std::string runtime_folder();  // of this user; the GUI makes it, with mode 0700
 

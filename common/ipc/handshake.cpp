@@ -31,6 +31,11 @@ bool is_same(const Proof& a, const uint8_t* b) {
 
 }  // namespace
 
+bool is_session_token(std::string_view text) {
+    return text.size() == crypto_auth_hmacsha256_KEYBYTES &&
+           text.find_first_not_of("0123456789abcdef") == text.npos;
+}
+
 CoreHandshake::CoreHandshake(std::string_view token) : token_(token) {
     fill_random(nonce_);
 }

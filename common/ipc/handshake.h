@@ -23,8 +23,11 @@ using Proof = std::array<uint8_t, 32>;
 // handshake without reading on.
 using GuiAnswer = std::array<uint8_t, sizeof(Nonce) + sizeof(Proof)>;
 
+// The session token is 32 hexadecimal digits, in lower case.
+bool is_session_token(std::string_view text);
+
 // Right after the stream opens, both sides prove that they know the session token, without showing
-// it: 32 hexadecimal digits, in lower case, that the GUI drew for this run of the core and wrote to
+// it: one that the GUI drew for this run of the core and wrote to
 // its standard input. The core begins with a nonce, the GUI answers with a nonce of its own and a
 // proof over both, the core ends with its proof. Each message is one frame.
 class CoreHandshake {

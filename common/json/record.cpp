@@ -75,6 +75,7 @@ void Record::read_members(Reader& reader, void* object) const {
             for (i = 0; i < members_.size() && members_[i].name != *key;)
                 ++i;
         if (i == members_.size()) {
+            if (is_closed_) return reader.fail(fmt::format("unknown field `{}`", *key));
             reader.skip();
             continue;
         }

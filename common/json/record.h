@@ -52,6 +52,8 @@ class Record {
     void or_default(std::string_view name, T& member) {
         add(name, &member, kReplaced<T>, Presence::Optional);
     }
+    // Members of other names are an error. Without this they are skipped.
+    void nothing_else() { is_closed_ = true; }
     // A member that always holds the same text. The alternatives of a variant begin with one, and
     // are told apart by it.
     void constant(std::string_view name, std::string_view text);
@@ -140,6 +142,7 @@ class Record {
 
     std::string name_;  // as errors call it: "struct TunPatch"
     std::vector<Member> members_;
+    bool is_closed_ = false;
     const void* sample_ = nullptr;
 };
 

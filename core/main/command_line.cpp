@@ -2,13 +2,13 @@
 
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <string_view>
 #include <utility>
 
 #include "base/number.h"
 #include "base/utf8.h"
+#include "ipc/handshake.h"
 
 namespace torvale {
 namespace {
@@ -134,8 +134,7 @@ std::variant<std::string, const char*> read_session_token(int descriptor) {
     if (!is_utf8(line)) return "unreadable";
     while (line.ends_with('\n') || line.ends_with('\r'))
         line.pop_back();
-    const auto is_hex = [](char x) { return (x >= '0' && x <= '9') || (x >= 'a' && x <= 'f'); };
-    if (line.size() != kTokenLength || !std::ranges::all_of(line, is_hex)) return "malformed";
+    if (!ipc::is_session_token(line)) return "malformed";
     return line;
 }
 
