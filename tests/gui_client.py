@@ -22,35 +22,16 @@ class RpcError(Exception):
         self.data = error["data"]
 
 
-class HostedCore:
-    """The core with a proven link, and a home of its own. Use it in a `with` statement."""
+class CoreLink:
+    """The GUI's end of a connection that the core has made, from the proof of the token on."""
 
-    def __init__(self, over="socket"):
-        self._over = over
-
-    def __enter__(self):
-        self._folder = tempfile.TemporaryDirectory()
-        self.home = pathlib.Path(self._folder.name)
-        if self._over == "socket":
-            endpoint = str(self.home / "link.sock")
-            server = socket.socket(socket.AF_UNIX)
-            server.bind(endpoint)
-            server.listen()
-        else:
-            server = socket.create_server(("127.0.0.1", 0))
-            endpoint = str(server.getsockname()[1])
-        server.settimeout(60)
-        token = secrets.token_hex(16)
-        self.process = subprocess.Popen([PROGRAM, endpoint], stdin=subprocess.PIPE, text=True)
-        self.process.stdin.write(token + "\n")
-        self.process.stdin.flush()
-        self._link, _ = server.accept()
+    def __init__(self, connection, token, home):
+        self.home = home
+        self._link = connection
         self._link.settimeout(60)
-        server.close()
-        self._prove(token.encode())
         self._last_id = 0
         self._events = []
-        return self
+        self._prove(token.encode())
 
     def _prove(self, token):
         opening = self._read_frame()
@@ -111,6 +92,33 @@ class HostedCore:
                                                  "params": {"sub": subscription, "n": 1}}).encode())
                     return event
             self._events.append(json.loads(self._read_frame())["params"])
+
+
+class HostedCore(CoreLink):
+    """The core with a proven link, and a home of its own. Use it in a `with` statement."""
+
+    def __init__(self, over="socket"):
+        self._over = over
+
+    def __enter__(self):
+        self._folder = tempfile.TemporaryDirectory()
+        home = pathlib.Path(self._folder.name)
+        if self._over == "socket":
+            endpoint = str(home / "link.sock")
+            server = socket.socket(socket.AF_UNIX)
+            server.bind(endpoint)
+            server.listen()
+        else:
+            server = socket.create_server(("127.0.0.1", 0))
+            endpoint = str(server.getsockname()[1])
+        server.settimeout(60)
+        token = secrets.token_hex(16)
+        self.process = subprocess.Popen([PROGRAM, endpoint], stdin=subprocess.PIPE, text=True)
+        self.process.stdin.write(token + "\n")
+        self.process.stdin.flush()
+        with server:
+            super().__init__(server.accept()[0], token, home)
+        return self
 
     def close(self):
         """Hangs up and gives the core's exit status."""

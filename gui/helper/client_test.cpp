@@ -1,0 +1,98 @@
+#include "helper/client.h"
+
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include "async/fd.h"
+#include "async/fd_io.h"
+#include "async/race.h"
+#include "async/runtime.h"
+#include "platform/testing.h"
+
+namespace torvale {
+namespace {
+
+// Listens where the client looks for the service.
+std::unique_ptr<Fd> listen_as_service(const testing::TemporaryFolder& folder) {
+    auto listener =
+        std::make_unique<Fd>(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    auto* generic = reinterpret_cast<sockaddr*>(&address);
+    EXPECT_EQ(bind(listener->get(), generic, size), 0);
+    EXPECT_EQ(listen(listener->get(), 1), 0);
+    getsockname(listener->get(), generic, &size);
+    folder.write("Port", std::to_string(ntohs(address.sin_port)) + "\n");
+    return listener;
+}
+
+Task<> answer(Fd* listener, std::string reply) {
+    int socket;
+    while ((socket = accept4(listener->get(), nullptr, nullptr, SOCK_NONBLOCK)) < 0)
+        co_await listener->readable();
+    Fd connection(socket);
+    std::array<uint8_t, 4096> request;
+    (void)co_await read_some(&connection, request);
+    (void)co_await send_all(&connection, as_bytes(reply));
+    shutdown(socket, SHUT_WR);
+    co_await sleep(std::chrono::minutes(1));
+}
+
+// What the client makes of the reply: the process's number, or the error.
+Task<std::string> start(const testing::TemporaryFolder* folder, std::string token,
+                        std::string reply) {
+    const auto listener = listen_as_service(*folder);
+    HelperClient client({.own_folder = folder->path, .runtime_folder = folder->path});
+    auto answered = answer(listener.get(), std::move(reply));
+    const auto first = co_await race(client.start("", std::move(token)), std::move(answered));
+    const auto& started = std::get<0>(first);
+    if (started) co_return std::to_string(started->pid);
+    co_return std::to_string(started.error().os_code) + " " + started.error().text();
+}
+
+TEST(HelperClient, BelievesOnlyWhatMakesSense) {
+    const std::string token(32, 'a');
+    const std::string good = R"({"sessionId":")" + token + R"(","pid":7})";
+    const std::string dead = R"({"sessionId":")" + token + R"(","pid":0})";
+    const std::string refused =
+        R"({"code":"processLaunchFailed","message":"no","details":{"osError":13}})";
+    const auto reply = [](const std::string& status, const std::string& body) {
+        return "HTTP/1.1 " + status + "\r\ncontent-length: " + std::to_string(body.size()) +
+               "\r\n\r\n" + body;
+    };
+    const std::string invalid =
+        "0 HelperException(invalidResponse, Helper returned an invalid start response, ";
+    const std::string failed = "0 HelperException(transportError, Helper start request failed, ";
+    struct Case {
+        std::string reply, outcome;
+    };
+    const testing::TemporaryFolder folder;
+    for (const Case& c : std::initializer_list<Case>{
+             {reply("200 OK", good), "7"},
+             {reply("200 OK", dead), invalid + dead + ")"},
+             {reply("200 OK", "x"), invalid + "x)"},
+             {reply("500 No", refused),
+              R"(13 HelperException(processLaunchFailed, no, {"osError":13}))"},
+             {reply("502 No", ""), failed + "Helper start returned HTTP 502)"},
+             {reply("200 OK", good).substr(0, 60), failed + "early eof)"},
+             {"SSH-2.0", failed + "malformed response head)"}})
+        EXPECT_EQ(Runtime().run(start(&folder, token, c.reply)), c.outcome);
+}
+
+TEST(HelperClient, NeedsAManifestAndAService) {
+    const testing::TemporaryFolder folder;
+    const auto readiness = [&] {
+        HelperClient client({.own_folder = folder.path, .runtime_folder = folder.path});
+        return Runtime().run(client.readiness());
+    };
+    for (const char* manifest : {"{}", R"({"coreSha256": "ABC"})", "["}) {
+        folder.write("manifest.json", manifest);
+        EXPECT_EQ(readiness(), HelperReadiness::ManifestMissing) << manifest;
+    }
+    folder.write("manifest.json", R"({"coreSha256": ")" + std::string(64, 'a') + "\"}");
+    EXPECT_EQ(readiness(), HelperReadiness::NotReady);
+}
+
+}  // namespace
+}  // namespace torvale

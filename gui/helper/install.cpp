@@ -1,0 +1,87 @@
+#include "helper/install.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <optional>
+#include <utility>
+
+#include "async/fd_io.h"
+#include "async/race.h"
+#include "base/text.h"
+#include "log/log.h"
+#include "platform/child_process.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kInsecureFolder = 78;  // the installer's exit code for it
+
+// Absent: there was no installer, or it was killed.
+Task<std::optional<int>> run_installer(std::string pkexec, std::string helper) {
+    // Without its own agent, which would ask in a terminal that maybe nobody sees.
+    const auto installer = ChildProcess::start(pkexec,
+                                               {"--disable-internal-agent", std::move(helper),
+                                                "install", "--owner-pid", std::to_string(getpid())},
+                                               "");
+    if (!installer) {
+        log_warning("helper installation failed: {}", installer.error().text());
+        co_return std::nullopt;
+    }
+    std::string said;
+    std::array<uint8_t, 4096> room;
+    Fd* errors = &(*installer)->errors();
+    while (const size_t count = (co_await read_some(errors, room)).value_or(0))
+        said += as_text(Bytes(room).first(count));
+    const std::string end = co_await (*installer)->ended();
+    log_info("helper installation ended with {}", end);
+    if (!said.empty()) log_warning("helper installation: {}", trim(said));
+    co_return (*installer)->exit_code();
+}
+
+}  // namespace
+
+Task<HelperState> install_helper(HelperClient* client, std::string pkexec) {
+    switch (co_await client->readiness()) {
+        case HelperReadiness::Ready:
+            log_info("helper service is ready");
+            co_return HelperState::Ready;
+        case HelperReadiness::ManifestMissing:
+            log_warning("Helper service unavailable, falling back to direct Core");
+            co_return HelperState::NeedsReinstall;
+        case HelperReadiness::NotReady:
+            break;
+    }
+    log_warning("helper service is unavailable, requesting elevated installation");
+    const std::string helper = client->places().own_folder + "/" + ipc::kHelperProgram;
+    const auto code = co_await run_installer(std::move(pkexec), helper);
+    if (code == kInsecureFolder) {
+        log_error("helper service rejected insecure installation directory permissions");
+        co_return HelperState::InsecureFolder;
+    }
+    if (code != 0) {
+        log_error("elevated helper installation failed");
+        co_return HelperState::Failed;
+    }
+    if (co_await wait_for_helper(client)) {
+        log_info("helper service installation completed");
+        co_return HelperState::Installed;
+    }
+    log_error("helper service did not become ready after installation");
+    co_return HelperState::Failed;
+}
+
+Task<bool> wait_for_helper(HelperClient* client, Clock::duration limit) {
+    const auto deadline = Clock::now() + limit;
+    for (auto left = limit; left > 0s; left = deadline - Clock::now()) {
+        if (co_await client->readiness(left, false) == HelperReadiness::Ready) co_return true;
+        co_await sleep(std::clamp<Clock::duration>(deadline - Clock::now(), 0s, 1s));
+    }
+    co_return false;
+}
+
+}  // namespace torvale
