@@ -1,12 +1,8 @@
 #include "link/core_socket.h"
 
-#include <fmt/format.h>
 #include <sys/socket.h>
-#include <sys/stat.h>
-#include <sys/un.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <utility>
@@ -18,7 +14,7 @@
 #include "ipc/frame.h"
 #include "ipc/handshake.h"
 #include "log/log.h"
-#include "platform/owned_fd.h"
+#include "platform/local_socket.h"
 
 namespace torvale {
 namespace {
@@ -26,16 +22,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kHandshakeLimit = 5s;
-
-Result<> make_private_folder(const std::string& path) {
-    if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST)
-        return fail(Error::from_errno(errno).while_doing("create " + path));
-    struct stat found{};
-    if (lstat(path.c_str(), &found) != 0) return fail_errno(errno);
-    if (!S_ISDIR(found.st_mode) || found.st_uid != getuid() || (found.st_mode & 077))
-        return fail(ErrorKind::PermissionDenied, path + " is open to other users");
-    return {};
-}
 
 template <class Message>
 Task<Result<Message>> read_message(Fd* core, const char* otherwise) {
@@ -96,21 +82,10 @@ Task<Step> prove(CoreLink link, std::string token) {
 }  // namespace
 
 Result<CoreSocket> CoreSocket::listen(const std::string& address) {
-    const std::string folder = ipc::runtime_folder();
-    const auto endpoint = TRY(ipc::read_endpoint(address, folder));
-    const auto* where = std::get_if<ipc::SocketPath>(&endpoint);
-    sockaddr_un name{.sun_family = AF_UNIX};
-    if (!where || where->path.empty() || where->path.size() >= sizeof name.sun_path)
-        return fail(ErrorKind::InvalidInput, "no path for a socket: " + address);
-    if (where->path.starts_with(folder + "/")) TRY(make_private_folder(folder));
-    std::ranges::copy(where->path, name.sun_path);
-
-    OwnedFd fd(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    // Nobody can connect before the call to listen, so the mode is in force in time.
-    if (!fd || bind(fd.get(), reinterpret_cast<sockaddr*>(&name), sizeof name) != 0 ||
-        chmod(where->path.c_str(), 0600) != 0 || ::listen(fd.get(), SOMAXCONN) != 0)
-        return fail(Error::from_errno(errno).while_doing("listen at " + where->path));
-    return CoreSocket(where->path, std::make_unique<Fd>(fd.release()));
+    const auto endpoint = TRY(ipc::read_endpoint(address, ipc::runtime_folder()));
+    const std::string& path = std::get<ipc::SocketPath>(endpoint).path;
+    OwnedFd fd = TRY(listen_locally(path));
+    return CoreSocket(path, std::make_unique<Fd>(fd.release()));
 }
 
 CoreSocket::~CoreSocket() {

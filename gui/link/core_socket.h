@@ -21,7 +21,7 @@ struct CoreLink {
 // is there for just that long, so that nobody can connect while a core runs.
 class CoreSocket {
   public:
-    // The address is one of those that ipc/endpoint.h reads as a path.
+    // The address is one of the GUI's own: see ipc/endpoint.h.
     static Result<CoreSocket> listen(const std::string& address);
 
     CoreSocket(CoreSocket&&) = default;

@@ -2,10 +2,8 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/socket.h>
-#include <sys/un.h>
+#include <unistd.h>
 
-#include <algorithm>
 #include <csignal>
 #include <filesystem>
 
@@ -13,7 +11,7 @@
 #include "ipc/stats.h"
 #include "link/core.h"
 #include "link/core_stream.h"
-#include "platform/owned_fd.h"
+#include "platform/local_socket.h"
 #include "platform/testing.h"
 
 namespace torvale {
@@ -92,12 +90,8 @@ TEST(DirectLauncher, TellsWhyAProgramDidNotBecomeACore) {
 
 // Connects as a stranger would, and says nothing or something wrong.
 OwnedFd intrude(const std::string& address, std::string_view says) {
-    const auto where =
-        std::get<ipc::SocketPath>(*ipc::read_endpoint(address, ipc::runtime_folder()));
-    sockaddr_un name{.sun_family = AF_UNIX};
-    std::ranges::copy(where.path, name.sun_path);
-    OwnedFd stranger(socket(AF_UNIX, SOCK_STREAM, 0));
-    EXPECT_EQ(connect(stranger.get(), reinterpret_cast<sockaddr*>(&name), sizeof name), 0);
+    const auto where = ipc::read_endpoint(address, ipc::runtime_folder());
+    OwnedFd stranger = *connect_locally(std::get<ipc::SocketPath>(*where).path);
     EXPECT_EQ(write(stranger.get(), says.data(), says.size()), ssize_t(says.size()));
     return stranger;
 }

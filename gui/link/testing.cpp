@@ -1,7 +1,6 @@
 #include "link/testing.h"
 
 #include <sys/socket.h>
-#include <sys/un.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,6 +12,7 @@
 #include "ipc/frame.h"
 #include "ipc/handshake.h"
 #include "ipc/methods.h"
+#include "platform/local_socket.h"
 
 namespace torvale::testing {
 
@@ -110,14 +110,14 @@ void FakeCore::send(std::string_view method, ipc::Event event) {
 
 Task<> FakeCore::serve(std::shared_ptr<State> process, Request request) {
     if (is_silent) co_return;
-    process->link =
-        std::make_unique<Fd>(socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    Fd* link = process->link.get();
     const auto where = ipc::read_endpoint(request.address, ipc::runtime_folder());
-    sockaddr_un name{.sun_family = AF_UNIX};
-    std::ranges::copy(std::get<ipc::SocketPath>(*where).path, name.sun_path);
-    if (connect(link->get(), reinterpret_cast<sockaddr*>(&name), sizeof name) != 0)
-        co_return process->die("exit code: 1");
+    auto connected = connect_locally(std::get<ipc::SocketPath>(*where).path);
+    if (!connected) co_return process->die("exit code: 1");
+    const auto where = ipc::read_endpoint(request.address, ipc::runtime_folder());
+    auto connected = connect_locally(std::get<ipc::SocketPath>(*where).path);
+    if (!connected) co_return process->die("exit code: 1");
+    process->link = std::make_unique<Fd>(connected->release());
+    Fd* link = process->link.get();
 
     const ipc::CoreHandshake handshake(request.token);
     (void)co_await send_all(link, ipc::frame_of(handshake.opening()));

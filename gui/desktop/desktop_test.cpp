@@ -1,0 +1,71 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <thread>
+
+#include "async/runtime.h"
+#include "desktop/autostart.h"
+#include "desktop/instance.h"
+#include "desktop/key_names.h"
+#include "platform/testing.h"
+
+namespace torvale {
+namespace {
+
+using ::testing::HasSubstr;
+using testing::TemporaryFolder;
+
+TEST(Instance, FurtherStartsTellTheFirst) {
+    const TemporaryFolder home, runtime;
+    setenv("XDG_RUNTIME_DIR", runtime.path.c_str(), 1);
+    setenv("XDG_ACTIVATION_TOKEN", "raise me", 1);
+    auto first = Instance::claim(home.path);
+    ASSERT_TRUE(first && *first) << first.error().text();
+    const auto second = Instance::claim(home.path);
+    EXPECT_TRUE(second && !*second);
+    Runtime().run([](Instance* first) -> Task<> {
+        EXPECT_EQ(co_await first->next_start(), "raise me");
+    }(first->get()));
+    first->reset();
+    const auto third = Instance::claim(home.path);
+    EXPECT_TRUE(third && *third);
+}
+
+TEST(Instance, OnlyAnotherProcessCountsAsOne) {
+    const auto claimed = Instance::claim("/proc/self");
+    ASSERT_FALSE(claimed);
+    EXPECT_THAT(claimed.error().text(), HasSubstr("open /proc/self/quillmont.lock"));
+}
+
+TEST(Autostart, StartsTheProgramWhateverItsPath) {
+    const TemporaryFolder config;
+    setenv("XDG_CONFIG_HOME", config.path.c_str(), 1);
+    const Autostart autostart(R"(/a "b"/$c/100%/\d)");
+    EXPECT_FALSE(autostart.is_on());
+    EXPECT_TRUE(autostart.set(true));
+    EXPECT_TRUE(autostart.is_on());
+    EXPECT_THAT(config.read("autostart/quillmont.desktop"),
+                HasSubstr(R"(Exec="/a \\"b\\"/\\$c/100%%/\\\\d")"));
+    EXPECT_FALSE(Autostart("/elsewhere").is_on());
+    EXPECT_TRUE(autostart.set(false));
+    EXPECT_FALSE(autostart.is_on());
+}
+
+TEST(KeyNames, AreThoseOnTheKeys) {
+    for (const auto& [usage, name] :
+         std::initializer_list<std::pair<uint32_t, const char*>>{{0x70004, "A"},
+                                                                 {0x7001d, "Z"},
+                                                                 {0x7001e, "1"},
+                                                                 {0x70027, "0"},
+                                                                 {0x70044, "F11"},
+                                                                 {0x70059, "Num 1"},
+                                                                 {0x70062, "Num 0"},
+                                                                 {0x70068, "F13"},
+                                                                 {0x70029, "Esc"},
+                                                                 {0x7009a, "0x7009a"}})
+        EXPECT_EQ(key_name(usage), name);
+}
+
+}  // namespace
+}  // namespace torvale

@@ -1,0 +1,80 @@
+#include "desktop/instance.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+
+#include "async/fd_io.h"
+#include "async/race.h"
+#include "ipc/endpoint.h"
+#include "platform/local_socket.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* kToken = "XDG_ACTIVATION_TOKEN";
+
+// Tells the process that has the lock.
+Result<> hand_over(const std::string& path) {
+    const char* token = std::getenv(kToken);
+    const std::string_view text = token ? token : "";
+    Result<OwnedFd> other = connect_locally(path);
+    for (int i = 0; !other && i < 20; ++i) {  // it takes the lock before it listens
+        std::this_thread::sleep_for(100ms);
+        other = connect_locally(path);
+    }
+    if (!other || send(other->get(), text.data(), text.size(), MSG_NOSIGNAL) < 0)
+        return fail(ErrorKind::TimedOut, "quillmont runs already, but doesn't answer");
+    return {};
+}
+
+}  // namespace
+
+Result<std::unique_ptr<Instance>> Instance::claim(const std::string& folder) {
+    const std::string name = folder + "/quillmont.lock";
+    OwnedFd lock(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+    struct stat facts{};
+    if (!lock || fstat(lock.get(), &facts) != 0)
+        return fail(Error::from_errno(errno).while_doing("open " + name));
+    const std::string path =
+        fmt::format("{}/Quillmont_{}.sock", ipc::runtime_folder(), facts.st_ino);
+    if (flock(lock.get(), LOCK_EX | LOCK_NB) != 0) {
+        if (errno != EWOULDBLOCK) return fail(Error::from_errno(errno).while_doing("lock " + name));
+        TRY(hand_over(path));
+        return nullptr;
+    }
+    OwnedFd socket = TRY(listen_locally(path));
+    return std::unique_ptr<Instance>(new Instance(std::move(lock), path, std::move(socket)));
+}
+
+Instance::~Instance() {
+    unlink(path_.c_str());
+}
+
+Task<std::string> Instance::next_start() {
+    if (!watched_) watched_ = std::make_unique<Fd>(socket_.release());
+    for (;;) {
+        const int client = accept4(watched_->get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+        if (client < 0) {
+            co_await watched_->readable();
+            continue;
+        }
+        Fd start(client);
+        std::array<uint8_t, 4096> room;
+        const auto size = co_await timeout(1s, read_some(&start, room));
+        co_return std::string(room.begin(), room.begin() + size.value_or(0));
+    }
+}
+
+}  // namespace torvale
