@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "async/task.h"
+#include "desktop/bus.h"
+
+namespace torvale {
+
+// A square picture, four bytes for each pixel: alpha, red, green, blue.
+struct TrayIcon {
+    int size = 0;
+    std::vector<uint8_t> pixels;
+
+    bool operator==(const TrayIcon&) const = default;
+};
+
+struct TrayItem {
+    std::string label;  // empty: a line between the others
+    std::function<void()> act = [] {};
+
+    bool operator==(const TrayItem& other) const { return label == other.label; }
+};
+
+struct TrayContent {
+    std::string title;
+    TrayIcon icon;
+    std::vector<TrayItem> menu;
+
+    bool operator==(const TrayContent&) const = default;
+};
+
+// The program's icon in the desktop's tray, with its menu. It is there as long as the object, and
+// comes back when the desktop's panel was started anew.
+class Tray {
+  public:
+    Tray(std::shared_ptr<Bus> bus, std::function<void()> on_activate);
+
+    // Puts the icon there and keeps it. Run it as long as the object lives.
+    Task<> run();
+
+    // Nothing is sent while it looks the same, but the newest actions count.
+    void show(TrayContent content);
+
+    bool is_visible() const { return is_visible_; }  // not every desktop has a tray
+
+  private:
+    struct Calls;  // of the desktop to this program
+
+    const std::shared_ptr<Bus> bus_;
+    const std::function<void()> on_activate_;
+    std::vector<BusSlot> objects_;
+    TrayContent content_;
+    uint32_t revision_ = 1;  // of the menu
+    bool is_visible_ = false;
+};
+
+}  // namespace torvale
