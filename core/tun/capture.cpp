@@ -1,11 +1,8 @@
 #include "tun/capture.h"
 
-#include <linux/rtnetlink.h>
 #include <net/if.h>
-#include <sys/socket.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <utility>
 
 #include "base/sockaddr.h"
@@ -14,18 +11,6 @@
 
 namespace torvale {
 namespace {
-
-// Tells whenever interfaces, addresses, routes or rules change.
-Result<int> open_network_changes() {
-    OwnedFd socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_NONBLOCK | SOCK_CLOEXEC, NETLINK_ROUTE));
-    sockaddr_nl address{};
-    address.nl_family = AF_NETLINK;
-    address.nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR | RTMGRP_IPV4_ROUTE |
-                        RTMGRP_IPV6_ROUTE | RTMGRP_IPV4_RULE | 1 << (RTNLGRP_IPV6_RULE - 1);
-    if (!socket || bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
-        return fail_errno(errno);
-    return socket.release();
-}
 
 Result<Surroundings> look_around(uint32_t device, const RoutingMarks& marks) {
     Surroundings around{TRY(read_own_networks(device)), {}, marks.all()};
@@ -80,15 +65,18 @@ Result<PacketFilter> Capture::hold_traffic(const RoutingMarks& marks) {
 }
 
 Capture::Capture(TunOptions options, uint32_t device, std::shared_ptr<RoutingMarks> marks,
-                 int changes)
-    : options_(std::move(options)), device_(device), marks_(std::move(marks)), changes_(changes) {}
+                 std::unique_ptr<NetworkNotices> notices)
+    : options_(std::move(options)),
+      device_(device),
+      marks_(std::move(marks)),
+      notices_(std::move(notices)) {}
 
 Result<std::unique_ptr<Capture>> Capture::start(TunOptions options, uint32_t device,
                                                 std::vector<SocketAddress> hijacked_dns,
                                                 std::shared_ptr<RoutingMarks> marks) {
-    const int changes = TRY(open_network_changes());
+    auto notices = TRY(NetworkNotices::open());
     std::unique_ptr<Capture> capture(
-        new Capture(std::move(options), device, std::move(marks), changes));
+        new Capture(std::move(options), device, std::move(marks), std::move(notices)));
     auto filter = PacketFilter::open(
         "quillmont", plan_filter(capture->options_, device, hijacked_dns, capture->marks_->all()));
     if (!filter && filter.error().kind == ErrorKind::AlreadyExists)
@@ -121,16 +109,10 @@ void Capture::pass(uint32_t mark) {
 
 Task<> Capture::follow_network() {
     for (;;) {
-        uint8_t notices[8192];
-        bool has_changed = false;
-        while (recv(changes_.get(), notices, sizeof notices, 0) >= 0 || errno == ENOBUFS)
-            has_changed = true;
-        changes_.mark_drained();
+        co_await notices_->next();
         // An interface may go while its networks are being copied; the next notice follows then.
-        if (has_changed)
-            if (auto done = refresh(); !done)
-                log_warning("[TUN] follow the network's changes: {}", done.error().text());
-        co_await changes_.readable();
+        if (auto done = refresh(); !done)
+            log_warning("[TUN] follow the network's changes: {}", done.error().text());
     }
 }
 

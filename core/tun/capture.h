@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
-#include "async/fd.h"
 #include "net/routing_marks.h"
+#include "platform/network_notices.h"
 #include "tun/capture_plan.h"
 
 namespace torvale {
@@ -31,7 +31,8 @@ class Capture {
     static Result<PacketFilter> hold_traffic(const RoutingMarks& marks);
 
   private:
-    Capture(TunOptions options, uint32_t device, std::shared_ptr<RoutingMarks> marks, int changes);
+    Capture(TunOptions options, uint32_t device, std::shared_ptr<RoutingMarks> marks,
+            std::unique_ptr<NetworkNotices> notices);
 
     Result<> refresh();
     void pass(uint32_t mark);
@@ -39,7 +40,7 @@ class Capture {
     const TunOptions options_;
     const uint32_t device_;
     const std::shared_ptr<RoutingMarks> marks_;
-    Fd changes_;
+    const std::unique_ptr<NetworkNotices> notices_;
     std::optional<PacketFilter> filter_;
 };
 

@@ -1,13 +1,18 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/if.h>
+#include <linux/if_tun.h>
+#include <sys/ioctl.h>
 
 #include <cstdlib>
-#include <thread>
 
 #include "async/runtime.h"
 #include "desktop/autostart.h"
+#include "desktop/connectivity.h"
 #include "desktop/instance.h"
 #include "desktop/key_names.h"
+#include "platform/network_notices.h"
 #include "platform/testing.h"
 
 namespace torvale {
@@ -50,6 +55,27 @@ TEST(Autostart, StartsTheProgramWhateverItsPath) {
     EXPECT_FALSE(Autostart("/elsewhere").is_on());
     EXPECT_TRUE(autostart.set(false));
     EXPECT_FALSE(autostart.is_on());
+}
+
+TEST(Connectivity, ChangesAreTold) {
+    const bool could = testing::in_own_network([] {
+        Runtime().run([]() -> Task<> {
+            const auto notices = *NetworkNotices::open();
+            testing::shell(
+                "ip link add v0 type veth peer name v1 && ip link set v1 up && "
+                "ip addr add 10.0.0.1/24 dev v0 && ip link set v0 up");
+            co_await notices->next();
+            EXPECT_FALSE(Connectivity::now().vpn);
+
+            const OwnedFd device(open("/dev/net/tun", O_RDWR));
+            ifreq request{.ifr_ifrn = {"vpn"}, .ifr_ifru = {.ifru_flags = IFF_TUN}};
+            EXPECT_EQ(ioctl(device.get(), TUNSETIFF, &request), 0);
+            testing::shell("ip addr add 10.1.0.1/24 dev vpn && ip link set vpn up");
+            co_await notices->next();
+            EXPECT_TRUE(Connectivity::now().vpn);
+        }());
+    });
+    if (!could) GTEST_SKIP();
 }
 
 TEST(KeyNames, AreThoseOnTheKeys) {
