@@ -60,7 +60,7 @@ Task<> Core::work(std::shared_ptr<Core> self) {
             continue;
         }
         const auto command = self->wanted_;
-        const auto reached = co_await self->reach(*command);
+        const auto reached = co_await self->reach(command);
         if (self->is_reached(*self->wanted_))
             self->settle();
         else if (!reached && (command == self->wanted_ || self->wanted_->goal != Goal::Close))
@@ -91,11 +91,11 @@ void Core::give_up(uint64_t revision, const Error& error) {
     }
 }
 
-Task<Result<>> Core::reach(const Command& command) {
-    if (is_reached(command)) co_return Result<>{};
+Task<Result<>> Core::reach(std::shared_ptr<const Command> command) {
+    if (is_reached(*command)) co_return Result<>{};
     if (process_) CO_TRY(co_await release());
     if (wanted_->goal != Goal::Close) co_return co_await launch();
-    if (command.goal == Goal::Close) {
+    if (command->goal == Goal::Close) {
         is_closed_ = true;
         losses_.close();
     }

@@ -98,7 +98,7 @@ class Core : public std::enable_shared_from_this<Core> {
     void give_up(uint64_t revision, const Error& error);
     void wake();
 
-    Task<Result<>> reach(const Command& command);
+    Task<Result<>> reach(std::shared_ptr<const Command> command);
     Task<Result<>> launch();
     Task<Result<std::shared_ptr<CoreConnection>>> connect(CoreSocket* socket, std::string token);
     Task<Result<>> release();

@@ -113,9 +113,6 @@ Task<> FakeCore::serve(std::shared_ptr<State> process, Request request) {
     const auto where = ipc::read_endpoint(request.address, ipc::runtime_folder());
     auto connected = connect_locally(std::get<ipc::SocketPath>(*where).path);
     if (!connected) co_return process->die("exit code: 1");
-    const auto where = ipc::read_endpoint(request.address, ipc::runtime_folder());
-    auto connected = connect_locally(std::get<ipc::SocketPath>(*where).path);
-    if (!connected) co_return process->die("exit code: 1");
     process->link = std::make_unique<Fd>(connected->release());
     Fd* link = process->link.get();
 

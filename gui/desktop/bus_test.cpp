@@ -1,42 +1,60 @@
 #include "desktop/tray.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <array>
-#include <csignal>
-#include <cstdio>
+#include <chrono>
 #include <cstdlib>
+#include <filesystem>
 
 #include "async/runtime.h"
 #include "async/task_scope.h"
+#include "desktop/keyring.h"
+#include "platform/child_process.h"
+#include "platform/testing.h"
 
 namespace torvale {
 namespace {
 
+using namespace std::chrono_literals;
 using ::testing::ElementsAre;
 
-// A message bus of the test's own, in place of the session's.
-class PrivateBus {
-  public:
-    PrivateBus()
-        : output_(popen("dbus-daemon --session --nofork --print-address=1 --print-pid=1", "r")) {
-        std::array<char, 1024> line{};
-        if (fgets(line.data(), line.size(), output_))
-            setenv("DBUS_SESSION_BUS_ADDRESS",
-                   std::string(line.data()).substr(0, strcspn(line.data(), "\n")).c_str(), 1);
-        if (fgets(line.data(), line.size(), output_)) pid_ = atoi(line.data());
-    }
-    PrivateBus(const PrivateBus&) = delete;
-    ~PrivateBus() {
-        if (pid_ > 0) kill(pid_, SIGTERM);
-        pclose(output_);
-    }
+// Starts no services by itself, as the session's would.
+constexpr const char* kBusSettings = R"(<busconfig>
+    <listen>{}</listen>
+    <policy context="default">
+        <allow send_destination="*"/>
+        <allow receive_sender="*"/>
+        <allow own="*"/>
+    </policy>
+</busconfig>)";
 
-  private:
-    FILE* const output_;
-    pid_t pid_ = 0;
-};
+// Runs a test with a message bus of its own, in place of the session's.
+template <class Test>
+void run_with_bus(Test test) {
+    const testing::TemporaryFolder folder;
+    setenv("XDG_RUNTIME_DIR", folder.path.c_str(), 1);
+    setenv("XDG_DATA_HOME", folder.path.c_str(), 1);
+    const std::string address = "unix:path=" + (folder.path / "bus").string();
+    setenv("DBUS_SESSION_BUS_ADDRESS", address.c_str(), 1);
+    folder.write("bus.conf", fmt::format(kBusSettings, address));
+    Runtime().run([](Test* test, const testing::TemporaryFolder* folder) -> Task<> {
+        const auto daemon = *ChildProcess::start(
+            "/usr/bin/dbus-daemon",
+            {"--nofork", "--config-file=" + (folder->path / "bus.conf").string()}, "");
+        while (!std::filesystem::exists(folder->path / "bus"))
+            co_await sleep(5ms);
+        const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+        co_await (*test)(scope);
+    }(&test, &folder));
+}
+
+std::shared_ptr<Bus> connect(const TaskScope& scope) {
+    const auto bus = *Bus::open();
+    scope.spawn(Bus::run(bus));
+    return bus;
+}
 
 // The part of a desktop's panel that programs register their icons with.
 struct Panel {
@@ -76,7 +94,7 @@ Task<std::vector<std::string>> labels(Panel* panel) {
     sd_bus_message_skip(menu, "ia{sv}");
     sd_bus_message_enter_container(menu, 'a', "v");
     while (sd_bus_message_enter_container(menu, 'v', "(ia{sv}av)") > 0) {
-        int id = 0, count = 0;
+        int id = 0;
         const char *key = "", *value = "";
         sd_bus_message_enter_container(menu, 'r', "ia{sv}av");
         sd_bus_message_read(menu, "i", &id);
@@ -85,31 +103,26 @@ Task<std::vector<std::string>> labels(Panel* panel) {
         labels.push_back(std::to_string(id) + " " + value);
         sd_bus_message_exit_container(menu);
         sd_bus_message_exit_container(menu);
-        (void)count;
     }
     co_return labels;
 }
 
 TEST(Tray, ShowsItsMenuToThePanel) {
-    const PrivateBus session;
-    Runtime().run([]() -> Task<> {
-        const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
-        const auto bus = *Bus::open(), other = *Bus::open();
-        scope.spawn(Bus::run(bus));
-        scope.spawn(Bus::run(other));
+    run_with_bus([](TaskScope scope) -> Task<> {
+        const auto bus = connect(scope), other = connect(scope);
 
         std::vector<std::string> chosen;
         const auto choose = [&](const char* what) { return [&, what] { chosen.push_back(what); }; };
         Tray tray(bus, choose("icon"));
         tray.show({"quillmont", {}, {{"Log_in", choose("log in")}, {}, {"Exit", choose("exit")}}});
         scope.spawn(tray.run());
-        co_await sleep(std::chrono::milliseconds(50));
+        co_await sleep(50ms);
         EXPECT_FALSE(tray.is_visible());
 
         Panel panel{other};
         panel.open();
         while (!tray.is_visible())
-            co_await sleep(std::chrono::milliseconds(5));
+            co_await sleep(5ms);
         EXPECT_THAT(co_await labels(&panel),
                     ElementsAre("1024 Log__in", "1025 separator", "1026 Exit"));
 
@@ -128,7 +141,24 @@ TEST(Tray, ShowsItsMenuToThePanel) {
                                                 "org.freedesktop.DBus.Properties", "GetAll"},
                                                "s", "org.kde.StatusNotifierItem");
         EXPECT_TRUE(icon) << icon.error().text();
-    }());
+    });
+}
+
+TEST(Keyring, KeepsSecrets) {
+    run_with_bus([](TaskScope scope) -> Task<> {
+        Keyring keyring(connect(scope));
+        EXPECT_FALSE(co_await keyring.read("key"));  // there is none yet
+
+        const auto daemon =
+            *ChildProcess::start("/usr/bin/gnome-keyring-daemon",
+                                 {"--foreground", "--unlock", "--components=secrets"}, "password");
+        while (!co_await keyring.write("key", "first"))
+            co_await sleep(20ms);
+        const auto written = co_await keyring.write("key", std::string("sec\0nd", 6));
+        EXPECT_TRUE(written) << written.error().text();
+        EXPECT_EQ(co_await keyring.read("key"), std::string("sec\0nd", 6));
+        EXPECT_EQ(co_await keyring.read("other"), std::nullopt);
+    });
 }
 
 }  // namespace
