@@ -1,6 +1,5 @@
 #include "tls/client_context.h"
 
-#include <brotli/decode.h>
 #include <openssl/err.h>
 #include <openssl/pool.h>
 #include <openssl/ssl.h>
@@ -12,6 +11,7 @@
 
 #include "log/log.h"
 #include "tls/library.h"
+#include "tls13/certificate.h"
 
 namespace torvale {
 namespace {
@@ -32,10 +32,8 @@ std::string known_groups(SSL_CTX* context, Names names) {
 int decompress(SSL*, CRYPTO_BUFFER** out, size_t size, const uint8_t* data, size_t data_size) {
     uint8_t* room = nullptr;
     bssl::UniquePtr<CRYPTO_BUFFER> certificate(CRYPTO_BUFFER_alloc(&room, size));
-    size_t written = size;
     if (!certificate ||
-        BrotliDecoderDecompress(data_size, data, &written, room) != BROTLI_DECODER_RESULT_SUCCESS ||
-        written != size)
+        !expand_certificate(TLSEXT_cert_compression_brotli, {data, data_size}, {room, size}))
         return 0;
     *out = certificate.release();
     return 1;

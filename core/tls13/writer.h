@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <span>
 #include <utility>
@@ -22,7 +23,7 @@ class TlsWriter {
     }
 
     // Holds what `write` adds.
-    template <class Write>
+    template <std::invocable Write>
     void block(size_t length_size, Write&& write) {
         const size_t start = data_.size() + length_size;
         number(length_size, 0);
