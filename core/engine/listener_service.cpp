@@ -45,6 +45,7 @@ Task<> ListenerService::reconcile(AppliedProfile applied, HostSettings host) {
                             applied.tls->get({}).value(),  // fails for no plain options
                             acceptors_,
                             used_proofs_,
+                            hellos_,
                             {}};
     // Certificates take their time.
     ListenerPlan plan = co_await run_blocking([profile = applied.profile, chosen = applied.settings,

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "async/runtime.h"
+#include "camouflage/client.h"
 #include "dial/context.h"
 #include "dial/mesh_route_view.h"
 #include "dns/build.h"
@@ -160,7 +161,8 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
 
     const auto sockets =
         std::make_shared<SystemSockets>(environment.marks, profile->dialer_ip4p_convert);
-    auto tls = make_tls_connectors(std::move(contents.trust), environment.upkeep.home);
+    auto tls = with_camouflage(make_tls_connectors(contents.trust, environment.upkeep.home),
+                               contents.trust, environment.scope);
     DnsEnvironment dns{.scope = environment.scope,
                        .sockets = sockets,
                        .socket_options = socket_options(profile->general),

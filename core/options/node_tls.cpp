@@ -92,12 +92,28 @@ std::optional<JlsOptions> read_jls(SectionReader& reader) {
     return jls;
 }
 
+Result<> check_security(const NodeTls& tls) {
+    std::vector<std::string> used;
+    if (tls.shadow_tls) used.push_back("ShadowTLS");
+    if (tls.jls) used.push_back("JLS");
+    if (tls.reality) used.push_back("REALITY");
+    if (used.size() > 1)
+        return fail(
+            ErrorKind::InvalidInput,
+            fmt::format("security modes are mutually exclusive: {}", fmt::join(used, ", ")));
+    if (!used.empty() && !tls.enabled)
+        return fail(ErrorKind::InvalidInput, used[0] + " requires TLS");
+    return {};
+}
+
 Result<TlsClientOptions> to_client_options(const NodeTls& tls, std::vector<std::string> alpn,
                                            bool finds_ech_keys) {
     TlsClientOptions options{.server_name = tls.server_name,
                              .alpn = std::move(alpn),
                              .hello = find_hello(tls.hello),
-                             .jls = tls.jls};
+                             .jls = tls.jls,
+                             .shadow_tls = tls.shadow_tls};
+    TRY(check_security(tls));
     if (tls.jls) return options;
     options.name_cert_verify = tls.name_cert_verify;
     options.certificate_pin = tls.certificate_pin;
@@ -114,7 +130,6 @@ Result<TlsClientOptions> to_client_options(const NodeTls& tls, std::vector<std::
         }
     }
     if (tls.reality) {
-        if (!tls.enabled) return fail(ErrorKind::InvalidInput, "REALITY requires TLS");
         if (!options.hello)
             return fail(ErrorKind::InvalidInput,
                         "REALITY is based on uTLS, please set a client-fingerprint");

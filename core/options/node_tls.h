@@ -19,13 +19,6 @@ struct EchSettings {
     bool operator==(const EchSettings&) const = default;
 };
 
-struct ShadowTlsSettings {
-    std::string password;
-    uint8_t version = 2;  // to 3
-
-    bool operator==(const ShadowTlsSettings&) const = default;
-};
-
 // How a node speaks TLS, as its entry says. What needs files, other settings or the network is
 // checked when the node is built. Empty texts are not given.
 struct NodeTls {
@@ -56,6 +49,9 @@ NodeTls read_camouflaged_tls(SectionReader& reader, std::string_view name_key);
 
 // The keys of nodes that know nothing but plain TLS.
 NodeTls read_plain_tls(SectionReader& reader);
+
+// A node can hide its TLS in one way at most, and only if it has some.
+Result<> check_security(const NodeTls& tls);
 
 // What the connections of a node are made with. Fails when its settings contradict each other.
 // `finds_ech_keys` tells whether the node's dials can look them up.

@@ -59,10 +59,8 @@ class Connector final : public TlsConnector {
     static Result<std::shared_ptr<TlsConnector>> build(const TlsClientOptions& options,
                                                        std::shared_ptr<const TrustStore> trust,
                                                        const Home* home) {
-        if (options.reality || options.jls)
-            return fail(ErrorKind::Unsupported, options.reality
-                                                    ? "REALITY is not built into this core yet"
-                                                    : "JLS is not built into this core yet");
+        if (options.reality || options.jls || options.shadow_tls)
+            return fail(ErrorKind::Unsupported, "these connectors know plain TLS alone");
         auto policy = TRY(CertificatePolicy::build(options, std::move(trust)));
         auto certificate = TRY(load_client_certificate(options, home));
         const bool is_browser = options.hello && options.alpn.empty();
@@ -125,6 +123,7 @@ class Connector final : public TlsConnector {
               std::shared_ptr<const CertifiedKey> certificate, std::vector<uint8_t> alpn)
         : context_(client_context(options.hello)),
           imitates_browser_(options.hello != nullptr),
+          at_most_tls12_(options.at_most_tls12),
           server_name_(options.server_name),
           ech_keys_(options.ech_config_list),
           ech_query_name_(options.ech_query_name),
@@ -150,6 +149,7 @@ class Connector final : public TlsConnector {
         TlsStream::Session session(SSL_new(context_), SSL_free);
         SSL* ssl = session.get();
         SSL_set_connect_state(ssl);
+        if (at_most_tls12_) SSL_set_max_proto_version(ssl, TLS1_2_VERSION);
         SSL_set_app_data(ssl, verifier);
         SSL_set_custom_verify(ssl, SSL_VERIFY_PEER, Verifier::run);
         if (!verifier->name.ip) {
@@ -182,6 +182,7 @@ class Connector final : public TlsConnector {
 
     SSL_CTX* const context_;
     const bool imitates_browser_;
+    const bool at_most_tls12_;
     const std::string server_name_;
     const EchKeys ech_keys_;
     const std::optional<std::string> ech_query_name_;

@@ -2,6 +2,7 @@
 
 #include "base/random.h"
 #include "log/log.h"
+#include "tls13/hello_layout.h"
 
 namespace torvale {
 namespace {
@@ -17,10 +18,17 @@ constexpr std::string_view kChrome120 =
     "client-fingerprint is approximated by chrome120 on TLS backends";
 
 constexpr HelloProfile kProfiles[] = {
-    {"chrome", "", true},           {"chrome120", ""},         {"firefox", kFirefox, true},
-    {"firefox120", kFirefox, true}, {"safari", kSafari, true}, {"safari16", kSafari, true},
-    {"ios", kSafari, true},         {"android", kOld, true},   {"360", kOld, true},
-    {"edge", kChrome120},           {"qq", kChrome120},
+    {"chrome", "", true, &kChromeHello},
+    {"chrome120", "", false, &kChrome120Hello},
+    {"firefox", kFirefox, true, &kFirefoxHello},
+    {"firefox120", kFirefox, true, &kFirefoxHello},
+    {"safari", kSafari, true, &kSafariHello},
+    {"safari16", kSafari, true, &kSafariHello},
+    {"ios", kSafari, true, &kIosHello},
+    {"android", kOld, true},
+    {"360", kOld, true},
+    {"edge", kChrome120, false, &kEdgeHello},
+    {"qq", kChrome120, false, &kQqHello},
 };
 
 // About as often as people use them.

@@ -149,8 +149,7 @@ TEST(Tls, RefusesWhatCannotBeMeant) {
          "client certificate: "},
         {{.client_certificate = a.certificate_pem(), .client_key = "key.pem"},
          "private-key: there is no home directory"},
-        {{.reality = RealityOptions{}}, "REALITY is not built"},
-        {{.jls = JlsOptions{}}, "JLS is not built"},
+        {{.jls = JlsOptions{}}, "plain TLS alone"},
     };
     for (const auto& [options, text] : cases) {
         const auto made = connectors->get(options);
@@ -391,11 +390,6 @@ TEST(Tls, TellsACutFromAnEnd) {
     }
 }
 
-struct NoSink final : TrafficSink {
-    void add_upload(uint64_t) override {}
-    void add_download(uint64_t) override {}
-};
-
 // A client's bytes go through a relay that speaks TLS to the server, on another thread.
 TEST(Tls, RelaysOnAnotherLoop) {
     const Identity own({});
@@ -410,7 +404,7 @@ TEST(Tls, RelaysOnAnotherLoop) {
         auto secured = must(co_await connector_->connect(std::move(near_server), "a", {}));
         scope.spawn([](auto client, auto remote) -> Task<> {
             const auto result = co_await relay_bidirectional(std::move(client), std::move(remote),
-                                                             std::make_shared<NoSink>(), Token());
+                                                             std::make_shared<NoCount>(), Token());
             EXPECT_EQ(result.end, RelayResult::End::Finished);
         }(std::unique_ptr<Stream>(std::move(near_client)), std::move(secured.stream)));
 

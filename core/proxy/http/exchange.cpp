@@ -149,11 +149,6 @@ Task<Attempt::End> attend_to_client(Attempt* attempt) {
     std::unreachable();
 }
 
-struct NoCount final : TrafficSink {
-    void add_upload(uint64_t) override {}
-    void add_download(uint64_t) override {}
-};
-
 // Both sides may have said something already that belongs to the new protocol.
 Task<> relay(ProxyClient* client, std::unique_ptr<HttpUpstream> server) {
     (void)co_await relay_bidirectional(
