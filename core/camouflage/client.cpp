@@ -140,11 +140,11 @@ class Connectors final : public TlsConnectors {
     Result<std::shared_ptr<TlsConnector>> get_shadow_tls(TlsClientOptions options) {
         if (options.alpn.empty()) options.alpn = {"h2", "http/1.1"};
         if (options.shadow_tls->version > 1)
-            return make_shadow_tls(options, browser_hello(options),
-                                   TRY(CertificatePolicy::build(options, trust_)));
+            return make_shadow_tls_connector(options, browser_hello(options),
+                                             TRY(CertificatePolicy::build(options, trust_)));
         options.shadow_tls.reset();
         options.at_most_tls12 = true;
-        return make_shadow_tls(TRY(plain_->get(options)));
+        return make_shadow_tls_connector(TRY(plain_->get(options)));
     }
 
     const std::shared_ptr<TlsConnectors> plain_;

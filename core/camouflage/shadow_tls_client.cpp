@@ -147,12 +147,13 @@ class FirstVersion final : public TlsConnector {
 
 }  // namespace
 
-std::shared_ptr<TlsConnector> make_shadow_tls(const TlsClientOptions& options,
-                                              const HelloLayout& layout, CertificatePolicy policy) {
+std::shared_ptr<TlsConnector> make_shadow_tls_connector(const TlsClientOptions& options,
+                                                        const HelloLayout& layout,
+                                                        CertificatePolicy policy) {
     return std::make_shared<ShadowTlsConnector>(options, layout, std::move(policy));
 }
 
-std::shared_ptr<TlsConnector> make_shadow_tls(std::shared_ptr<TlsConnector> library) {
+std::shared_ptr<TlsConnector> make_shadow_tls_connector(std::shared_ptr<TlsConnector> library) {
     return std::make_shared<FirstVersion>(std::move(library));
 }
 

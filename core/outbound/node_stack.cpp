@@ -50,6 +50,7 @@ Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, co
     NodeServer end{.dial = dial_settings_of(node),
                    .address = Address::from_host_port(server.server, server.port),
                    .name = tls.server_name};
+    TRY(check_security(tls));
     const NodeTls own = TRY(tls_under(transport, tls));
     if (tls.enabled) {
         if (!supplies.tls)
