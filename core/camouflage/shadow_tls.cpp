@@ -43,13 +43,13 @@ class ShadowStream : public LayeredStream {
             }
             if (!record) co_return fail(record.error());
             const auto type = RecordType((*record)[0]);
-            if (type != RecordType::ApplicationData) {
+            if (type == RecordType::Alert) {  // nothing more to say
                 has_ended_ = true;
-                co_return type == RecordType::Alert
-                    ? fail(ErrorKind::ConnectionReset, "shadow-tls: remote alert")
-                    : fail(ErrorKind::InvalidData,
-                           "shadow-tls: unexpected TLS record type: " + std::to_string(int(type)));
+                break;
             }
+            if (type != RecordType::ApplicationData)
+                co_return fail(ErrorKind::InvalidData, "shadow-tls: unexpected TLS record type: " +
+                                                           std::to_string(int(type)));
             const Bytes content = CO_TRY(open(*record));
             Buffer data;
             if (!content.empty()) data = Buffer::copy_of(content);

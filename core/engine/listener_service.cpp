@@ -41,12 +41,9 @@ Task<> ListenerService::reconcile(AppliedProfile applied, HostSettings host) {
         home_ = applied.home;
         acceptors_ = std::make_shared<TlsAcceptors>(home_, scope_);
     }
-    ServerSupplies supplies{access_,
-                            applied.tls->get({}).value(),  // fails for no plain options
-                            acceptors_,
-                            used_proofs_,
-                            hellos_,
-                            {}};
+    ServerSupplies supplies{access_,    applied.tls->get({}).value(),  // fails for no plain options
+                            acceptors_, used_proofs_,
+                            hellos_,    {}};
     // Certificates take their time.
     ListenerPlan plan = co_await run_blocking([profile = applied.profile, chosen = applied.settings,
                                                supplies = std::move(supplies)]() mutable {
