@@ -61,6 +61,11 @@ class Cell {
     void operator=(T value) {
         if (value != value_) edit([&](T& old) { old = std::move(value); });
     }
+    void update(auto&& change) {  // tells nobody when it changes nothing
+        T next = value_;
+        change(next);
+        *this = std::move(next);
+    }
     void edit(auto&& change) { change(value_), tell(); }
     void tell() const { readers_.tell(); }
 

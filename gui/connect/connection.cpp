@@ -1,0 +1,261 @@
+#include "connect/connection.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "async/race.h"
+#include "log/log.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+using enum ConnectionPhase;
+using Probe = Tunnel::Probe;
+
+constexpr auto kSecondProbeAfter = 500ms;
+constexpr auto kBetweenChecks = 1min;
+constexpr auto kAccountLimit = 30s;
+constexpr auto kReapplyLimit = 20s;
+constexpr int kReconnects = 6;
+
+}  // namespace
+
+Connection::Connection(ConnectAccount* account, Tunnel* tunnel, PreferencesFile* preferences)
+    : account_(*account),
+      tunnel_(*tunnel),
+      preferences_(*preferences),
+      watch_([this] { return std::pair(*account_.user, *account_.bootstrap); },
+             [this](const auto&) { account_changed_.wake_all(); }) {
+    following_.start(follow_account());
+}
+
+void Connection::set(ConnectionState now) {
+    now.awaits_network = now.phase == Connected && !is_online_;
+    log_info("connection: {} {}{}", word_of(now.phase), now.node,
+             now.failure ? fmt::format(" ({})", word_of(now.failure->kind)) : "");
+    state = std::move(now);
+}
+
+void Connection::connect(std::string node) {
+    if (*account_.needs_update) {
+        const ConnectFailure failure{FailureKind::UpdateRequired};
+        if (!state->is_on()) set({Failed, std::move(node), failure});
+        return;
+    }
+    preferences_.current.update([&](Preferences& now) { now.last_node = node; });
+    work_.start(run(std::move(node)));
+}
+
+void Connection::toggle() {
+    if (state->is_on()) return disconnect();
+    if (!*account_.user) return;
+    const auto nodes = account_.nodes();
+    const NodeInfo* node = state->phase == Disconnected ? nullptr : find_node(nodes, state->node);
+    if (!node) node = pick_node(nodes, preferences_.current->last_node.value_or(""));
+    if (node) connect(node->code);
+}
+
+void Connection::resume() {
+    if (preferences_.current->settings.app.auto_run) work_.start(run_when_known());
+}
+
+Task<> Connection::run_when_known() {
+    Gate known;
+    auto wait = [](Gate* gate) -> Task<> { co_await *gate; };
+    const Watch watch([this] { return *account_.bootstrap != nullptr; },
+                      [&](bool) { known.open(); });
+    if (!*account_.bootstrap) (void)co_await race(wait(&known), sleep(kAccountLimit));
+
+    const auto nodes = account_.nodes();
+    if (auto* node = pick_node(nodes, preferences_.current->last_node.value_or("")))
+        co_await run(node->code);
+    else if (!*account_.bootstrap)
+        set({Failed, "", ConnectFailure{FailureKind::ResumeFailed}});
+}
+
+Task<> Connection::run(std::string code) {
+    set({Connecting, code});
+    const Attempt first = co_await attempt(code);
+    if (first == Attempt::Unreachable) co_await fail(code, {FailureKind::Unreachable});
+    if (first != Attempt::Connected) co_return;
+    while (co_await keep(code) && co_await reconnect(code)) {
+    }
+}
+
+Task<> Connection::stop(bool has_new_user) {
+    const std::string code = state->node;
+    set({Disconnecting, code});
+    co_await tunnel_.close();
+    set({.node = code, .has_new_user = has_new_user});
+}
+
+Task<> Connection::fail(std::string code, ConnectFailure failure) {
+    co_await tunnel_.close();
+    set({Failed, std::move(code), failure});
+}
+
+Task<> Connection::reject(std::string code) {
+    co_await tunnel_.close();
+    const auto reloaded = co_await timeout(kAccountLimit, account_.reload());
+    if (!reloaded)
+        log_info("connection: bootstrap after rejection failed: {}", reloaded.error().text());
+    const auto nodes = account_.nodes();
+    const NodeInfo* node = reloaded ? find_node(nodes, code) : nullptr;
+    ConnectFailure failure{FailureKind::Rejected};
+    if (node && !node->usable) failure = {FailureKind::Unusable, node->unusable_reason};
+    set({Failed, std::move(code), failure});
+}
+
+std::optional<ConnectFailure> Connection::find_obstacle(const NodeInfo* node) const {
+    if (!node) return ConnectFailure{FailureKind::NoNode};
+    if (!node->usable) return ConnectFailure{FailureKind::Unusable, node->unusable_reason};
+    if (!*account_.credential) return ConnectFailure{FailureKind::NoDevice};
+    if (!*account_.routing) return ConnectFailure{FailureKind::RoutingMissing};
+    return {};
+}
+
+std::string Connection::profile_for(const NodeInfo& node, size_t address) const {
+    return write_profile({.node = node,
+                          .address = address,
+                          .credential = **account_.credential,
+                          .routing = **account_.routing,
+                          .direct_hosts = account_.direct_hosts});
+}
+
+Task<Connection::Attempt> Connection::attempt(std::string code) {
+    auto nodes = account_.nodes();
+    const NodeInfo* node = find_node(nodes, code);
+    if (!node || !node->usable) {
+        (void)co_await timeout(kAccountLimit, account_.reload());  // what was known stays so
+        nodes = account_.nodes();
+        node = find_node(nodes, code);
+    }
+    for (size_t i = 0;; ++i) {
+        if (const auto obstacle = find_obstacle(node)) {
+            co_await fail(code, *obstacle);
+            co_return Attempt::Failed;
+        }
+        if (i == node->addresses.size()) co_return Attempt::Unreachable;
+        const Attempt outcome = co_await attempt(*node, i);
+        if (outcome != Attempt::Unreachable) co_return outcome;
+        log_info("connection: address #{} of {} unreachable", i, code);
+    }
+}
+
+Task<Connection::Attempt> Connection::attempt(NodeInfo node, size_t address) {
+    if (const auto opened = co_await tunnel_.open(profile_for(node, address)); !opened) {
+        log_warning("connection: {}", opened.error().text());
+        const bool denied = opened.error().kind == ErrorKind::PermissionDenied;
+        co_await fail(node.code, {denied ? FailureKind::TunDenied : FailureKind::Engine});
+        co_return Attempt::Failed;
+    }
+    Probe probe = co_await tunnel_.probe();
+    if (probe == Probe::Failed) {
+        co_await sleep(kSecondProbeAfter);
+        probe = co_await tunnel_.probe();
+    }
+    if (probe == Probe::Failed) co_return Attempt::Unreachable;
+    if (probe == Probe::Rejected) {
+        co_await reject(node.code);
+        co_return Attempt::Failed;
+    }
+    address_ = address;
+    co_return Attempt::Connected;
+}
+
+Task<bool> Connection::keep(std::string code) {
+    tunnel_.forget_troubles();  // of bringing it up
+    set({Connected, code});
+    std::optional<Clock::time_point> check_at;
+    for (;;) {
+        const auto rest = check_at ? *check_at - Clock::now() : Clock::duration(24h);
+        const auto next = co_await race(tunnel_.next_trouble(), sleep(rest));
+        const auto* trouble = std::get_if<TunnelTrouble>(&next);
+        if (trouble && *trouble == TunnelTrouble::Rejected) {
+            co_await reject(code);
+            co_return false;
+        }
+        if (!is_online_) {
+            check_at.reset();  // it's checked when the network is back
+            continue;
+        }
+        if (trouble && *trouble == TunnelTrouble::Lost) co_return true;
+
+        const auto now = Clock::now();
+        if (trouble && *trouble != TunnelTrouble::ClosedByNode) {
+            if (!check_at) check_at = last_check_ ? *last_check_ + kBetweenChecks : now;
+            if (*check_at > now) continue;
+        }
+        check_at.reset();
+        last_check_ = now;
+        switch (co_await tunnel_.probe()) {
+            case Probe::Ok:
+                break;
+            case Probe::Failed:
+                co_return true;
+            case Probe::Rejected:
+                co_await reject(code);
+                co_return false;
+        }
+    }
+}
+
+Task<bool> Connection::reconnect(std::string code) {
+    for (int i = 0; i < kReconnects; ++i) {
+        set({Connecting, code, {}, /* is_reconnecting = */ true});
+        co_await sleep(1s * (1 << i));
+        const Attempt outcome = co_await attempt(code);
+        if (outcome != Attempt::Unreachable) co_return outcome == Attempt::Connected;
+    }
+    co_await fail(code, {FailureKind::Unreachable});
+    co_return false;
+}
+
+Task<bool> Connection::reapply() {
+    if (state->phase != Connected) co_return true;
+    const auto nodes = account_.nodes();
+    const NodeInfo* node = find_node(nodes, state->node);
+    if (!node || !*account_.credential || !*account_.routing) co_return false;
+    const size_t address = address_ < node->addresses.size() ? address_ : 0;
+    const auto opened = co_await timeout(kReapplyLimit, tunnel_.open(profile_for(*node, address)));
+    if (!opened) log_info("connection: reapply failed: {}", opened.error().text());
+    co_return opened.has_value();
+}
+
+void Connection::set_online(bool online) {
+    if (std::exchange(is_online_, online) == online) return;
+    log_info("connection: network {}", online ? "available" : "lost");
+    if (state->phase != Connected) return;
+    set({Connected, state->node});
+    if (online) tunnel_.report(TunnelTrouble::NetworkChanged);
+}
+
+// On its own, for a change may come from within the work that it ends.
+Task<> Connection::follow_account() {
+    auto user = *account_.user;
+    for (;;) {
+        co_await account_changed_.wait();
+        if (std::exchange(user, *account_.user) == *account_.user) {
+            account_changed();
+        } else if (state->is_on() || state->phase == Disconnecting) {
+            work_.start(stop(true));
+        } else if (state->phase == Failed) {
+            set({.node = state->node});
+        }
+    }
+}
+
+// A node that couldn't be used may be fine now.
+void Connection::account_changed() {
+    if (!state->failure || state->failure->kind != FailureKind::Unusable) return;
+    const auto nodes = account_.nodes();
+    const NodeInfo* node = find_node(nodes, state->node);
+    if (!node) return;
+    if (node->usable)
+        set({.node = state->node});
+    else if (node->unusable_reason != state->failure->reason)
+        set({Failed, state->node, ConnectFailure{FailureKind::Unusable, node->unusable_reason}});
+}
+
+}  // namespace torvale

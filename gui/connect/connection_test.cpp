@@ -1,0 +1,332 @@
+#include "connect/connection.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "ipc/proxies.h"
+#include "link/testing.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::AnyOf;
+using ::testing::ElementsAre;
+using ::testing::Eq;
+using testing::FakeCore;
+using testing::run_virtual;
+using enum ConnectionPhase;
+
+constexpr std::string_view kBootstrap = R"({"nodes": [
+    {"code": "a", "name": "A", "addresses": ["a1", "a2", "a3"], "port": 1, "sni": "s", "rate": "1",
+     "usable": true},
+    {"code": "b", "name": "B", "addresses": ["b1"], "port": 1, "sni": "s", "rate": "1",
+     "usable": true},
+    {"code": "poor", "name": "P", "addresses": ["p1"], "port": 1, "sni": "s", "rate": "1",
+     "usable": false, "unusable_reason": "DEBT"}]})";
+
+std::shared_ptr<const json::Value> read_bootstrap(std::string_view text) {
+    return std::make_shared<const json::Value>(json::read<json::Value>(text).value());
+}
+
+struct SignedIn : ConnectAccount {
+    SignedIn() {
+        user = "me";
+        credential = "token";
+        routing = Routing{.rules = {"MATCH,quillmont"}};
+        bootstrap = read_bootstrap(kBootstrap);
+    }
+};
+
+// A computer with the GUI's mind and a core whose internet does as a test says.
+struct World {
+    explicit World(TaskScope scope)
+        : fake(std::make_shared<FakeCore>(scope)), core(std::make_shared<Core>(scope, fake)) {
+        fake->answer<ipc::ConfigApply>([this](auto) -> Task<ipc::ApiResult<ipc::WarningList>> {
+            const auto profile = json::read<json::Value>(folder.read("config.yaml")).value();
+            co_await sleep(core_takes);
+            const auto& proxies = std::get<json::Value::Array>(profile.find("proxies")->data);
+            address = proxies.empty() ? "" : *proxies[0].find("server")->as<std::string>();
+            co_return ipc::WarningList{};
+        });
+        fake->answer<ipc::EngineStart>([this](auto) { return switch_engine(true); });
+        fake->answer<ipc::EngineStop>([this](auto) { return switch_engine(false); });
+        fake->answer<ipc::DelayTest>(
+            [this](ipc::DelayTestParams) -> Task<ipc::ApiResult<ipc::DelayResult>> {
+                ++probes;
+                co_await sleep(core_takes);
+                if (rejecting.contains(address))
+                    fake->send<ipc::LogWatch>({.text = "[Hysteria2] authentication rejected"});
+                if (!runs || dead.contains(address) || rejecting.contains(address))
+                    co_return std::unexpected(ipc::ApiError(ipc::Timeout{}, "no answer"));
+                co_return ipc::DelayResult{.value = 20};
+            });
+        set_faults({});
+    }
+
+    Task<ipc::ApiResult<>> switch_engine(bool on) {
+        co_await sleep(core_takes);
+        runs = on;
+        co_return ipc::ApiResult<>();
+    }
+
+    void set_faults(std::vector<ipc::ServiceFault> faults) {
+        fake->set_snapshot<ipc::EngineState>(
+            {.state = ipc::EngineStatus::State::Running, .faults = std::move(faults)});
+    }
+
+    // Waits until the connection rests: the phase it rests in, with the node's address or the
+    // failure.
+    Task<std::string> rest() {
+        WaitList changed;
+        const Watch watch([this] { return *connection.state; },
+                          [&](const auto&) { changed.wake_all(); });
+        while (connection.state->phase == Connecting || connection.state->phase == Disconnecting)
+            co_await changed.wait();
+        std::string text(word_of(connection.state->phase));
+        if (const auto failure = connection.state->failure)
+            text += " " + std::string(word_of(failure->kind));
+        if (connection.state->phase == Connected) text += " " + address;
+        co_return text;
+    }
+
+    bool is_idle() const { return !runs && address.empty(); }
+
+    testing::TemporaryFolder folder;
+    std::shared_ptr<const Home> home = Home::open(folder.path).value();
+    std::unique_ptr<PreferencesFile> preferences = PreferencesFile::open(home).value();
+    std::shared_ptr<FakeCore> fake;
+    std::shared_ptr<Core> core;
+    Result<> rights = torvale::fail(ErrorKind::Other, "refused");
+    Tunnel tunnel{{.core = core,
+                   .home = home,
+                   .preferences = preferences.get(),
+                   .test_url = "u",
+                   .ask_for_rights = [this] {
+                       if (rights) set_faults({});
+                       return Task<Result<>>(rights);
+                   }}};
+    SignedIn account;
+    Connection connection{&account, &tunnel, preferences.get()};
+
+    Clock::duration core_takes = 10ms;
+    std::string address;  // in the profile that was applied last
+    bool runs = false;
+    int probes = 0;
+    std::set<std::string> dead, rejecting;
+};
+
+TEST(Connection, TakesTheFirstAddressThatWorks) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.dead = {"a1", "a2"};
+        world.connection.connect("a");
+        EXPECT_EQ(co_await world.rest(), "connected a3");
+        EXPECT_EQ(world.probes, 5);  // two for each that is dead
+        EXPECT_FALSE(std::filesystem::exists(world.folder.path / "config.yaml"));
+        EXPECT_EQ(world.preferences->current->last_node, "a");
+    });
+}
+
+TEST(Connection, TellsWhatKeepsItFromConnecting) {
+    const struct {
+        std::string_view node;
+        std::function<void(World&)> change;
+        std::string_view end;
+    } kCases[] = {
+        {"none", [](World&) {}, "failed noNode"},
+        {"poor", [](World&) {}, "failed unusable"},
+        {"a", [](World& w) { w.account.credential = std::nullopt; }, "failed noDevice"},
+        {"a", [](World& w) { w.account.routing = std::nullopt; }, "failed routingMissing"},
+        {"a", [](World& w) { w.account.needs_update = true; }, "failed updateRequired"},
+        {"b", [](World& w) { w.dead = {"b1"}; }, "failed unreachable"},
+        {"b", [](World& w) { w.rejecting = {"b1"}; }, "failed rejected"},
+        {"b", [](World& w) { w.core_takes = 1h; }, "failed engine"},
+        {"b", [](World& w) { w.set_faults({{.service = ipc::ServiceFault::Service::Tun}}); },
+         "failed engine"},
+        {"b",
+         [](World& w) {
+             w.set_faults({{.service = ipc::ServiceFault::Service::Tun,
+                            .reason = ipc::ServiceFault::Reason::PermissionDenied}});
+         },
+         "failed tunDenied"},
+        {"b",
+         [](World& w) {
+             w.set_faults({{.service = ipc::ServiceFault::Service::Tun,
+                            .reason = ipc::ServiceFault::Reason::PermissionDenied}});
+             w.rights = {};
+         },
+         "connected b1"},
+    };
+    for (const auto& test : kCases)
+        run_virtual([&test](TaskScope scope) -> Task<> {
+            World world(scope);
+            test.change(world);
+            world.connection.connect(std::string(test.node));
+            EXPECT_EQ(co_await world.rest(), test.end);
+            EXPECT_EQ(world.is_idle(), world.connection.state->phase == Failed) << test.end;
+        });
+}
+
+// Whenever it comes, the newest wish decides, for the screen and for the core.
+TEST(Connection, EndsInTheStateThatWasChosenLast) {
+    for (auto moment = 0ms; moment < 1200ms; moment += 37ms)
+        run_virtual([moment](TaskScope scope) -> Task<> {
+            World world(scope);
+            world.dead = {"a1"};
+            world.connection.connect("a");
+            co_await sleep(moment);
+            world.connection.disconnect();
+            EXPECT_EQ(co_await world.rest(), "disconnected");
+            EXPECT_TRUE(world.is_idle()) << moment.count();
+
+            world.connection.connect("a");
+            co_await sleep(moment);
+            world.connection.connect("b");
+            co_await sleep(moment / 20);
+            world.connection.disconnect();
+            co_await sleep(moment / 20);
+            world.connection.connect("b");
+            EXPECT_EQ(co_await world.rest(), "connected b1") << moment.count();
+            EXPECT_TRUE(world.runs);
+        });
+}
+
+TEST(Connection, LeavesACoreThatDoesNotListen) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.connect("b");
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+        world.core_takes = 1h;
+        const auto before = Clock::now();
+        world.connection.disconnect();
+        EXPECT_EQ(co_await world.rest(), "disconnected");
+        EXPECT_LT(Clock::now() - before, 15s);
+        EXPECT_EQ(world.fake->started, 2);
+    });
+}
+
+TEST(Connection, ComesBackWhenNodeOrCoreDie) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.connect("a");
+        EXPECT_EQ(co_await world.rest(), "connected a1");
+
+        world.dead = {"a1"};
+        world.fake->send<ipc::LogWatch>({.text = "[Hysteria2] connection closed by the node"});
+        co_await sleep(200ms);
+        EXPECT_TRUE(world.connection.state->is_reconnecting);
+        EXPECT_EQ(co_await world.rest(), "connected a2");
+
+        world.fake->die();
+        co_await sleep(10ms);
+        EXPECT_TRUE(world.connection.state->is_reconnecting);
+        EXPECT_EQ(co_await world.rest(), "connected a2");
+        EXPECT_EQ(world.fake->started, 2);
+
+        world.dead = {"a1", "a2", "a3"};
+        world.fake->die();
+        co_await sleep(10ms);
+        const auto before = Clock::now();
+        EXPECT_EQ(co_await world.rest(), "failed unreachable");
+        EXPECT_GT(Clock::now() - before, 63s);
+        EXPECT_TRUE(world.is_idle());
+    });
+}
+
+TEST(Connection, LooksAfterItselfOnceAMinuteAtMost) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.connect("b");
+        (void)co_await world.rest();
+        const int before = world.probes;
+        auto checks = [&] { return world.probes - before; };
+
+        world.tunnel.report(TunnelTrouble::Stalled);
+        co_await sleep(10s);
+        EXPECT_EQ(checks(), 1);
+        world.tunnel.report(TunnelTrouble::Stalled);
+        world.tunnel.report(TunnelTrouble::NetworkChanged);
+        co_await sleep(49s);
+        EXPECT_EQ(checks(), 1);
+        co_await sleep(2s);
+        EXPECT_EQ(checks(), 2);
+        co_await sleep(1h);
+        EXPECT_EQ(checks(), 2);
+
+        world.connection.set_online(false);
+        EXPECT_TRUE(world.connection.state->awaits_network);
+        world.tunnel.report(TunnelTrouble::Stalled);
+        co_await sleep(1h);
+        EXPECT_EQ(checks(), 2);
+        world.connection.set_online(true);
+        co_await sleep(1s);
+        EXPECT_EQ(checks(), 3);
+        EXPECT_EQ(world.connection.state->phase, Connected);
+
+        world.fake->send<ipc::LogWatch>({.text = "[Hysteria2] authentication rejected"});
+        co_await sleep(1s);
+        EXPECT_EQ(co_await world.rest(), "failed rejected");
+    });
+}
+
+TEST(Connection, FollowsTheAccount) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.connect("b");
+        (void)co_await world.rest();
+        world.account.user = "you";
+        co_await sleep(1ms);
+        EXPECT_EQ(co_await world.rest(), "disconnected");
+        EXPECT_TRUE(world.connection.state->has_new_user);
+
+        // Signing out while the account is being asked ends that very work.
+        world.account.reload = [&world]() -> Task<Result<>> {
+            world.account.user = std::nullopt;
+            co_await sleep(1s);
+            co_return Result<>();
+        };
+        world.connection.connect("none");
+        co_await sleep(10ms);
+        EXPECT_EQ(co_await world.rest(), "disconnected");
+
+        world.account.reload = [] { return Task<Result<>>(Result<>()); };
+        world.connection.connect("poor");
+        EXPECT_EQ(co_await world.rest(), "failed unusable");
+        std::string paid(kBootstrap);
+        paid.replace(paid.find("false"), 5, "true");
+        world.account.bootstrap = read_bootstrap(paid);
+        co_await sleep(1ms);
+        EXPECT_EQ(co_await world.rest(), "disconnected");
+    });
+}
+
+TEST(Connection, ResumesWhenTheUserWantsThat) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.resume();
+        EXPECT_EQ(co_await world.rest(), "disconnected");
+        world.preferences->current.update([](Preferences& now) {
+            now.settings.app.auto_run = true;
+            now.last_node = "b";
+        });
+        const auto known = *world.account.bootstrap;
+        world.account.bootstrap = nullptr;
+        world.connection.resume();
+        co_await sleep(5s);
+        world.account.bootstrap = known;
+        co_await sleep(1ms);
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+
+        world.connection.disconnect();
+        (void)co_await world.rest();
+        world.account.bootstrap = nullptr;
+        world.connection.resume();
+        co_await sleep(31s);
+        EXPECT_EQ(co_await world.rest(), "failed resumeFailed");
+    });
+}
+
+}  // namespace
+}  // namespace torvale

@@ -1,0 +1,217 @@
+#include "connect/tunnel.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "async/race.h"
+#include "async/runtime.h"
+#include "async/task_set.h"
+#include "base/bytes.h"
+#include "connect/core_profile.h"
+#include "ipc/config.h"
+#include "ipc/proxies.h"
+#include "link/core_stream.h"
+#include "log/log.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr const char* kProfileFile = "config.yaml";
+constexpr auto kCloseLimit = 10s;
+constexpr auto kProbeLimit = 10s;
+constexpr auto kLogDelay = 100ms;  // its lines come a little later than answers
+
+// The profile on its way to the core. It holds the node's password, so it is there no longer than
+// the core needs it.
+struct ProfileOnDisk {
+    std::shared_ptr<const Home> home;
+
+    ~ProfileOnDisk() { (void)home->remove_file(kProfileFile); }
+};
+
+ipc::HostSettings host_settings(const Preferences& preferences) {
+    const CoreSettings& core = preferences.settings.core;
+    const bool for_all = core.external_controller_cors;
+    ipc::HostSettings host;
+    host.external_controller = core.secret.empty() ? "" : word_of(core.external_controller);
+    host.secret = core.secret;
+    host.external_controller_cors = ipc::ControllerCorsPatch{
+        .allow_origins = for_all ? std::vector<std::string>{"*"} : std::vector<std::string>(),
+        .allow_private_network = for_all,
+    };
+    host.host_credential = preferences.host_credential;
+    return host;
+}
+
+std::optional<ipc::ServiceFault> device_fault(const ipc::EngineStatus& status) {
+    const auto fault = std::ranges::find(status.faults, ipc::ServiceFault::Service::Tun,
+                                         &ipc::ServiceFault::service);
+    if (fault == status.faults.end()) return {};
+    return *fault;
+}
+
+}  // namespace
+
+Tunnel::Tunnel(Parts parts) : parts_(std::move(parts)) {
+    // Who has connected before has let the helper give the rights.
+    if (parts_.preferences->current->settings.core.tun.enable)
+        demand_ = std::make_shared<std::monostate>();
+    following_losses_.start(follow_losses());
+}
+
+Task<Result<>> Tunnel::open(std::string profile) {
+    const auto turn = co_await turn_.lock();
+    for (bool asked = false;; asked = true) {
+        const Session session = CO_TRY(co_await start_core());
+        CO_TRY(co_await apply(session, profile));
+        const auto fault = CO_TRY(co_await start_engine(session));
+        if (!fault) break;
+        if (asked || fault->reason != ipc::ServiceFault::Reason::PermissionDenied)
+            co_return fail(ErrorKind::Other, "network device: " + fault->message);
+        if (auto given = co_await parts_.ask_for_rights(); !given)
+            co_return fail(Error(ErrorKind::PermissionDenied, given.error().text()));
+        demand_ = std::make_shared<std::monostate>();
+        CO_TRY(co_await parts_.core->restart(demand_));
+    }
+    is_open_ = true;
+    parts_.preferences->current.update(
+        [](Preferences& preferences) { preferences.settings.core.tun.enable = true; });
+    co_return Result<>();
+}
+
+Task<> Tunnel::close() {
+    const auto turn = co_await turn_.lock();
+    is_open_ = false;
+    const Session session = parts_.core->session();
+    if (!session) co_return;
+    auto stop = [](Tunnel* self, Session core) -> Task<Result<>> {
+        const auto idle = co_await self->apply(core, write_idle_profile());
+        CO_TRY(co_await core->connection->call<ipc::EngineStop>());
+        co_return idle;
+    };
+    const auto stopped = co_await timeout(kCloseLimit, stop(this, session));
+    if (stopped) co_return;
+    log_warning("engine: restarted, as it didn't stop: {}", stopped.error().text());
+    (void)co_await parts_.core->restart(demand_);
+}
+
+Task<Result<Tunnel::Session>> Tunnel::start_core() {
+    const Session session = CO_TRY(co_await parts_.core->start(demand_)).session;
+    if (!session) co_return fail(ErrorKind::NotConnected, "the core is closed");
+    if (session != prepared_) CO_TRY(co_await prepare(session));
+    co_return session;
+}
+
+Task<Result<>> Tunnel::prepare(Session session) {
+    if (session->connection->hello().engine.state == ipc::EngineStatus::State::Created)
+        CO_TRY(co_await session->connection->call<ipc::CoreInit>({.home = parts_.home->path()}));
+    following_.start(follow(session));
+    prepared_ = session;
+    co_return Result<>();
+}
+
+Task<Result<>> Tunnel::apply(Session session, std::string profile) {
+    const ProfileOnDisk file{parts_.home};
+    CO_TRY(co_await run_blocking([home = parts_.home, text = std::move(profile)] {
+        return home->save(kProfileFile, as_bytes(text));
+    }));
+    const Preferences& preferences = *parts_.preferences->current;
+    ipc::ConfigApplyParams params;
+    params.options.test_url = parts_.test_url;
+    params.options.delay_test_timeout = preferences.settings.app.delay_test_timeout;
+    params.host = host_settings(preferences);
+    CO_TRY(co_await session->connection->call<ipc::ConfigApply>(std::move(params)));
+    co_return Result<>();
+}
+
+// Without the device the engine runs all the same, and traffic leaves as if there were no tunnel.
+Task<Result<std::optional<ipc::ServiceFault>>> Tunnel::start_engine(Session session) {
+    CO_TRY(co_await session->connection->call<ipc::EngineStart>());
+    CoreStream<ipc::EngineState> state(session->connection);
+    const auto first = CO_TRY(co_await state.next());
+    co_return device_fault(*first.snapshot);
+}
+
+Task<Tunnel::Probe> Tunnel::probe() {
+    const auto start = Clock::now();
+    ipc::DelayTestParams params{.proxy = kNodeName, .url = parts_.test_url};
+    params.timeout = std::chrono::milliseconds(kProbeLimit).count();
+    const auto delay =
+        co_await parts_.core->call<ipc::DelayTest>(std::move(params), 3 * kProbeLimit);
+    if (delay && delay->value >= 1) co_return Probe::Ok;
+    co_await sleep(kLogDelay);
+    co_return rejected_ >= start ? Probe::Rejected : Probe::Failed;
+}
+
+Task<TunnelTrouble> Tunnel::next_trouble() {
+    co_return *co_await troubles_.receive();
+}
+
+void Tunnel::forget_troubles() {
+    while (troubles_.try_receive()) {
+    }
+}
+
+void Tunnel::report(TunnelTrouble trouble) {
+    if (is_open_) troubles_.try_send(std::move(trouble));
+}
+
+// For as long as the core runs.
+Task<> Tunnel::follow(Session session) {
+    TaskSet<std::monostate> feeds;
+    auto one = [](Task<> task) -> Task<std::monostate> {
+        co_await std::move(task);
+        co_return std::monostate();
+    };
+    feeds.start(one(follow_log(session)));
+    feeds.start(one(follow_state(session)));
+    feeds.start(one(follow_traffic(session)));
+    (void)co_await session->connection->ended();
+    faults = std::vector<ipc::ServiceFault>();
+}
+
+Task<> Tunnel::follow_losses() {
+    while (const auto loss = co_await parts_.core->next_loss()) {
+        log_warning("Core session lost: {}", loss->text());
+        report(TunnelTrouble::Lost);
+    }
+}
+
+Task<> Tunnel::follow_log(Session session) {
+    CoreStream<ipc::LogWatch> log(session->connection,
+                                  {.level = LogLevel::Warning, .ignore_log_level = true});
+    while (const auto frame = co_await log.next()) {
+        const auto trouble = read_log(frame->items);
+        if (trouble == TunnelTrouble::Rejected) rejected_ = Clock::now();
+        if (trouble) report(*trouble);
+    }
+}
+
+Task<> Tunnel::follow_state(Session session) {
+    CoreStream<ipc::EngineState> state(session->connection);
+    while (auto frame = co_await state.next()) {
+        if (frame->items.empty()) continue;
+        const ipc::EngineStatus& now = frame->items.back();
+        faults = now.faults;
+        if (device_fault(now) || now.state == ipc::EngineStatus::State::Failed)
+            report(TunnelTrouble::Lost);
+    }
+}
+
+Task<> Tunnel::follow_traffic(Session session) {
+    CoreStream<ipc::TrafficWatch> traffic(session->connection,
+                                          {.interval_ms = 1000, .only_proxy = true});
+    StallDetector stall;
+    uint64_t last = 0;
+    while (const auto frame = co_await traffic.next())
+        for (const ipc::Traffic& sample : frame->items) {
+            const uint64_t total = sample.total_up + sample.total_down;
+            proxied_bytes = *proxied_bytes + (total < last ? total : total - last);
+            last = total;
+            if (stall.add(sample)) report(TunnelTrouble::Stalled);
+        }
+}
+
+}  // namespace torvale

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "async/sync.h"
+#include "async/task.h"
+#include "async/task_slot.h"
+#include "base/error.h"
+#include "cells/cell.h"
+#include "connect/tunnel_signs.h"
+#include "link/core.h"
+#include "platform/home.h"
+#include "settings/preferences.h"
+
+namespace torvale {
+
+// Leads the computer's traffic through the core, as a profile says, or leaves it alone. Operations
+// run one after the other; one that is dropped ends where it stands, and the next puts things
+// right.
+class Tunnel {
+  public:
+    struct Parts {
+        std::shared_ptr<Core> core;
+        std::shared_ptr<const Home> home;  // which the core shares
+        PreferencesFile* preferences;
+        std::string test_url;  // fetched through the node to see that it works
+
+        // Asks the user to let the helper service give the core the rights that it needs.
+        std::function<Task<Result<>>()> ask_for_rights;
+    };
+
+    explicit Tunnel(Parts parts);
+
+    // Done once all traffic goes where the profile says. `PermissionDenied`: the user refused the
+    // rights for that.
+    Task<Result<>> open(std::string profile);
+
+    // Leaves nothing of it, even if the core doesn't listen.
+    Task<> close();
+
+    // Whether the node can be reached through the tunnel and lets traffic through.
+    enum class Probe : uint8_t { Ok, Rejected, Failed };
+    Task<Probe> probe();
+
+    // While the tunnel is open. One may listen; what nobody has heard yet can be forgotten.
+    Task<TunnelTrouble> next_trouble();
+    void forget_troubles();
+
+    void report(TunnelTrouble trouble);  // that was noticed elsewhere
+
+    Cell<std::vector<ipc::ServiceFault>> faults;  // of the core's services
+    Cell<uint64_t> proxied_bytes;                 // through nodes, since the program began
+
+  private:
+    using Session = std::shared_ptr<const CoreSession>;
+
+    Task<Result<Session>> start_core();
+    Task<Result<>> prepare(Session session);
+    Task<Result<>> apply(Session session, std::string profile);
+    Task<Result<std::optional<ipc::ServiceFault>>> start_engine(Session session);
+
+    Task<> follow_losses();
+    Task<> follow(Session session);
+    Task<> follow_log(Session session);
+    Task<> follow_state(Session session);
+    Task<> follow_traffic(Session session);
+
+    const Parts parts_;
+    HelperDemand demand_;  // set once a core needs the helper's rights
+    Mutex turn_;
+    Session prepared_;
+    bool is_open_ = false;
+    std::optional<Clock::time_point> rejected_;
+    Channel<TunnelTrouble> troubles_{64};
+    TaskSlot following_;  // the core that runs
+    TaskSlot following_losses_;
+};
+
+}  // namespace torvale
