@@ -1,19 +1,15 @@
 """The network device, between this machine and an internet of two servers in another network."""
 import contextlib
-import ctypes
 import os
 import socket
-import subprocess
 import threading
 import time
 import unittest
 
 import datagrams
-from core_program import Core, curl, until
+from core_program import Core
 from gui_client import HostedCore, RpcError
-
-CLONE_NEWNET = 0x40000000
-LIBC = ctypes.CDLL(None)
+from networks import MachineWithInternet, shell, state_of_network
 
 TUN = "tun: {enable: true, auto-route: true, strict-route: true, dns-hijack: ['any:53'], mtu: 1500}"
 PROFILE = f"""
@@ -30,70 +26,7 @@ rules: ['IP-CIDR,203.0.113.99/32,REJECT', 'DOMAIN,refused.example,REJECT', 'PROC
 """
 
 
-def shell(command):
-    return subprocess.run(command, shell=True, check=True, capture_output=True, text=True).stdout
-
-
-def state_of_network():
-    return shell("""ip rule; ip -6 rule; ip route show table all; ip -6 route show table all
-                    ip -brief link; nft list ruleset""")
-
-
-@unittest.skipIf(LIBC.unshare(CLONE_NEWNET) != 0, "needs networks of its own")
-class NetworkDevice(unittest.TestCase):
-    @classmethod
-    def setUpClass(cls):
-        cls.internet = subprocess.Popen(["unshare", "--net", "sleep", "170"])
-        cls.addClassCleanup(cls.internet.wait)
-        cls.addClassCleanup(cls.internet.kill)
-        cls.its_network = f"/proc/{cls.internet.pid}/ns/net"
-        until(lambda: os.readlink(cls.its_network) != os.readlink("/proc/self/ns/net"))
-        shell(f"""
-            ip link set lo up
-            ip link add cable type veth peer name far netns {cls.internet.pid}
-            ip addr add 10.77.0.2/24 dev cable && ip addr add fd77::2/64 dev cable nodad
-            ip link set cable addrgenmode none && ip link set cable up
-            nsenter --net={cls.its_network} sh -ec '
-                ip link set lo up && ip link set far up
-                ip addr add 10.77.0.1/24 dev far && ip addr add fd77::1/64 dev far nodad
-                for ip in 203.0.113.7 203.0.113.53 203.0.113.99 2001:db8::7; do
-                    ip addr add $ip dev lo
-                done'
-            ip route add default via 10.77.0.1 && ip -6 route add default via fd77::1
-            """)
-        cls.start_outside("dnsmasq", "--keep-in-foreground", "--no-resolv", "--no-hosts",
-                          "--user=root", "--bind-interfaces", "--listen-address=203.0.113.53",
-                          "--address=/example/203.0.113.7", "--address=/example/2001:db8::7")
-        cls.start_outside("python3", "-m", "http.server", "80", "--bind", "::",
-                          "--directory", os.path.dirname(__file__))
-        for address in ("203.0.113.7", "[2001:db8::7]"):
-            cls.fetch(f"http://{address}/", "--retry", "50", "--retry-connrefused", "--retry-delay", "0")
-
-    @classmethod
-    def start_outside(cls, *command):
-        program = subprocess.Popen(["nsenter", f"--net={cls.its_network}", *command],
-                                   stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-        cls.addClassCleanup(program.wait)
-        cls.addClassCleanup(program.kill)
-
-    @contextlib.contextmanager
-    def outside(self):
-        """Sockets of this thread are made in the other network."""
-        with open("/proc/thread-self/ns/net") as here, open(self.its_network) as there:
-            LIBC.setns(there.fileno(), CLONE_NEWNET)
-            try:
-                yield
-            finally:
-                LIBC.setns(here.fileno(), CLONE_NEWNET)
-
-    @staticmethod
-    def fetch(url, *arguments):
-        return curl("--globoff", "--fail", *arguments, url, seconds=10)
-
-    def assert_refused(self, url):
-        with self.assertRaises(subprocess.CalledProcessError):
-            self.fetch(url)
-
+class NetworkDevice(MachineWithInternet):
     def test_every_program_goes_by_the_rules(self):
         for mode in ("fake-ip", "redir-host"):
             with self.subTest(mode), Core(PROFILE.replace("MODE", mode)) as core:

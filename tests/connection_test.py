@@ -1,0 +1,102 @@
+"""The GUI's connection with a real core: nodes in the internet, and all of this machine's traffic."""
+import json
+import os
+import pathlib
+import subprocess
+import tempfile
+import threading
+import unittest
+
+from core_program import PROGRAM, until
+from https_test import make_certificate
+from networks import MachineWithInternet, shell, state_of_network
+
+DRIVER = pathlib.Path(PROGRAM).with_name("connection_driver")
+ADDRESSES = ("203.0.113.99", "203.0.113.53")
+
+
+class Gui:
+    """Gives orders to the connection, and notes its states."""
+
+    def __init__(self, home, bootstrap, environment):
+        self.states, self.log = [], ""
+        self._errors = open(pathlib.Path(home).with_suffix(".log"), "w+")
+        self.process = subprocess.Popen(
+            [DRIVER, PROGRAM, home, bootstrap, "http://web.example/"], stdin=subprocess.PIPE,
+            stdout=subprocess.PIPE, stderr=self._errors, text=True, env=environment)
+        threading.Thread(target=self._read, daemon=True).start()
+
+    def _read(self):
+        for line in self.process.stdout:
+            self.states.append(line.strip())
+
+    def order(self, text):
+        self.process.stdin.write(text + "\n")
+        self.process.stdin.flush()
+
+    def wait_for(self, state, seconds=30):
+        try:
+            until(lambda: self.states and self.states[-1] == state, seconds)
+        except AssertionError:
+            self._errors.seek(0)
+            raise AssertionError(f"{self.states}\n{self._errors.read()}") from None
+
+    def close(self):
+        self.process.stdin.close()
+        return self.process.wait(timeout=30)
+
+
+class ConnectionTest(MachineWithInternet):
+    @classmethod
+    def setUpClass(cls):
+        super().setUpClass()
+        folder = tempfile.TemporaryDirectory()
+        cls.addClassCleanup(folder.cleanup)
+        cls.folder = pathlib.Path(folder.name)
+        make_certificate(cls.folder)
+        node = {"code": "a", "name": "A", "addresses": ADDRESSES, "port": 443, "sni": "localhost",
+                "rate": "1", "usable": True}
+        (cls.folder / "bootstrap.json").write_text(json.dumps({"nodes": [node]}))
+        cls.nodes = {address: cls.start_node(address) for address in ADDRESSES}
+
+    @classmethod
+    def start_node(cls, address):
+        home = cls.folder / address
+        home.mkdir(exist_ok=True)
+        for name in ("certificate.pem", "key.pem"):
+            (home / name).write_bytes((cls.folder / name).read_bytes())
+        (home / "profile.yaml").write_text(f"""
+            dns: {{enable: true, nameserver: [203.0.113.53]}}
+            listeners: [{{name: node, type: hysteria2, listen: {address}, port: 443,
+                          users: {{a: secret}}, certificate: certificate.pem, private-key: key.pem}}]
+            rules: ['MATCH,DIRECT']""")
+        node = cls.start_outside(PROGRAM, "run", "-d", home, "-c", home / "profile.yaml")
+        until(lambda: f"{address}:443" in shell(f"nsenter --net={cls.its_network} ss -uln"))
+        return node
+
+    def setUp(self):
+        environment = {**os.environ, "SSL_CERT_FILE": str(self.folder / "certificate.pem"),
+                       "XDG_RUNTIME_DIR": str(self.folder)}
+        self.gui = Gui(self.folder / "home", self.folder / "bootstrap.json", environment)
+        self.addCleanup(self.gui.process.kill)
+
+    def test_traffic_goes_through_the_node(self):
+        before = state_of_network()
+        self.gui.order("connect a")
+        self.gui.wait_for("connected")
+        for host in ("web.example", "203.0.113.7", "[2001:db8::7]"):
+            self.assertIn(b"tun_test.py", self.fetch(f"http://{host}/"))
+
+        self.nodes[ADDRESSES[0]].terminate()
+        until(lambda: "connecting again" in self.gui.states)
+        self.gui.wait_for("connected", 60)
+        self.fetch("http://web.example/")
+
+        self.gui.order("disconnect")
+        self.gui.wait_for("disconnected")
+        self.assertEqual(state_of_network(), before)
+        self.assertEqual(self.gui.close(), 0)
+
+
+if __name__ == "__main__":
+    unittest.main()
