@@ -42,8 +42,15 @@ class Gui:
             raise AssertionError(f"{self.states}\n{self._errors.read()}") from None
 
     def close(self):
+        """Ends the program in order and gives its exit status."""
         self.process.stdin.close()
         return self.process.wait(timeout=30)
+
+    def kill(self):
+        self.process.kill()
+        self.process.wait()
+        for file in (self.process.stdin, self.process.stdout, self._errors):
+            file.close()
 
 
 class ConnectionTest(MachineWithInternet):
@@ -78,7 +85,7 @@ class ConnectionTest(MachineWithInternet):
         environment = {**os.environ, "SSL_CERT_FILE": str(self.folder / "certificate.pem"),
                        "XDG_RUNTIME_DIR": str(self.folder)}
         self.gui = Gui(self.folder / "home", self.folder / "bootstrap.json", environment)
-        self.addCleanup(self.gui.process.kill)
+        self.addCleanup(self.gui.kill)
 
     def test_traffic_goes_through_the_node(self):
         before = state_of_network()

@@ -61,8 +61,8 @@ bool is_protected(const std::string& path) {
     const std::string_view first = std::string_view(lower).substr(0, lower.find('/'));
     return first == "mitm" || first == "database.sqlite" || first.starts_with("database.sqlite-") ||
            first == "shared_preferences.json" || first == "settings.key" ||
-           first == "account.dat" || first == "config.yaml" ||
-           first == "selected.bin" || first == "fake-ip.cache" || first == "fake-ip6.cache" ||
+           first == "account.dat" || first == "config.yaml" || first == "selected.bin" ||
+           first == "fake-ip.cache" || first == "fake-ip6.cache" ||
            lower == "routing/profiles.json";
 }
 
