@@ -4,6 +4,7 @@
 
 #include <set>
 
+#include "connect/traffic_meter.h"
 #include "ipc/proxies.h"
 #include "link/testing.h"
 
@@ -299,6 +300,43 @@ TEST(Connection, FollowsTheAccount) {
         world.account.bootstrap = read_bootstrap(paid);
         co_await sleep(1ms);
         EXPECT_EQ(co_await world.rest(), "disconnected");
+    });
+}
+
+TEST(TrafficMeter, CountsWhatTheConnectionUses) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        std::string bootstrap(kBootstrap);
+        bootstrap.insert(1, R"("traffic": {"free": {"daily_bytes": 100, "used_bytes": 0},
+                                           "vip": {"available_bytes": 1000, "debt_bytes": 0}},)");
+        world.account.bootstrap = read_bootstrap(bootstrap);
+        int reloads = 0;
+        world.account.reload = [&] {
+            ++reloads;
+            world.account.bootstrap = read_bootstrap(bootstrap);
+            return Task<Result<>>(Result<>());
+        };
+        TrafficMeter meter(&world.account, &world.connection, &world.tunnel,
+                           world.preferences.get());
+        world.tunnel.proxied_bytes = 70;  // nobody's
+        world.connection.connect("b");
+        (void)co_await world.rest();
+        world.fake->send<ipc::TrafficWatch>({.total_up = 100, .total_down = 200});
+        co_await sleep(10ms);
+        EXPECT_EQ(meter.left()->vip, 700);
+
+        co_await sleep(1min);
+        world.connection.disconnect();
+        (void)co_await world.rest();
+        co_await sleep(39s);
+        EXPECT_EQ(reloads, 0);
+        co_await sleep(2s);
+        EXPECT_EQ(reloads, 1);
+        EXPECT_EQ(meter.left()->vip, 1000);
+        EXPECT_EQ(co_await meter.refresh(true), TrafficMeter::Refresh::Throttled);
+        co_await sleep(5s);
+        EXPECT_EQ(co_await meter.refresh(false), TrafficMeter::Refresh::Throttled);
+        EXPECT_EQ(co_await meter.refresh(true), TrafficMeter::Refresh::Updated);
     });
 }
 
