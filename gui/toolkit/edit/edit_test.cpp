@@ -120,6 +120,17 @@ TEST(Field, SelectsByThePointer) {
     EXPECT_EQ(it.selected(), "ne");
 }
 
+TEST(Field, LetsFixedTextOnlyBeCopied) {
+    Stage stage(Field{.fixed = "one two", .lines = any_lines, .takes_focus = true});
+    for (std::string_view key : {"A", "X", "V", "C"})
+        stage.ui.input({.kind = Input::key, .text = key, .control = true});
+    EXPECT_FALSE(stage.ui.input({.kind = Input::type, .text = "x"}));
+    EXPECT_EQ(stage.ui.paste(), "one two");
+    EXPECT_EQ(stage.ui.writing()->text, "one two");
+    stage.ui.input({.kind = Input::key, .text = "Delete"});
+    EXPECT_EQ(stage.ui.writing()->text, "one two");
+}
+
 TEST(Field, KeepsSecrets) {
     Written it({.secret = true}, "paß");
     it.key("A", false, true);

@@ -79,7 +79,7 @@ void change(const Field& field, Box& box, const std::function<void(Editor&)>& ac
     act(s.editor);
     s.touched = box.ui.now;
     box.relayout(), box.repaint();
-    if (s.editor.text() != **field.text) *field.text = s.editor.text();
+    if (field.text) *field.text = s.editor.text();
 }
 
 FieldCommands commands(const Field& field, Box& box) {
@@ -94,13 +94,13 @@ FieldCommands commands(const Field& field, Box& box) {
         can.copy = later([](const Field&, Box& box) {
             box.ui.copy(std::string(box.state<State>().editor.selected()));
         });
-        if (field.can_change)
+        if (field.text)
             can.cut = later([](const Field& field, Box& box) {
                 box.ui.copy(std::string(box.state<State>().editor.selected()));
                 change(field, box, [](Editor& editor) { editor.insert(""); });
             });
     }
-    if (field.can_change)
+    if (field.text)
         can.paste = later([](const Field& field, Box& box) {
             std::string text = box.ui.paste();
             if (field.lines == 1) text = on_one_line(std::move(text));
@@ -160,7 +160,7 @@ bool edit(const Field& field, Box& box, const Input& input) {
     if (input.control && input.text.size() == 1) {
         const FieldCommands can = commands(field, box);
         const auto step = [&](void (Editor::*way)()) {
-            return field.can_change && (change(field, box, [&](Editor& e) { (e.*way)(); }), true);
+            return field.text && (change(field, box, [&](Editor& e) { (e.*way)(); }), true);
         };
         switch (input.text[0]) {
             case 'A':
@@ -184,7 +184,7 @@ bool edit(const Field& field, Box& box, const Input& input) {
         change(field, box, [&](Editor& editor) { editor.select(anchor, *place); });
         return true;
     }
-    if (!field.can_change) return false;
+    if (!field.text) return false;
     if (input.text == "Backspace" || input.text == "Delete") {
         change(field, box, [&](Editor& editor) {
             const std::string& text = editor.text();
@@ -227,7 +227,8 @@ void select_by_pointer(const Field& field, Box& box, const Input& input) {
 
 Size Field::layout(Box& box, Size offered) const {
     auto& s = box.state<State>();
-    if (**text != s.editor.text()) s.editor.set(**text);
+    const std::string& now = text ? **text : fixed;
+    if (now != s.editor.text()) s.editor.set(now);
     if (std::exchange(s.is_new, false) && takes_focus) box.take_focus();
     const double room = offered.width - kCaret;
     s.laid.emplace(make_spans(*this, s),
@@ -260,12 +261,12 @@ void Field::paint(Box& box, Canvas& canvas) const {
     canvas.paragraph(*s.laid, {});
 
     const double still = box.ui.now - s.touched;
-    if (has_focus && can_change && (still > kRest || std::fmod(still, 2 * kBlink) < kBlink)) {
+    if (has_focus && text && (still > kRest || std::fmod(still, 2 * kBlink) < kBlink)) {
         const Rect caret = caret_in(*this, s);
         canvas.fill({caret.x, caret.y + 1, kCaret, caret.height - 2}, theme().accent, kCaret / 2);
     }
     canvas.restore();
-    if (has_focus && can_change && still <= kRest && s.blinks_at <= box.ui.now) {
+    if (has_focus && text && still <= kRest && s.blinks_at <= box.ui.now) {
         const double wait = kBlink - std::fmod(still, kBlink);
         s.blinks_at = box.ui.now + wait;
         box.ui.after(wait, [self = box.weak_from_this()] {
@@ -285,11 +286,11 @@ Claim Field::input(Box& box, const Input& input) const {
         case Input::wheel:
             return Claim::no;
         case Input::type:
-            if (!can_change) return Claim::no;
+            if (!text) return Claim::no;
             change(*this, box, [&](Editor& editor) { editor.insert(input.text, most); });
             return Claim::sure;
         case Input::compose:
-            if (!can_change || secret) return Claim::no;
+            if (!text || secret) return Claim::no;
             change(*this, box, [&](Editor& editor) { editor.compose(input.text, input.caret); });
             return Claim::sure;
         case Input::key:
@@ -303,14 +304,14 @@ Writing Field::writing(Box& box) const {
     const auto& s = box.state<State>();
     Rect place;
     if (s.laid) place = caret_in(*this, s).moved(s.scrolled * -1);
-    const std::string& text = s.editor.text();
-    return {.text = shown(*this, text),
-            .anchor = to_shown(*this, text, s.editor.anchor()),
-            .caret = to_shown(*this, text, s.editor.caret()),
+    const std::string& now = s.editor.text();
+    return {.text = shown(*this, now),
+            .anchor = to_shown(*this, now, s.editor.anchor()),
+            .caret = to_shown(*this, now, s.editor.caret()),
             .place = place,
             .secret = secret,
             .has_lines = lines != 1,
-            .can_change = can_change};
+            .can_change = text != nullptr};
 }
 
 }  // namespace torvale

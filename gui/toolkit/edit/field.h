@@ -12,19 +12,20 @@ struct FieldCommands {
     std::function<void()> copy, cut, paste, select_all;
 };
 
-// Text to be written, or just selected and copied. It has no surface of its own: who holds it gives
-// it one, and may ask `box.has_focus()`.
+// Text to be written, or just to be selected and copied. It has no surface of its own: who holds it
+// gives it one, and may ask `box.has_focus()`.
 struct Field {
     static constexpr double width = fill;
 
-    Cell<std::string>* text;  // changes with each key; may also be changed by others
+    Cell<std::string>* text = nullptr;  // changes with each key; others may change it too
+    std::string fixed = {};             // without a cell: what can't be changed
     std::string name = {};
     std::string hint = {};  // while there is no text
     TextStyle style = type::body;
     Color color = theme().text;
     int lines = 1;    // it grows up to as many, then it scrolls
     size_t most = 0;  // visible characters; 0: any number
-    bool secret = false, can_change = true;
+    bool secret = false;
     bool takes_focus = false;             // as soon as it's there
     std::function<void()> on_enter = {};  // without it, who is around hears the key
     std::function<void(FieldCommands)> on_menu = {};
