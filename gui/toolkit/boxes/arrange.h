@@ -66,11 +66,14 @@ struct Frame {                     // room around a child, perhaps on a surface
         double beside = left + right, above = top + bottom;
         if (width) offered.width = std::min(width, offered.width);
         if (height) offered.height = std::min(height, offered.height);
-        Size own = box.children[0]->layout({offered.width - beside, offered.height - above});
+        Box* inner = box.children.empty() ? nullptr : box.children[0].get();
+        Size own;
+        if (inner) own = inner->layout({offered.width - beside, offered.height - above});
         Size size{width ? offered.width : own.width + beside,
                   height ? offered.height : own.height + above};
-        box.children[0]->at = {left + (size.width - beside - own.width) * align.x,
-                               top + (size.height - above - own.height) * align.y};
+        if (inner)
+            inner->at = {left + (size.width - beside - own.width) * align.x,
+                         top + (size.height - above - own.height) * align.y};
         return size;
     }
     void paint(Box& box, Canvas& canvas) const {

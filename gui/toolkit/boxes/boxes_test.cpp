@@ -68,6 +68,21 @@ TEST(Press, IsReachedByKeysAndComesToRest) {
     EXPECT_TRUE(std::isinf(stage.ui.due()));
 }
 
+TEST(Press, IsPaintedOnWholePixelsOfAnyScale) {
+    std::vector<View> rows;
+    for (const char* name : {"1", "2", "3"})
+        rows.push_back(Press{.name = name,
+                             .on_tap = [] {},
+                             .child = Frame{.width = 83, .height = 47, .color = theme().card}});
+    for (const double scale : {1.25, 1.75}) {
+        Stage stage(Column{.gap = 3, .children = rows}, {101, 203}, scale);
+        for (const char* name : {"1", "2", "3"}) {
+            stage.tap(Role::button, name);
+            EXPECT_TRUE(stage.is_painted_right()) << name << " at scale " << scale;
+        }
+    }
+}
+
 TEST(Scroll, KeepsItsPlaceWhenRowsComeInAbove) {
     int tapped = 0;
     Cell<std::vector<int>> numbers = count_to(2000);

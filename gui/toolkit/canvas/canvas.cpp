@@ -34,14 +34,13 @@ void Picture::record(Size size, double scale, const std::function<void(Canvas&)>
     }
     if (part.empty()) image->fill(0);
     QPainter painter(image.get());
-    painter.setRenderHint(QPainter::Antialiasing);
     if (!part.empty()) {
-        const QRect pixels_of_part = qt(part).toAlignedRect();
-        painter.setClipRect(pixels_of_part);
+        painter.setClipRect(qt(part));
         painter.setCompositionMode(QPainter::CompositionMode_Source);
-        painter.fillRect(pixels_of_part, Qt::transparent);
+        painter.fillRect(qt(part), Qt::transparent);
         painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
     }
+    painter.setRenderHint(QPainter::Antialiasing);
     Canvas canvas(painter, scale, part);
     draw(canvas);
     pixels_ = image;

@@ -23,7 +23,7 @@ struct Line;
 // A recorded piece of the window: what is painted once can then be moved, and compared.
 class Picture {
   public:
-    // Draws all of it anew, or only the part that is given.
+    // Draws all of it anew, or only the part that is given, in whole pixels.
     void record(Size size, double scale, const std::function<void(Canvas&)>& draw, Rect part = {});
 
     bool operator==(const Picture& other) const;  // each pixel

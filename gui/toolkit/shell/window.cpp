@@ -84,7 +84,9 @@ class Window::Surface final : public QRasterWindow {
         if (std::isfinite(wait)) timer_.start(std::max(0, int(std::ceil(wait * 1000))));
     }
     void fit() {
-        ui_.resize({double(width()), double(height())}, devicePixelRatio());
+        const double scale = devicePixelRatio();
+        const double rounded = scale == std::floor(scale) ? 0 : 0.5;  // so far the size may be off
+        ui_.resize({width() + rounded, height() + rounded}, scale);
         frame();
     }
     void frame() {
@@ -103,7 +105,8 @@ class Window::Surface final : public QRasterWindow {
         QPainter painter(this);
         painter.setRenderHint(QPainter::Antialiasing);
         painter.setClipRegion(event->region());
-        Canvas canvas(painter, devicePixelRatio(), ours(event->region().boundingRect()));
+        const Rect part = ours(event->region().boundingRect());
+        Canvas canvas(painter, ui_.scale, part.grown(1 / ui_.scale));  // it's cut on whole pixels
         ui_.paint(canvas);
         painter.end();
         std::exchange(owner_.on_first_frame, [] {})();

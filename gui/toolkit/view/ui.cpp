@@ -43,8 +43,10 @@ Rect Ui::frame(double time) {
     Rect damage, all{0, 0, size_.width, size_.height};
     root_->collect({0, 0}, all, damage);
     damage = damage.joined(std::exchange(lost_, {})).cut(all);
-    double x = std::floor(damage.x), y = std::floor(damage.y);
-    return {x, y, std::ceil(damage.right()) - x, std::ceil(damage.bottom()) - y};
+    const double x = std::floor(damage.x * scale), y = std::floor(damage.y * scale);
+    const double right = std::ceil(damage.right() * scale);
+    const double bottom = std::ceil(damage.bottom() * scale);
+    return {x / scale, y / scale, (right - x) / scale, (bottom - y) / scale};
 }
 
 double Ui::due() const {

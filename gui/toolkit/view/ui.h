@@ -22,7 +22,8 @@ class Ui {
   public:
     explicit Ui(View root);
     void resize(Size size, double scale);
-    Rect frame(double now);  // timers, builds, layout; returns what must be painted
+    Rect frame(
+        double now);  // timers, builds, layout; returns what must be painted, in whole pixels
     void paint(Canvas& canvas) { root_->paint(canvas); }
     void repaint();      // all of it
     double due() const;  // when the next frame or timer is; never: infinity
