@@ -116,6 +116,7 @@ class Window::Surface final : public QRasterWindow {
     void moveEvent(QMoveEvent*) override { tell_state(); }
 
     void pointer(Input::Kind kind, const QSinglePointEvent& event, double by = 0) {
+        if (kind == Input::press || kind == Input::release) pressed_ = kind == Input::press;
         ui_.input({.kind = kind,
                    .at = {event.position().x(), event.position().y()},
                    .by = by,
@@ -123,13 +124,39 @@ class Window::Surface final : public QRasterWindow {
                    .time = now(),
                    .shift = bool(event.modifiers() & Qt::ShiftModifier)});
     }
+    // Without a frame, the window's own edges take its place.
+    Qt::Edges edges_at(QPointF at) const {
+        constexpr double kGrip = 5;
+        Qt::Edges edges;
+        if (!(flags() & Qt::FramelessWindowHint) || windowStates() != Qt::WindowNoState)
+            return edges;
+        edges.setFlag(Qt::LeftEdge, at.x() < kGrip);
+        edges.setFlag(Qt::RightEdge, at.x() >= width() - kGrip);
+        edges.setFlag(Qt::TopEdge, at.y() < kGrip);
+        edges.setFlag(Qt::BottomEdge, at.y() >= height() - kGrip);
+        return edges;
+    }
+    static Qt::CursorShape shape_of(Qt::Edges edges) {
+        const bool left = edges & Qt::LeftEdge, top = edges & Qt::TopEdge;
+        const bool across = left || (edges & Qt::RightEdge);
+        if (!across) return Qt::SizeVerCursor;
+        if (!top && !(edges & Qt::BottomEdge)) return Qt::SizeHorCursor;
+        return left == top ? Qt::SizeFDiagCursor : Qt::SizeBDiagCursor;
+    }
+
     void mousePressEvent(QMouseEvent* event) override {
+        const Qt::Edges edges = edges_at(event->position());
+        if (edges && event->button() == Qt::LeftButton) {
+            startSystemResize(edges);
+            return;
+        }
         if (ui_.writing()) QGuiApplication::inputMethod()->commit();
         if (event->button() == Qt::LeftButton) pointer(Input::press, *event);
         if (event->button() == Qt::RightButton) pointer(Input::key, *event);
     }
     void mouseMoveEvent(QMouseEvent* event) override {
         if (event->buttons() & Qt::LeftButton) return pointer(Input::drag, *event);
+        if (std::exchange(pressed_, false)) pointer(Input::cancel, *event);  // the desktop took it
         hover(Point{event->position().x(), event->position().y()});
     }
     void mouseReleaseEvent(QMouseEvent* event) override {
@@ -144,8 +171,9 @@ class Window::Surface final : public QRasterWindow {
     void hover(std::optional<Point> at) {
         static constexpr Qt::CursorShape kShapes[] = {Qt::ArrowCursor, Qt::PointingHandCursor,
                                                       Qt::IBeamCursor};
-        ui_.hover(at);
-        const Qt::CursorShape shape = kShapes[int(ui_.cursor())];
+        const Qt::Edges edges = at ? edges_at({at->x, at->y}) : Qt::Edges();
+        ui_.hover(edges ? std::nullopt : at);
+        const Qt::CursorShape shape = edges ? shape_of(edges) : kShapes[int(ui_.cursor())];
         if (cursor().shape() != shape) setCursor(shape);
     }
     void keyPressEvent(QKeyEvent* event) override { keyboard_.press(ui_, *event, now()); }
@@ -185,6 +213,7 @@ class Window::Surface final : public QRasterWindow {
     ReaderBridge reader_{*this, ui_};
     QElapsedTimer clock_;
     QTimer timer_;
+    bool pressed_ = false;
     double last_ = -1;  // when a frame was due
 };
 
