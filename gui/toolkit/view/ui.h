@@ -22,29 +22,32 @@ class Ui {
   public:
     explicit Ui(View root);
     void resize(Size size, double scale);
-    Rect frame(
-        double now);  // timers, builds, layout; returns what must be painted, in whole pixels
+    // Runs timers, builds and lays out; returns what must be painted, in whole pixels.
+    Rect frame(double now);
     void paint(Canvas& canvas) { root_->paint(canvas); }
     void repaint();      // all of it
     double due() const;  // when the next frame or timer is; never: infinity
     void after(double seconds, std::function<void()> call);
-    bool input(Input input);              // at: in the window
-    void hover(std::optional<Point> at);  // the pointer is there, and nothing is pressed
-    Cursor cursor() const;
-    Box* uppermost(Point at) const;          // of those that care for the pointer
-    std::optional<Writing> writing() const;  // of who has the focus and takes text; in the window
     std::function<void()> wake = [] {};
     void stir() { stirred_ = true, wake(); }  // a frame is due
-
-    // The clipboard. Without a window, just of this Ui.
-    std::function<void(std::string)> copy = [this](std::string text) { copied_ = std::move(text); };
-    std::function<std::string()> paste = [this] { return copied_; };
 
     double now = 0, scale = 1;
     bool still = false;  // someone who wants less motion: all is at its target at once
     double whole(double length) const { return std::round(length * scale) / scale; }  // pixels
 
-    AccessNode access() const;  // the window as a screen reader tells it
+    // What happens in the window, in its places.
+    bool input(Input input);
+    void hover(std::optional<Point> at);  // the pointer is there, and nothing is pressed
+    Cursor cursor() const;
+    Box* uppermost(Point at) const;          // of those that care for the pointer
+    std::optional<Writing> writing() const;  // of who has the focus and takes text
+
+    // The clipboard. Without a window, just of this Ui.
+    std::function<void(std::string)> copy = [this](std::string text) { copied_ = std::move(text); };
+    std::function<std::string()> paste = [this] { return copied_; };
+
+    // For screen readers and tests.
+    AccessNode access() const;
     bool has_focus(const Box& box) const { return focus_ == &box; }
     void act(Box& box);  // as its key would
     Box& find(std::string_view name) const;
@@ -55,6 +58,10 @@ class Ui {
 
     std::vector<Box*> seen() const;  // parents first
     bool can_reach(const Box* box) const;
+    Claim offer(Box* box, Input input);  // at: in the window
+    bool press_key(const Input& input);
+    void begin_gesture(const Input& input);
+    bool follow_gesture(Input input);
     void set_focus(Box* box);
     void move_focus(std::string_view key);  // a tab or an arrow
     void follow_pointer();

@@ -1,0 +1,196 @@
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "toolkit/view/focus.h"
+#include "toolkit/view/ui.h"
+
+// Who hears the pointer and the keys of a window.
+
+namespace torvale {
+
+bool Ui::can_reach(const Box* box) const {
+    if (!box) return false;
+    for (; box; box = box->parent)
+        if (box->hidden || box->inert) return false;
+    return true;
+}
+
+void Ui::set_focus(Box* box) {
+    if (focus_ == box) return;
+    for (Box* one : {std::exchange(focus_, box), box})
+        if (one) one->repaint();
+    tell_flags();
+    stir();
+}
+
+void Ui::move_focus(std::string_view key) {
+    auto boxes = seen();
+    std::erase_if(boxes, [](Box* box) { return !box->view->presses && !box->view->writes; });
+    if (boxes.empty()) return;
+    if (key == "Backtab") std::ranges::reverse(boxes);
+    const auto it = std::ranges::find(boxes, focus_);
+    Box* next = it == boxes.end() || it + 1 == boxes.end() ? boxes[0] : it[1];
+    if (it != boxes.end() && key != "Tab" && key != "Backtab") {
+        std::vector<Rect> areas;
+        for (const Box* box : boxes)
+            areas.push_back(box->area().moved(box->origin()));
+        const auto found = next_that_way(key, areas[size_t(it - boxes.begin())], areas);
+        next = found ? boxes[*found] : focus_;
+    }
+    set_focus(next);
+    for (Box* box = next->parent; box; box = box->parent)
+        box->view->reveal(*box, next->area().moved(next->origin() - box->origin()));
+}
+
+void Ui::tell_flags() {
+    stale_flags_ = false;
+    const auto visit = [&](this auto& self, Box& box) -> void {
+        if (box.has_focus_) *box.has_focus_ = box.holds(focus_);
+        if (box.hovered_) *box.hovered_ = std::ranges::count(hovered_, &box) > 0;
+        for (auto& child : box.children)
+            self(*child);
+    };
+    visit(*root_);
+}
+
+void Ui::hover(std::optional<Point> at) {
+    pointer_ = at;
+    follow_pointer();
+    for (Box* box : hovered_)
+        if (at && box->view->hovers) box->view->hover(*box, *at - box->origin());
+}
+
+// Also when something else has come below a pointer that is still. What is pressed keeps it.
+void Ui::follow_pointer() {
+    if (!rivals_.empty()) return;
+    std::vector<Box*> chain;
+    if (pointer_)
+        for (Box* box = uppermost(*pointer_); box; box = box->parent)
+            chain.push_back(box);
+    if (chain == hovered_) return;
+    for (Box* box : std::exchange(hovered_, chain))
+        if (box->view->hovers && !std::ranges::count(chain, box)) box->view->hover(*box, {});
+    tell_flags();
+}
+
+Cursor Ui::cursor() const {
+    for (const Box* box : hovered_) {
+        if (box->view->writes) return Cursor::text;
+        if (box->view->presses) return Cursor::hand;
+    }
+    return Cursor::arrow;
+}
+
+std::optional<Writing> Ui::writing() const {
+    if (!focus_ || !focus_->view->writes || !can_reach(focus_)) return {};
+    Writing writing = focus_->view->writing(*focus_);
+    writing.place = writing.place.moved(focus_->origin());
+    return writing;
+}
+
+Box* Ui::uppermost(Point at) const {
+    Box* found = nullptr;
+    for (Box* box : seen())  // the last one is the uppermost
+        if ((box->view->hears || box->view->hovers) && box->painted_.holds(at) &&
+            box->area().holds(at - box->origin()))
+            found = box;
+    return found;
+}
+
+Claim Ui::offer(Box* box, Input input) {
+    input.at = input.at - box->origin();
+    const Now asked(box, Phase::input);
+    return box->view->input(*box, input);
+}
+
+bool Ui::input(Input input) {
+    now = std::max(now, input.time);
+    stir();
+    switch (input.kind) {
+        case Input::type:
+        case Input::compose:
+            return writing() && offer(focus_, input) != Claim::no;
+        case Input::key:
+            return press_key(input);
+        case Input::wheel:
+            for (Box* box = uppermost(input.at); box; box = box->parent)
+                if (offer(box, input) != Claim::no) return true;
+            return false;
+        case Input::press:
+            begin_gesture(input);
+            break;
+        default:
+            break;
+    }
+    return follow_gesture(input);
+}
+
+bool Ui::press_key(const Input& input) {
+    keyboard_ = true;
+    if (focus_) focus_->repaint();
+    if (input.text == "Tab" || input.text == "Backtab") return move_focus(input.text), true;
+    const bool by_pointer = input.text == "Menu" && input.at != Point();
+    Box* to = by_pointer ? uppermost(input.at) : can_reach(focus_) ? focus_ : seen().back();
+    if (by_pointer && to && to->view->writes) set_focus(to);
+    for (; to; to = to->parent) {
+        // A key may mean any list or dialog around the focus, but no other button.
+        const bool meant = to == focus_ || !to->view->presses;
+        if (meant && offer(to, input) != Claim::no) return true;
+    }
+    const bool is_arrow =
+        input.text == "Up" || input.text == "Down" || input.text == "Left" || input.text == "Right";
+    if (is_arrow) move_focus(input.text);
+    return is_arrow;
+}
+
+void Ui::begin_gesture(const Input& input) {
+    Box* to = uppermost(input.at);
+    if (std::exchange(keyboard_, false) && focus_) focus_->repaint();
+    if (to && (to->view->presses || to->view->writes))
+        set_focus(to);
+    else if (writing())
+        set_focus(nullptr);
+    const Point way = input.at - pressed_;
+    const bool again = now - pressed_at_ < 0.4 && std::hypot(way.x, way.y) < 5;
+    taps_ = again ? taps_ + 1 : 1;
+    trail_.clear(), pressed_ = input.at, pressed_at_ = now;
+    rivals_.clear();
+    for (bool button = false; to; to = to->parent)  // of buttons in each other, the inner one
+        if (!to->view->presses || !std::exchange(button, true)) rivals_.push_back(to);
+}
+
+bool Ui::follow_gesture(Input input) {
+    std::erase_if(trail_, [&](auto& point) { return point.first < now - 0.1; });
+    trail_.emplace_back(now, input.at);
+    const double past = now - trail_[0].first;
+    if (past > 0) input.speed = (input.at - trail_[0].second) * (1 / past);
+    input.moved = input.at - pressed_, input.taps = taps_;
+
+    const auto can_hear = [this](const Box* box) { return can_reach(box); };
+    if (!rivals_.empty() && std::ranges::none_of(rivals_, can_hear)) {
+        Box* to = uppermost(input.at);
+        while (to && !to->view->takes_over)
+            to = to->parent;
+        if (to) rivals_.push_back(to);
+    }
+
+    Input ended = input;
+    ended.kind = Input::cancel;
+    std::vector<Box*> left;
+    Box* winner = nullptr;
+    for (Box* box : std::exchange(rivals_, {})) {
+        const bool out = winner || !can_reach(box);  // or on a page that leaves
+        const Claim claim = offer(box, out ? ended : input);
+        if (out) continue;
+        if (claim == Claim::maybe) left.push_back(box);
+        if (claim != Claim::sure) continue;
+        for (Box* other : std::exchange(left, {}))
+            offer(other, ended);
+        left = {winner = box};
+    }
+    if (input.kind != Input::release && input.kind != Input::cancel) rivals_ = left;
+    return !left.empty();
+}
+
+}  // namespace torvale
