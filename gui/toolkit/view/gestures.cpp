@@ -1,11 +1,10 @@
+// Who hears the keys and the pointer of a window.
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "toolkit/view/focus.h"
 #include "toolkit/view/ui.h"
-
-// Who hears the pointer and the keys of a window.
 
 namespace torvale {
 
