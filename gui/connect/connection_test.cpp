@@ -11,6 +11,9 @@
 namespace torvale {
 namespace {
 
+// The lambdas stand as long as the tests in which they run.
+// NOLINTBEGIN(cppcoreguidelines-avoid-capturing-lambda-coroutines)
+
 using namespace std::chrono_literals;
 using ::testing::AnyOf;
 using ::testing::ElementsAre;
@@ -365,6 +368,8 @@ TEST(Connection, ResumesWhenTheUserWantsThat) {
         EXPECT_EQ(co_await world.rest(), "failed resumeFailed");
     });
 }
+
+// NOLINTEND(cppcoreguidelines-avoid-capturing-lambda-coroutines)
 
 }  // namespace
 }  // namespace torvale

@@ -48,9 +48,9 @@ Task<std::monostate> LatencyTester::work(std::deque<NodeInfo>* left) {
     co_return std::monostate();
 }
 
-Task<Latency> LatencyTester::measure(const std::string& address) {
+Task<Latency> LatencyTester::measure(std::string address) {
     using enum Latency::Outcome;
-    const auto answer = co_await timeout(kLimit, ping_(address));
+    const auto answer = co_await timeout(kLimit, ping_(std::move(address)));
     if (!answer) co_return Latency{answer.error().kind == ErrorKind::TimedOut ? TimedOut : Failed};
     if (*answer >= 1) co_return Latency{Measured, std::chrono::milliseconds(*answer)};
     co_return Latency{*answer == -1 ? TimedOut : Failed};

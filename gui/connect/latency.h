@@ -41,7 +41,7 @@ class LatencyTester {
   private:
     Task<> run(std::vector<NodeInfo> nodes);
     Task<std::monostate> work(std::deque<NodeInfo>* left);
-    Task<Latency> measure(const std::string& address);
+    Task<Latency> measure(std::string address);
 
     const Ping ping_;
     TaskSlot running_;

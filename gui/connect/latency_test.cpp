@@ -7,6 +7,9 @@
 namespace torvale {
 namespace {
 
+// The lambdas stand as long as the tests in which they run.
+// NOLINTBEGIN(cppcoreguidelines-avoid-capturing-lambda-coroutines)
+
 using namespace std::chrono_literals;
 using enum Latency::Outcome;
 
@@ -48,6 +51,8 @@ TEST(LatencyTester, MeasuresFourAtATime) {
         EXPECT_TRUE(tester.results->contains("e"));
     }());
 }
+
+// NOLINTEND(cppcoreguidelines-avoid-capturing-lambda-coroutines)
 
 }  // namespace
 }  // namespace torvale
