@@ -29,10 +29,9 @@ TEST(Instance, FurtherStartsTellTheFirst) {
     ASSERT_TRUE(first && *first) << first.error().text();
     const auto second = Instance::claim(home.path);
     EXPECT_TRUE(second && !*second);
-    Runtime().run([](Instance* first) -> Task<> {
+    Runtime().run([](std::unique_ptr<Instance> first) -> Task<> {
         EXPECT_EQ(co_await first->next_start(), "raise me");
-    }(first->get()));
-    first->reset();
+    }(*std::move(first)));
     const auto third = Instance::claim(home.path);
     EXPECT_TRUE(third && *third);
 }

@@ -21,7 +21,7 @@ class Instance {
     ~Instance();
 
     // Waits for the next start of the program, and gives the token by which the desktop lets it
-    // raise a window, if there is one.
+    // raise a window, if there is one. From then on the object belongs to the loop.
     Task<std::string> next_start();
 
   private:
