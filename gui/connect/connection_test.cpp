@@ -239,6 +239,28 @@ TEST(Connection, ComesBackWhenNodeOrCoreDie) {
     });
 }
 
+TEST(Connection, NoticesANodeThatVanishes) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.connect("a");
+        EXPECT_EQ(co_await world.rest(), "connected a1");
+        auto fail_to_dial = [&](std::string_view target) {
+            world.fake->send<ipc::LogWatch>(
+                {.text = fmt::format("[TCP] dial {} (match Match/) 198.18.0.1:60328 --> "
+                                     "203.0.113.7:80 error: timed out",
+                                     target)});
+            return sleep(200ms);
+        };
+
+        world.dead = {"a1"};
+        co_await fail_to_dial("DIRECT");
+        EXPECT_EQ(world.connection.state->phase, Connected);
+        co_await fail_to_dial(kNodeName);
+        EXPECT_TRUE(world.connection.state->is_reconnecting);
+        EXPECT_EQ(co_await world.rest(), "connected a2");
+    });
+}
+
 TEST(Connection, LooksAfterItselfOnceAMinuteAtMost) {
     run_virtual([](TaskScope scope) -> Task<> {
         World world(scope);

@@ -15,10 +15,11 @@ enum class TunnelTrouble : uint8_t {
     ClosedByNode,
     Lost,  // the core, or its hold on the computer's traffic
     NetworkChanged,
-    Stalled,  // nothing comes back
+    Stalled,  // nothing comes back, or gets out
 };
 
-// What the core's newest log lines tell. A rejection outweighs what is closed because of it.
+// What the core's newest log lines tell. A rejection outweighs what is closed because of it. A node
+// that has vanished only shows in what can't be dialed through it: no byte is counted there.
 std::optional<TunnelTrouble> read_log(const std::vector<ipc::LogEntry>& lines);
 
 // Finds out from one sample a second when bytes leave and none come back for 15 of them, and tells
