@@ -5,49 +5,22 @@
 #include "crypto/library.h"
 
 namespace torvale {
-namespace {
 
-unsigned bits_of(Bytes key) {
-    return static_cast<unsigned>(8 * key.size());
-}
-
-void wipe_key(AES_KEY& key) {
-    wipe({reinterpret_cast<uint8_t*>(&key), sizeof key});
-}
-
-}  // namespace
-
-AesBlockCipher::AesBlockCipher(Bytes key) {
-    must_succeed(AES_set_encrypt_key(key.data(), bits_of(key), &key_) == 0);
-}
-
-AesBlockCipher::~AesBlockCipher() {
-    wipe_key(key_);
+AesKey::AesKey(Bytes key, Use use) {
+    const auto set = use == Use::Encrypt ? AES_set_encrypt_key : AES_set_decrypt_key;
+    must_succeed(set(key.data(), unsigned(8 * key.size()), this) == 0);
 }
 
 void AesBlockCipher::encrypt(std::span<uint8_t, 16> block) const {
     AES_encrypt(block.data(), block.data(), &key_);
 }
 
-AesBlockDecipher::AesBlockDecipher(Bytes key) {
-    must_succeed(AES_set_decrypt_key(key.data(), bits_of(key), &key_) == 0);
-}
-
-AesBlockDecipher::~AesBlockDecipher() {
-    wipe_key(key_);
-}
-
 void AesBlockDecipher::decrypt(std::span<uint8_t, 16> block) const {
     AES_decrypt(block.data(), block.data(), &key_);
 }
 
-AesFeedbackCipher::AesFeedbackCipher(Bytes key, std::span<const uint8_t, 16> start) {
-    must_succeed(AES_set_encrypt_key(key.data(), bits_of(key), &key_) == 0);
+AesFeedbackCipher::AesFeedbackCipher(Bytes key, std::span<const uint8_t, 16> start) : key_(key) {
     std::ranges::copy(start, feedback_.begin());
-}
-
-AesFeedbackCipher::~AesFeedbackCipher() {
-    wipe_key(key_);
 }
 
 void AesFeedbackCipher::encrypt(std::span<uint8_t> text) {
@@ -60,13 +33,8 @@ void AesFeedbackCipher::decrypt(std::span<uint8_t> text) {
                        AES_DECRYPT);
 }
 
-AesCounterCipher::AesCounterCipher(Bytes key, std::span<const uint8_t, 16> start) {
-    must_succeed(AES_set_encrypt_key(key.data(), bits_of(key), &key_) == 0);
+AesCounterCipher::AesCounterCipher(Bytes key, std::span<const uint8_t, 16> start) : key_(key) {
     std::ranges::copy(start, counter_.begin());
-}
-
-AesCounterCipher::~AesCounterCipher() {
-    wipe_key(key_);
 }
 
 void AesCounterCipher::apply(std::span<uint8_t> text) {

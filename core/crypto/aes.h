@@ -11,30 +11,37 @@
 
 namespace torvale {
 
-// AES on one block alone, with a key of 16, 24 or 32 bytes. This is no way to encrypt messages: it
-// is for protocols that mask a header with it.
+// What AES works with in place of a key of 16, 24 or 32 bytes. It is wiped when it goes away.
+struct AesKey : AES_KEY {
+    enum class Use : uint8_t { Encrypt, Decrypt };
+
+    explicit AesKey(Bytes key, Use use = Use::Encrypt);
+    AesKey(const AesKey&) = default;
+    AesKey& operator=(const AesKey&) = default;
+    ~AesKey() { wipe({reinterpret_cast<uint8_t*>(this), sizeof *this}); }
+};
+
+// AES on one block alone. This is no way to encrypt messages: it is for protocols that mask a
+// header with it.
 class AesBlockCipher {
   public:
-    explicit AesBlockCipher(Bytes key);
-    ~AesBlockCipher();
+    explicit AesBlockCipher(Bytes key) : key_(key) {}
 
     void encrypt(std::span<uint8_t, 16> block) const;
 
   private:
-    AES_KEY key_;
+    AesKey key_;
 };
 
 // Undoes what that one does.
 class AesBlockDecipher {
   public:
-    explicit AesBlockDecipher(Bytes key);
-    AesBlockDecipher(const AesBlockDecipher&) = default;
-    ~AesBlockDecipher();
+    explicit AesBlockDecipher(Bytes key) : key_(key, AesKey::Use::Decrypt) {}
 
     void decrypt(std::span<uint8_t, 16> block) const;
 
   private:
-    AES_KEY key_;
+    AesKey key_;
 };
 
 // AES in the feedback mode of 128 bits: a stream of any length, in pieces of any length. Nothing
@@ -42,16 +49,13 @@ class AesBlockDecipher {
 class AesFeedbackCipher {
   public:
     AesFeedbackCipher(Bytes key, std::span<const uint8_t, 16> start);
-    AesFeedbackCipher(const AesFeedbackCipher&) = default;
-    AesFeedbackCipher& operator=(const AesFeedbackCipher&) = default;
-    ~AesFeedbackCipher();
 
     // One object serves one direction, and does only one of the two.
     void encrypt(std::span<uint8_t> text);
     void decrypt(std::span<uint8_t> text);
 
   private:
-    AES_KEY key_;
+    AesKey key_;
     Secret<16> feedback_;
     int used_ = 0;  // of the feedback's bytes
 };
@@ -60,13 +64,11 @@ class AesFeedbackCipher {
 class AesCounterCipher {
   public:
     AesCounterCipher(Bytes key, std::span<const uint8_t, 16> start);
-    AesCounterCipher(const AesCounterCipher&) = default;
-    ~AesCounterCipher();
 
     void apply(std::span<uint8_t> text);  // the same to encrypt and to decrypt
 
   private:
-    AES_KEY key_;
+    AesKey key_;
     std::array<uint8_t, 16> counter_;
     Secret<16> block_;
     unsigned used_ = 0;  // of the block
