@@ -85,10 +85,12 @@ bool ClientHello::offers(uint16_t version) const {
 std::variant<FoundHello, NoHello, UnfinishedHello> find_hello(Bytes records) {
     constexpr size_t kMessageHead = 4;
     std::vector<uint8_t> message;
+    size_t missing = 0;  // of the message, when this record is over
     for (size_t start = 0;;) {
         const Bytes record = records.subspan(start);
         if (!record.empty() && RecordType(record[0]) != RecordType::Handshake) return NoHello{};
-        if (record.size() < RecordHead::kSize) return UnfinishedHello{start + RecordHead::kSize};
+        if (record.size() < RecordHead::kSize)
+            return UnfinishedHello{start + RecordHead::kSize + missing};
         const auto head = RecordHead::read(record.first<RecordHead::kSize>());
         if (!head || head->length == 0 || head->length > RecordHead::kLargestContent)
             return NoHello{};
@@ -103,8 +105,9 @@ std::variant<FoundHello, NoHello, UnfinishedHello> find_hello(Bytes records) {
             size += big_endian<size_t>(Bytes(message).subspan(1, 3));
         if (size > kMessageHead + kLongestHello || message.size() > size) return NoHello{};
         start += head->record_size();
-        if (content.size() < head->length) return UnfinishedHello{start};
-        if (message.size() == size) return FoundHello{std::move(message), start};
+        missing = size - std::min(size, message.size() + head->length - content.size());
+        if (content.size() < head->length) return UnfinishedHello{start + missing};
+        if (missing == 0) return FoundHello{std::move(message), start};
     }
 }
 

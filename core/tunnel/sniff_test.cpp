@@ -73,6 +73,19 @@ TEST(SniffTls, FindsTheServerName) {
     EXPECT_EQ(answer(server_name_of_hello(as_bytes(message))), "Www.Example.com");
 }
 
+// Whoever sends a hello in tiny records must not have it read anew for each of them.
+TEST(SniffTls, LooksRarelyAtTinyRecords) {
+    const std::string hello = client_hello("a.example");
+    std::string data;
+    for (size_t i = 5; i < hello.size(); ++i)
+        data += record(hello.substr(i, 1));
+    expect_name_from_any_cut(sniff_tls, data, "a.example");
+    size_t looks = 1;
+    for (SniffedName found = sniff_tls({}); auto* more = std::get_if<NeedMore>(&found); ++looks)
+        found = sniff_tls(as_bytes(data).first(more->bytes));
+    EXPECT_LT(looks, 50);
+}
+
 TEST(SniffTls, RefusesWhatHasNoName) {
     const std::string hello = client_hello("a.example");
     const auto with = [&](size_t at, char value) {
