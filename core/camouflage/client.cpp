@@ -45,7 +45,7 @@ class Connector final : public TlsConnector {
 
     Task<Result<TlsConnection>> connect(std::unique_ptr<Stream> stream, std::string host,
                                         DialContext) override {
-        ServerName name = CO_TRY(server_name_of(options_, host));
+        ServerName name = CO_TRY(ServerName::choose(options_.server_name, host));
         if (options_.reality) co_return co_await connect_to(std::move(stream), std::move(name));
         auto connected =
             co_await timeout(kJlsLimit, connect_to(std::move(stream), std::move(name)));

@@ -5,16 +5,8 @@
 #include <vector>
 
 #include "base/random.h"
-#include "base/text.h"
 
 namespace torvale {
-
-Result<ServerName> server_name_of(const TlsClientOptions& options, const std::string& host) {
-    const std::string text(trim(options.server_name.empty() ? host : options.server_name, "[]"));
-    auto name = ServerName::parse(text);
-    if (!name) return fail(ErrorKind::InvalidInput, "invalid TLS server name " + text);
-    return std::move(*name);
-}
 
 Result<OwnHello> write_hello(const TlsClientOptions& options, const HelloLayout& layout,
                              const ServerName& name, bool post_quantum) {

@@ -1,14 +1,10 @@
 #pragma once
 
-#include <string>
-
 #include "tls/certificate_policy.h"
 #include "tls13/client_handshake.h"
 
 // What all clients with a hello of our own do alike.
 namespace torvale {
-
-Result<ServerName> server_name_of(const TlsClientOptions& options, const std::string& host);
 
 // Its session id is still to be written.
 Result<OwnHello> write_hello(const TlsClientOptions& options, const HelloLayout& layout,

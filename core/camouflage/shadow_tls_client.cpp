@@ -112,7 +112,7 @@ class ShadowTlsConnector final : public TlsConnector {
 
     Task<Result<TlsConnection>> connect(std::unique_ptr<Stream> stream, std::string host,
                                         DialContext) override {
-        const ServerName name = CO_TRY(server_name_of(options_, host));
+        const ServerName name = CO_TRY(ServerName::choose(options_.server_name, host));
         OwnHello hello = CO_TRY(write_hello(options_, layout_, name));
         set_session_id(&hello, prove_shadow_tls(options_.shadow_tls->password, hello.message));
         Listener listener(stream.get(), *options_.shadow_tls);

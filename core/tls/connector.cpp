@@ -7,7 +7,6 @@
 #include <optional>
 #include <vector>
 
-#include "base/text.h"
 #include "dial/host_resolver.h"
 #include "tls/certificate_policy.h"
 #include "tls/client_certificate.h"
@@ -108,13 +107,11 @@ class Connector final : public TlsConnector {
     };
 
     Task<Result<std::unique_ptr<Handshake>>> prepare(std::string host, DialContext context) {
-        const std::string text(trim(server_name_.empty() ? host : server_name_, "[]"));
-        auto name = ServerName::parse(text);
-        if (!name) co_return fail(ErrorKind::InvalidInput, "invalid TLS server name " + text);
-        EchKeys published = CO_TRY(co_await find_ech_keys(name->text, std::move(context)));
+        ServerName name = CO_TRY(ServerName::choose(server_name_, host));
+        EchKeys published = CO_TRY(co_await find_ech_keys(name.text, std::move(context)));
         const EchKeys keys =
             learned_ && learned_->in_place_of == published ? learned_->keys : published;
-        auto made = std::make_unique<Handshake>(this, std::move(*name), std::move(published));
+        auto made = std::make_unique<Handshake>(this, std::move(name), std::move(published));
         made->session_ = CO_TRY(start_session(&made->verifier_, keys));
         co_return made;
     }

@@ -14,4 +14,11 @@ std::optional<ServerName> ServerName::parse(std::string_view text) {
     return {};
 }
 
+Result<ServerName> ServerName::choose(std::string_view set, std::string_view host) {
+    const std::string text(trim(set.empty() ? host : set, "[]"));
+    auto name = parse(text);
+    if (!name) return fail(ErrorKind::InvalidInput, "invalid TLS server name " + text);
+    return std::move(*name);
+}
+
 }  // namespace torvale

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base/address.h"
+#include "base/error.h"
 
 namespace torvale {
 
@@ -14,6 +15,9 @@ struct ServerName {
     std::optional<IpAddress> ip;
 
     static std::optional<ServerName> parse(std::string_view text);
+
+    // The one that a connection is set to, else the host that is dialed.
+    static Result<ServerName> choose(std::string_view set, std::string_view host);
 };
 
 }  // namespace torvale
