@@ -1,8 +1,12 @@
 #include "camouflage/hello_memory.h"
 
+#include <algorithm>
+
 namespace torvale {
 
-bool HelloMemory::is_new(const Random& random) {
+bool HelloMemory::is_new(std::span<const uint8_t, 32> bytes) {
+    Random random;
+    std::ranges::copy(bytes, random.begin());
     if (!known_.insert(random).second) return false;
     order_.push_back(random);
     if (order_.size() > kMost) {

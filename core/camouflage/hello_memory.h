@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <deque>
 #include <set>
+#include <span>
 
 namespace torvale {
 
@@ -11,11 +12,10 @@ namespace torvale {
 // listeners share it, also those of the next profile. For the main loop.
 class HelloMemory {
   public:
-    using Random = std::array<uint8_t, 32>;
-
-    bool is_new(const Random& random);  // false: it has come before
+    bool is_new(std::span<const uint8_t, 32> random);  // false: it has come before
 
   private:
+    using Random = std::array<uint8_t, 32>;
     static constexpr size_t kMost = 16384;
 
     std::set<Random> known_;

@@ -1,5 +1,3 @@
-#include <openssl/aead.h>
-
 #include <algorithm>
 #include <utility>
 #include <vector>
@@ -87,9 +85,7 @@ class JlsDisguise final : public Disguise {
         const auto user = std::ranges::find_if(options_.users, [&](const Credential& user) {
             return is_proven_jls(user, hello.message);
         });
-        HelloMemory::Random random;
-        std::ranges::copy(hello.random, random.begin());
-        if (user == options_.users.end() || !memory_->is_new(random)) return {};
+        if (user == options_.users.end() || !memory_->is_new(hello.random)) return {};
 
         const auto signatures = hello.extensions.find(HelloExtension::SignatureAlgorithms);
         const auto* suite = choose_suite(hello.suites);
@@ -113,7 +109,7 @@ class JlsDisguise final : public Disguise {
     // The client's favourite, unless this machine is slow at it.
     static const RecordSuite* choose_suite(Bytes offered) {
         constexpr uint16_t kChaCha20 = 0x1303;
-        if (!EVP_has_aes_hardware() && lists(offered, kChaCha20))
+        if (Aead::fastest() == Aead::Kind::ChaCha20Poly1305 && lists(offered, kChaCha20))
             return RecordSuite::find(0x0304, kChaCha20);
         ByteReader left(offered);
         while (!left.left().empty())
@@ -192,22 +188,17 @@ class JlsDisguise final : public Disguise {
             {{certificate.begin(), certificate.end()}, kEcdsaP256Sha256, pair_->key()});
 
         TlsWriter out;
-        const auto add = [&](RecordProtection* keys, Bytes message) {
-            keys->seal(RecordType::Handshake, message, out.room(keys->sealed_size(message.size())));
-        };
         out.bytes(RecordHead::write(RecordType::Handshake, hello.size()));
         out.bytes(hello);
-        out.bytes(RecordHead::write(RecordType::ChangeCipherSpec, 1));
-        out.number(1, 1);
+        out.bytes(kChangeCipherSpec);
         RecordProtection handshake = keys.handshake_keys(TlsSide::Server);
         for (const auto& message : messages)
-            add(&handshake, message);
+            out.bytes(handshake.seal(RecordType::Handshake, message));
         RecordProtection sending = keys.application_keys(TlsSide::Server);
         const auto modes = client_hello.extensions.find(HelloExtension::PskModes);
-        constexpr uint8_t kWithKeyExchange = 1;
-        if (modes && std::ranges::find(ByteReader(*modes).block(1), kWithKeyExchange) !=
-                         ByteReader(*modes).block(1).end())
-            add(&sending, write_ticket(*choice.suite));
+        constexpr char kWithKeyExchange = 1;
+        if (modes && as_text(ByteReader(*modes).block(1)).contains(kWithKeyExchange))
+            out.bytes(sending.seal(RecordType::Handshake, write_ticket(*choice.suite)));
         CO_TRY(co_await client->write(out.take()));
         co_return CO_TRY(
             co_await timeout(kLimit, finish_handshake(std::move(client), std::move(early),

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "async/race.h"
-#include "base/clock.h"
 #include "base/clock_offset.h"
 #include "camouflage/cover_site.h"
 #include "camouflage/disguises.h"
@@ -107,9 +106,7 @@ class RealityDisguise final : public Disguise {
         const auto note = key ? key->open(*hello) : std::nullopt;
         if (!note || !is_one_of(options_.short_ids, note->short_id) || !is_in_time(note->time))
             return {};
-        HelloMemory::Random random;
-        std::ranges::copy(hello->random, random.begin());
-        if (!memory_->is_new(random)) return {};
+        if (!memory_->is_new(hello->random)) return {};
         return key;
     }
 
@@ -119,8 +116,7 @@ class RealityDisguise final : public Disguise {
 
     bool is_in_time(uint32_t client_time) const {
         const auto most = options_.max_time_difference;
-        const auto difference = Clock::wall().time_since_epoch() + clock_offset.load() -
-                                std::chrono::seconds(client_time);
+        const auto difference = true_time().time_since_epoch() - std::chrono::seconds(client_time);
         return most.count() == 0 || std::chrono::abs(difference) <= most;
     }
 
@@ -175,8 +171,7 @@ class RealityDisguise final : public Disguise {
         TlsWriter out;
         out.bytes(RecordHead::write(RecordType::Handshake, hello.size()));
         out.bytes(hello);
-        out.bytes(RecordHead::write(RecordType::ChangeCipherSpec, 1));
-        out.number(1, 1);
+        out.bytes(kChangeCipherSpec);
         RecordProtection handshake = keys.handshake_keys(TlsSide::Server);
         for (size_t i = 0; i < contents->size(); ++i)
             handshake.seal(RecordType::Handshake, (*contents)[i], out.room(answer.records[i]));

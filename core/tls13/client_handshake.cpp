@@ -26,10 +26,6 @@ std::unexpected<Error> alert_error(Bytes alert) {
                 "server sent tls alert " + std::to_string(alert.size() < 2 ? 0 : alert[1]));
 }
 
-void add_record(TlsWriter* out, RecordProtection* keys, RecordType type, Bytes content) {
-    keys->seal(type, content, out->room(keys->sealed_size(content.size())));
-}
-
 Result<std::string> read_alpn(Bytes body) {
     ByteReader whole(body);
     const HelloExtensions extensions(whole.block(2));
@@ -184,20 +180,18 @@ class ClientHandshake {
         return {};
     }
 
-    // The end of the handshake, with the record in front of it that old devices on the way expect.
+    // The end of the handshake.
     Task<Result<>> answer(bool accepts) {
         RecordProtection sending = keys_->handshake_keys(TlsSide::Client);
         TlsWriter out;
-        out.bytes(RecordHead::write(RecordType::ChangeCipherSpec, 1));
-        out.number(1, 1);
+        out.bytes(kChangeCipherSpec);
         if (accepts) {
             TlsWriter finished;
             finished.number(1, uint8_t(HandshakeType::Finished));
             finished.block(3, keys_->finished(TlsSide::Client));
-            add_record(&out, &sending, RecordType::Handshake, finished.take());
+            out.bytes(sending.seal(RecordType::Handshake, finished.take()));
         } else {
-            add_record(&out, &sending, RecordType::Alert,
-                       std::array<uint8_t, 2>{2, kBadCertificate});
+            out.bytes(sending.seal(RecordType::Alert, std::array<uint8_t, 2>{2, kBadCertificate}));
         }
         co_return co_await stream_.write(out.take());
     }

@@ -123,6 +123,12 @@ void RecordProtection::seal(RecordType type, Bytes content, std::span<uint8_t> r
     ++number_;
 }
 
+std::vector<uint8_t> RecordProtection::seal(RecordType type, Bytes content) {
+    std::vector<uint8_t> record(sealed_size(content.size()));
+    seal(type, content, record);
+    return record;
+}
+
 Result<RecordProtection::Opened> RecordProtection::open(Bytes record, std::span<uint8_t> out) {
     const Bytes head = record.first(RecordHead::kSize);
     const auto type = RecordType(head[0]);

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "base/bytes.h"
 #include "base/error.h"
@@ -34,6 +35,9 @@ struct RecordHead {
     uint16_t length;
 };
 
+// A whole record that means nothing in TLS 1.3, but that old devices on the way expect.
+inline constexpr std::array<uint8_t, 6> kChangeCipherSpec = {20, 3, 3, 0, 1, 1};
+
 // A way of protecting records that two ends can agree on.
 struct RecordSuite {
     uint16_t version;  // as hellos write it: 0x0303 or 0x0304
@@ -60,6 +64,7 @@ class RecordProtection {
     // The size of the whole record.
     size_t sealed_size(size_t content, size_t padding = 0) const;
     void seal(RecordType type, Bytes content, std::span<uint8_t> record);  // pads what is too long
+    std::vector<uint8_t> seal(RecordType type, Bytes content);
 
     struct Opened {
         RecordType type;

@@ -17,9 +17,8 @@ constexpr size_t kLargestRecord = RecordHead::kSize + RecordHead::kMostProtected
 // So many full records go to the stream below at once; they fill the largest pooled buffer.
 constexpr size_t kRecordsAtOnce = 3;
 
-constexpr uint8_t kNewSessionTicket = 4;
-constexpr uint8_t kKeyUpdate = 24;
-constexpr std::array<uint8_t, 5> kOwnUpdate = {kKeyUpdate, 0, 0, 1, 0};  // asks for none in return
+constexpr std::array<uint8_t, 5> kOwnUpdate = {uint8_t(HandshakeType::KeyUpdate), 0, 0, 1,
+                                               0};  // asks for none in return
 constexpr std::array<uint8_t, 2> kCloseNotify = {1, 0};
 constexpr uint8_t kUserCanceled = 90;
 
@@ -134,7 +133,7 @@ Result<> RecordStream::take_messages(Bytes content) {
         if (length > kLongestMessage) return refuse("handshake message too long");
         if (left.size() < kHead + length) break;
         const size_t size = kHead + length;
-        TRY(take_message(left[0], left.subspan(kHead, length), left.size() == size));
+        TRY(take_message(HandshakeType(left[0]), left.subspan(kHead, length), left.size() == size));
         left = left.subspan(size);
     }
     messages_.erase(messages_.begin(), messages_.end() - ptrdiff_t(left.size()));
@@ -142,9 +141,9 @@ Result<> RecordStream::take_messages(Bytes content) {
     return {};
 }
 
-Result<> RecordStream::take_message(uint8_t type, Bytes body, bool is_last) {
-    if (is_tls13() && type == kNewSessionTicket && end_ == End::Client) return {};
-    if (!is_tls13() || type != kKeyUpdate || body.size() != 1)
+Result<> RecordStream::take_message(HandshakeType type, Bytes body, bool is_last) {
+    if (is_tls13() && type == HandshakeType::NewSessionTicket && end_ == End::Client) return {};
+    if (!is_tls13() || type != HandshakeType::KeyUpdate || body.size() != 1)
         return refuse("unexpected handshake message");
     if (!is_last) return refuse("key update within a record");
     if (++updates_ > kMostUpdates) return refuse("too many key updates in a row");

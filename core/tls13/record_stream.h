@@ -7,6 +7,7 @@
 
 #include "net/stream.h"
 #include "net/stream_reader.h"
+#include "tls13/client_hello.h"
 #include "tls13/record_protection.h"
 
 namespace torvale {
@@ -63,7 +64,7 @@ class RecordStream final : public LayeredStream {
     Result<> open_next(Buffer& plain);
     Result<> take_alert(Bytes alert);
     Result<> take_messages(Bytes content);
-    Result<> take_message(uint8_t type, Bytes body, bool is_last);
+    Result<> take_message(HandshakeType type, Bytes body, bool is_last);
     Result<> ignore();
 
     Result<> seal(RecordType type, Bytes content, Buffer& records);

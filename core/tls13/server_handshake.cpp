@@ -114,9 +114,8 @@ Task<Result<std::unique_ptr<RecordStream>>> finish_handshake(std::unique_ptr<Str
     FinishedReader finished(&reader, keys);
     if (const auto fault = CO_TRY(co_await finished.read())) {
         const std::array<uint8_t, 2> alert = {2, uint8_t(fault->alert)};
-        std::vector<uint8_t> record(sending.sealed_size(alert.size()));
-        sending.seal(RecordType::Alert, alert, record);
-        if (co_await client->write(record)) (void)co_await client->shutdown();
+        if (co_await client->write(sending.seal(RecordType::Alert, alert)))
+            (void)co_await client->shutdown();
         co_return fail(ErrorKind::InvalidData, fault->text);
     }
     co_return std::make_unique<RecordStream>(
