@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "async/race.h"
-#include "base/clock.h"
 #include "base/clock_offset.h"
 #include "base/random.h"
 #include "camouflage/cover_visit.h"
@@ -30,8 +29,8 @@ std::unexpected<Error> refuse(std::string why) {
 }
 
 uint32_t seconds_now() {
-    const auto now = Clock::wall().time_since_epoch() + clock_offset.load();
-    return uint32_t(std::max<int64_t>(std::chrono::floor<std::chrono::seconds>(now).count(), 0));
+    const auto now = std::chrono::floor<std::chrono::seconds>(true_time().time_since_epoch());
+    return uint32_t(std::max<int64_t>(now.count(), 0));
 }
 
 class Connector final : public TlsConnector {
@@ -112,10 +111,6 @@ class Connectors final : public TlsConnectors {
     Result<std::shared_ptr<TlsConnector>> get(const TlsClientOptions& options) override {
         if (options.shadow_tls) return get_shadow_tls(options);
         if (!options.reality && !options.jls) return plain_->get(options);
-        if (options.reality && options.jls)
-            return refuse("security modes are mutually exclusive: JLS, REALITY");
-        if (options.jls && (options.jls->user.empty() || options.jls->password.empty()))
-            return refuse("jls: username and password are required");
         if (!options.client_certificate.empty() || !options.client_key.empty())
             return refuse("REALITY does not support client certificates");
         if (options.jls && options.hello && !options.hello->layout)

@@ -41,9 +41,12 @@ Task<> ListenerService::reconcile(AppliedProfile applied, HostSettings host) {
         home_ = applied.home;
         acceptors_ = std::make_shared<TlsAcceptors>(home_, scope_);
     }
-    ServerSupplies supplies{access_,    applied.tls->get({}).value(),  // fails for no plain options
-                            acceptors_, used_proofs_,
-                            hellos_,    {}};
+    ServerSupplies supplies{.access = access_,
+                            .tls = applied.tls->get({}).value(),  // fails for no plain options
+                            .acceptors = acceptors_,
+                            .used_proofs = used_proofs_,
+                            .hellos = hellos_,
+                            .listener = {}};
     // Certificates take their time.
     ListenerPlan plan = co_await run_blocking([profile = applied.profile, chosen = applied.settings,
                                                supplies = std::move(supplies)]() mutable {
