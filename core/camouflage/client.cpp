@@ -83,9 +83,8 @@ class Connector final : public TlsConnector {
                 }
                 return judge_site(policy_, flight, name);
             }));
-        auto secured =
-            std::make_unique<RecordStream>(RecordStream::End::Client, std::move(stream),
-                                           std::move(session.keys), std::move(session.early));
+        auto secured = std::make_unique<RecordStream>(
+            TlsSide::Client, std::move(stream), std::move(session.keys), std::move(session.early));
         if (is_ours) co_return TlsConnection{std::move(secured), std::move(session.alpn)};
         if (&layout_ != &kPlainHello)
             scope_.spawn_until_cancelled(visit_cover(std::move(secured), name.text, session.alpn,

@@ -36,7 +36,6 @@ std::variant<SiteAnswer, UnfinishedAnswer, UnsuitableAnswer> read_answer(Bytes b
             if (!ServerHello::read(message)) return UnsuitableAnswer{};
             answer.hello.assign(message.begin(), message.end());
         } else if (is_encrypted) {
-            answer.unread = head->record_size() - std::min(bytes.size(), head->record_size());
             if (answer.records.size() == kMessages) {
                 answer.after = head->record_size();
                 return answer;

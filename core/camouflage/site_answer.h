@@ -15,7 +15,6 @@ struct SiteAnswer {
     std::vector<uint8_t> hello;   // the message
     std::vector<size_t> records;  // at least one
     size_t after = 0;             // one more, behind the handshake
-    size_t unread = 0;            // of the last record
 };
 struct UnfinishedAnswer {
     bool may_end = false;  // here, if nothing more comes

@@ -56,7 +56,7 @@ Task<Result<>> talk(std::unique_ptr<Stream> below, OwnHello hello, JudgeServer j
         co_return Result<>{};
     }
     outcome->alpn = session->alpn;
-    RecordStream stream(RecordStream::End::Client, std::move(below), std::move(session->keys),
+    RecordStream stream(TlsSide::Client, std::move(below), std::move(session->keys),
                         std::move(session->early));
     for (const char* text : {"hello", "again"}) {
         CO_TRY(co_await stream.write(as_bytes(text)));

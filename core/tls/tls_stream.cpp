@@ -153,8 +153,7 @@ std::string TlsStream::alpn() const {
 
 Result<std::unique_ptr<RecordStream>> TlsStream::hand_over() {
     auto keys = TRY(keys_of(session_.get()));
-    const auto end =
-        SSL_is_server(session_.get()) ? RecordStream::End::Server : RecordStream::End::Client;
+    const auto end = SSL_is_server(session_.get()) ? TlsSide::Server : TlsSide::Client;
     return std::make_unique<RecordStream>(end, std::move(below_), std::move(keys),
                                           std::move(incoming_));
 }

@@ -7,8 +7,6 @@
 
 namespace torvale {
 
-enum class TlsSide : uint8_t { Client, Server };
-
 // The secrets of one handshake, and the messages that they depend on (RFC 8446, 7.1). It begins
 // with both hellos; whoever shakes hands adds every later message, up to the server's Finished.
 class KeySchedule {

@@ -12,6 +12,8 @@
 
 namespace torvale {
 
+enum class TlsSide : uint8_t { Client, Server };
+
 enum class RecordType : uint8_t {
     ChangeCipherSpec = 20,
     Alert = 21,

@@ -142,7 +142,8 @@ Result<> RecordStream::take_messages(Bytes content) {
 }
 
 Result<> RecordStream::take_message(HandshakeType type, Bytes body, bool is_last) {
-    if (is_tls13() && type == HandshakeType::NewSessionTicket && end_ == End::Client) return {};
+    if (is_tls13() && type == HandshakeType::NewSessionTicket && side_ == TlsSide::Client)
+        return {};
     if (!is_tls13() || type != HandshakeType::KeyUpdate || body.size() != 1)
         return refuse("unexpected handshake message");
     if (!is_last) return refuse("key update within a record");

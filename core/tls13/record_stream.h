@@ -24,12 +24,10 @@ struct RecordKeys {
 // A peer that goes without saying so ends the stream, unless it does so within a record.
 class RecordStream final : public LayeredStream {
   public:
-    enum class End : uint8_t { Client, Server };
-
     // `early` was read behind the handshake.
-    RecordStream(End end, std::unique_ptr<Stream> below, RecordKeys keys, Buffer early = {})
+    RecordStream(TlsSide side, std::unique_ptr<Stream> below, RecordKeys keys, Buffer early = {})
         : LayeredStream(std::move(below)),
-          end_(end),
+          side_(side),
           sending_(std::move(keys.sending)),
           receiving_(std::move(keys.receiving)),
           reader_(*below_, std::move(early)) {}
@@ -70,7 +68,7 @@ class RecordStream final : public LayeredStream {
     Result<> seal(RecordType type, Bytes content, Buffer& records);
     void update_keys(Buffer& records);
 
-    const End end_;
+    const TlsSide side_;
     RecordProtection sending_;
     RecordProtection receiving_;
     StreamReader reader_;

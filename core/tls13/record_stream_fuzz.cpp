@@ -28,7 +28,7 @@ Task<> read(Bytes input) {
         if (input[0] >= 128) peer.renew();
         input = input.subspan(3 + content.size());
     }
-    const auto end = wire.size() % 2 ? RecordStream::End::Client : RecordStream::End::Server;
+    const auto end = wire.size() % 2 ? TlsSide::Client : TlsSide::Server;
     RecordStream stream(end, std::make_unique<testing::ScriptedStream>(wire), {keys(), keys()});
     for (;;) {
         const auto data = co_await stream.read();

@@ -57,7 +57,7 @@ constexpr auto kData = RecordType::ApplicationData;
 constexpr auto kAlert = RecordType::Alert;
 constexpr auto kHandshake = RecordType::Handshake;
 
-std::string read_sent(const std::vector<Sent>& sent, uint16_t code, RecordStream::End end,
+std::string read_sent(const std::vector<Sent>& sent, uint16_t code, TlsSide end,
                       std::string_view rest = "") {
     RecordProtection peer = protection(suite(code));
     std::string wire;
@@ -69,30 +69,30 @@ std::string read_sent(const std::vector<Sent>& sent, uint16_t code, RecordStream
         }
     }
     wire += rest;
-    return Runtime().run([](std::string_view wire, const RecordSuite* suite,
-                            RecordStream::End end) -> Task<std::string> {
-        RecordStream stream(end, std::make_unique<ScriptedStream>(wire, 1000),
-                            {protection(*suite), protection(*suite)});
-        std::string text;
-        for (;;) {
-            const auto data = co_await stream.read();
-            if (!data) co_return text + "|" + data.error().text();
-            if (data->empty()) co_return text;
-            text += as_text(data->data());
-        }
-    }(wire, &suite(code), end));
+    return Runtime().run(
+        [](std::string_view wire, const RecordSuite* suite, TlsSide end) -> Task<std::string> {
+            RecordStream stream(end, std::make_unique<ScriptedStream>(wire, 1000),
+                                {protection(*suite), protection(*suite)});
+            std::string text;
+            for (;;) {
+                const auto data = co_await stream.read();
+                if (!data) co_return text + "|" + data.error().text();
+                if (data->empty()) co_return text;
+                text += as_text(data->data());
+            }
+        }(wire, &suite(code), end));
 }
 
 TEST(Records, AreReadWithCare) {
     using namespace std::string_literals;
-    constexpr auto kClient = RecordStream::End::Client, kServer = RecordStream::End::Server;
+    constexpr auto kClient = TlsSide::Client, kServer = TlsSide::Server;
     const std::string ticket = "\x04\0\0\x02yz"s, update = "\x18\0\0\x01\0"s;
     const std::string full(RecordHead::kLargestContent, 'x');
     const struct {
         std::vector<Sent> sent;
         std::string read;
         uint16_t suite = 0x1301;
-        RecordStream::End end = kClient;
+        TlsSide end = kClient;
         std::string rest = {};
     } cases[] = {
         {{{kData, "a", 3}, {kData, "b"}}, "aaab"},
@@ -150,12 +150,12 @@ TEST(Records, AreReadWithCare) {
 TEST(Records, EndWhereBothEndsSaySo) {
     Runtime().run([]() -> Task<> {
         auto [near, far] = make_pipe();
-        const auto over = [](RecordStream::End end, std::unique_ptr<Stream> below) {
+        const auto over = [](TlsSide end, std::unique_ptr<Stream> below) {
             return std::make_unique<RecordStream>(
                 end, std::move(below), RecordKeys{protection(suite()), protection(suite())});
         };
-        const auto client = over(RecordStream::End::Client, std::move(near));
-        const auto server = over(RecordStream::End::Server, std::move(far));
+        const auto client = over(TlsSide::Client, std::move(near));
+        const auto server = over(TlsSide::Server, std::move(far));
         server->read_singly();
         for (const char* text : {"first", "last"})
             must(co_await client->write(as_bytes(text)));
@@ -188,9 +188,8 @@ TEST(Records, TakeNewKeysInTime) {
                                                             Bytes(kSecret).first(4), number);
             };
             auto [near, far] = make_pipe();
-            RecordStream client(RecordStream::End::Client, std::move(near),
-                                {at(kLimit - 1), at(0)});
-            RecordStream server(RecordStream::End::Server, std::move(far), {at(0), at(kLimit - 1)});
+            RecordStream client(TlsSide::Client, std::move(near), {at(kLimit - 1), at(0)});
+            RecordStream server(TlsSide::Server, std::move(far), {at(0), at(kLimit - 1)});
             must(co_await client.write(as_bytes("one")));
             const auto second = co_await client.write(as_bytes("two"));
             EXPECT_EQ(second ? "" : second.error().text(),

@@ -119,7 +119,7 @@ Task<Result<std::unique_ptr<RecordStream>>> finish_handshake(std::unique_ptr<Str
         co_return fail(ErrorKind::InvalidData, fault->text);
     }
     co_return std::make_unique<RecordStream>(
-        RecordStream::End::Server, std::move(client),
+        TlsSide::Server, std::move(client),
         RecordKeys{std::move(sending), keys.application_keys(TlsSide::Client)}, reader.take_rest());
 }
 
