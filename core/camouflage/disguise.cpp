@@ -8,7 +8,7 @@
 namespace torvale {
 
 Result<std::shared_ptr<const Disguise>> build_disguise(const ListenerSecurity& options,
-                                                       std::shared_ptr<HelloMemory> memory) {
+                                                       std::shared_ptr<ReplayFilter> memory) {
     if (const auto* reality = std::get_if<RealityListener>(&options))
         return make_reality(*reality, std::move(memory));
     if (const auto* jls = std::get_if<JlsListener>(&options))

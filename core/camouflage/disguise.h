@@ -7,7 +7,7 @@
 
 namespace torvale {
 
-class HelloMemory;
+class ReplayFilter;
 
 // Stands in front of a listener's protocol and looks like another site to whoever doesn't know the
 // secret. Immutable, and shared by all clients of a listener.
@@ -24,6 +24,6 @@ class Disguise {
 
 // Null for a listener that wants none.
 Result<std::shared_ptr<const Disguise>> build_disguise(const ListenerSecurity& options,
-                                                       std::shared_ptr<HelloMemory> memory);
+                                                       std::shared_ptr<ReplayFilter> memory);
 
 }  // namespace torvale

@@ -8,8 +8,8 @@
 #include "camouflage/cover_site.h"
 #include "camouflage/disguises.h"
 #include "camouflage/first_flight.h"
-#include "camouflage/hello_memory.h"
 #include "camouflage/jls.h"
+#include "crypto/replay_filter.h"
 #include "tls/certified_key.h"
 #include "tls/self_signed.h"
 #include "tls13/key_exchange.h"
@@ -51,7 +51,7 @@ struct Choice {
 class JlsDisguise final : public Disguise {
   public:
     JlsDisguise(const JlsListener& options, std::shared_ptr<const CertifiedKey> pair,
-                std::shared_ptr<HelloMemory> memory)
+                std::shared_ptr<ReplayFilter> memory)
         : options_(options),
           site_{options.cover, options.cover_proxy},
           pair_(std::move(pair)),
@@ -85,7 +85,7 @@ class JlsDisguise final : public Disguise {
         const auto user = std::ranges::find_if(options_.users, [&](const Credential& user) {
             return is_proven_jls(user, hello.message);
         });
-        if (user == options_.users.end() || !memory_->is_new(hello.random)) return {};
+        if (user == options_.users.end() || !memory_->insert(hello.random)) return {};
 
         const auto signatures = hello.extensions.find(HelloExtension::SignatureAlgorithms);
         const auto* suite = choose_suite(hello.suites);
@@ -208,13 +208,13 @@ class JlsDisguise final : public Disguise {
     const JlsListener options_;
     const CoverSite site_;
     const std::shared_ptr<const CertifiedKey> pair_;
-    const std::shared_ptr<HelloMemory> memory_;
+    const std::shared_ptr<ReplayFilter> memory_;
 };
 
 }  // namespace
 
 Result<std::shared_ptr<const Disguise>> make_jls(const JlsListener& options,
-                                                 std::shared_ptr<HelloMemory> memory) {
+                                                 std::shared_ptr<ReplayFilter> memory) {
     return std::make_shared<JlsDisguise>(options, TRY(make_self_signed(SelfSignedFor::Jls)),
                                          std::move(memory));
 }

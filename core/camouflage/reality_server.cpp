@@ -10,9 +10,9 @@
 #include "camouflage/cover_site.h"
 #include "camouflage/disguises.h"
 #include "camouflage/first_flight.h"
-#include "camouflage/hello_memory.h"
 #include "camouflage/reality.h"
 #include "camouflage/site_answer.h"
+#include "crypto/replay_filter.h"
 #include "log/log.h"
 #include "net/prefixed_stream.h"
 #include "tls/certified_key.h"
@@ -60,7 +60,7 @@ std::array<uint8_t, 32> public_key_of(const EVP_PKEY* key) {
 class RealityDisguise final : public Disguise {
   public:
     RealityDisguise(const RealityListener& options, std::shared_ptr<const CertifiedKey> pair,
-                    std::shared_ptr<HelloMemory> memory)
+                    std::shared_ptr<ReplayFilter> memory)
         : options_(options),
           site_{options.cover, options.cover_proxy},
           own_key_(options.private_key),
@@ -106,7 +106,7 @@ class RealityDisguise final : public Disguise {
         const auto note = key ? key->open(*hello) : std::nullopt;
         if (!note || !is_one_of(options_.short_ids, note->short_id) || !is_in_time(note->time))
             return {};
-        if (!memory_->is_new(hello->random)) return {};
+        if (!memory_->insert(hello->random)) return {};
         return key;
     }
 
@@ -200,13 +200,13 @@ class RealityDisguise final : public Disguise {
     const CoverSite site_;
     const X25519PrivateKey own_key_;
     const std::shared_ptr<const CertifiedKey> pair_;
-    const std::shared_ptr<HelloMemory> memory_;
+    const std::shared_ptr<ReplayFilter> memory_;
 };
 
 }  // namespace
 
 Result<std::shared_ptr<const Disguise>> make_reality(const RealityListener& options,
-                                                     std::shared_ptr<HelloMemory> memory) {
+                                                     std::shared_ptr<ReplayFilter> memory) {
     if (options.max_time_difference.count() > 0 && options.max_time_difference < 2s)
         log_warning("max-time-difference counts microseconds: {} admit hardly anybody",
                     options.max_time_difference.count());

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/slot.h"
-#include "camouflage/hello_memory.h"
+#include "crypto/replay_filter.h"
 #include "engine/engine_service.h"
 #include "inbound/listener_set.h"
 #include "server/access.h"
@@ -31,7 +31,7 @@ class ListenerService final : public EngineService {
     ListenerSet running_;
     std::shared_ptr<const Home> home_;         // of the acceptors
     std::shared_ptr<TlsAcceptors> acceptors_;  // null before any profile
-    const std::shared_ptr<HelloMemory> hellos_ = std::make_shared<HelloMemory>();
+    const std::shared_ptr<ReplayFilter> hellos_ = std::make_shared<ReplayFilter>();
     const std::shared_ptr<Slot<AccessPolicy>> access_ = std::make_shared<Slot<AccessPolicy>>();
     const std::shared_ptr<UsedProofs> used_proofs_ = std::make_shared<UsedProofs>();
     std::vector<ServiceFault> faults_;

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "camouflage/disguise.h"
-#include "camouflage/hello_memory.h"
+#include "crypto/replay_filter.h"
 #include "crypto/x25519.h"
 #include "server/testing.h"
 
@@ -41,7 +41,7 @@ Task<> meet(Bytes stranger, Bytes site) {
         listeners.push_back(ShadowTlsListener{
             .version = version, .users = {{"a", "b"}}, .handshake = {"site.test:443", ""}});
     for (const ListenerSecurity& listener : listeners) {
-        const auto disguise = *build_disguise(listener, std::make_shared<HelloMemory>());
+        const auto disguise = *build_disguise(listener, std::make_shared<ReplayFilter>());
         auto [near, far] = make_pipe();
         scope.spawn(say(std::move(near), stranger));
         const auto member = co_await disguise->accept(std::move(far), addresses, context);

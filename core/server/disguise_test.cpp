@@ -7,7 +7,7 @@
 #include "async/race.h"
 #include "base/byte_reader.h"
 #include "camouflage/client.h"
-#include "camouflage/hello_memory.h"
+#include "crypto/replay_filter.h"
 #include "crypto/x25519.h"
 #include "server/testing.h"
 #include "tls/client_context.h"
@@ -65,7 +65,7 @@ struct Scene {
     std::shared_ptr<const Disguise> disguise;
     std::string heard;                // by the site, behind its TLS
     std::vector<std::string> served;  // what members of the listener have said
-    std::shared_ptr<HelloMemory> memory = std::make_shared<HelloMemory>();
+    std::shared_ptr<ReplayFilter> memory = std::make_shared<ReplayFilter>();
 
     Scene() {
         tunnel = std::make_shared<FakeTunnel>(

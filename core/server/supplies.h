@@ -10,7 +10,7 @@
 
 namespace torvale {
 
-class HelloMemory;
+class ReplayFilter;
 class TlsAcceptors;
 
 // What the servers of all listeners are built from, beside the options of each.
@@ -22,7 +22,7 @@ struct ServerSupplies {
 
     std::shared_ptr<TlsAcceptors> acceptors;
     std::shared_ptr<UsedProofs> used_proofs;
-    std::shared_ptr<HelloMemory> hellos;
+    std::shared_ptr<ReplayFilter> hellos;
     std::string listener;  // that the server is for; empty for a port of the general settings
 };
 

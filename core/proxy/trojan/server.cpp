@@ -5,12 +5,12 @@
 #include <tuple>
 #include <utility>
 
+#include "crypto/replay_filter.h"
 #include "log/log.h"
 #include "net/prefixed_stream.h"
 #include "proxy/trojan/listener.h"
 #include "proxy/trojan/protocol.h"
 #include "server/front.h"
-#include "server/replay_filter.h"
 
 namespace torvale {
 namespace {

@@ -10,14 +10,14 @@
 
 namespace torvale {
 
-// Remembers the salts that clients of a listener have begun with, as far back as fits, so that
-// nobody can send what he has recorded once more. For the main loop.
+// Remembers the random bytes that clients have begun with, as far back as fits, so that nobody can
+// send what he has recorded once more. For the main loop.
 class ReplayFilter {
   public:
     // False: it was there before.
-    bool insert(Bytes salt) {
+    bool insert(Bytes random) {
         constexpr size_t kMost = 16 * 1024;
-        const auto [place, is_new] = known_.emplace(as_text(salt));
+        const auto [place, is_new] = known_.emplace(as_text(random));
         if (!is_new) return false;
         in_order_.push_back(*place);
         if (in_order_.size() > kMost) {
