@@ -4,6 +4,7 @@
 
 #include "kit/controls/activity.h"
 #include "kit/controls/button.h"
+#include "kit/controls/key_target.h"
 #include "kit/controls/list.h"
 #include "kit/controls/switch.h"
 #include "toolkit/view/stage.h"
@@ -71,6 +72,36 @@ TEST(Switch, ReturnsWhenNobodyAgrees) {
     EXPECT_GT(stage.ui.find("Switch").value("place"), 0.9);
     stage.wait(1);
     EXPECT_NEAR(stage.ui.find("Switch").value("place"), 0, 0.01);
+}
+
+TEST(Controls, DoNothingWhileTheyAreDisabled) {
+    Cell<bool> enabled = true;
+    int asked = 0;
+    const auto act = [&] { return *enabled ? [&] { ++asked; } : std::function<void()>(); };
+    const std::pair<Role, View> controls[] = {
+        {Role::toggle, [&] { return Switch{"It", false, act()}; }},
+        {Role::button, [&] { return Press{.name = "It", .on_tap = act(), .child = Gap{40}}; }},
+        {Role::tab, [&] { return KeyTarget{.name = "It", .on_tap = act(), .role = Role::tab}; }},
+    };
+    for (const auto& [role, control] : controls) {
+        enabled = true;
+        Stage stage(control, {52, 32});
+        const Picture idle = stage.shown;
+        stage.ui.input({.kind = Input::key, .text = "Tab"});
+        stage.ui.input({Input::press, {10, 16}});
+        stage.wait(0.5);
+        enabled = false;  // while it's held
+        stage.wait(0.5);
+        stage.ui.input({Input::release, {10, 16}});
+        stage.tap(role, "It");
+        stage.ui.input({.kind = Input::key, .text = "Enter"});
+        stage.wait(1);
+        EXPECT_EQ(asked, 0);
+        enabled = true;
+        stage.ui.input({Input::press, {200, 200}});  // takes the ring away
+        stage.wait(1);
+        EXPECT_TRUE(stage.shown == idle) << int(role);
+    }
 }
 
 TEST(Elastic, SwellsFullyEvenAfterAShortTap) {

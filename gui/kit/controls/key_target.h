@@ -26,7 +26,7 @@ struct KeyTarget {
         canvas.frame(box.area(), theme().primary, 2, radius);
     }
     Claim input(Box&, const Input& input) const {
-        if (input.text != "Enter" && input.text != "Space") return Claim::no;
+        if (!on_tap || !input.is_tap_key()) return Claim::no;
         on_tap();
         return Claim::sure;
     }

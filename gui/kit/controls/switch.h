@@ -47,9 +47,9 @@ struct Switch {
     }
     Claim input(Box& box, const Input& input) const {
         auto& s = box.state<State>();
-        const bool keyed =
-            input.kind == Input::key && (input.text == "Enter" || input.text == "Space");
-        if (keyed) return on_tap(), Claim::sure;
+        // Disabled meanwhile, what is held can still be let go.
+        if (!on_tap && (!s.down || input.kind == Input::key)) return Claim::no;
+        if (input.is_tap_key()) return on_tap(), Claim::sure;
         if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
         box.repaint();
         if (input.kind == Input::press) s = {.down = true, .from = box.value("place")};
@@ -61,7 +61,7 @@ struct Switch {
         if (input.kind == Input::press || input.kind == Input::drag) return Claim::maybe;
         const bool was_dragged = std::exchange(s, {}).dragged;
         const bool wanted = was_dragged ? box.value("place") >= 0.5 : !on;
-        if (input.kind == Input::release && wanted != on) on_tap();
+        if (input.kind == Input::release && on_tap && wanted != on) on_tap();
         return Claim::sure;
     }
 };

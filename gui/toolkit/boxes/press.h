@@ -60,11 +60,10 @@ struct Press {
                          edge.last * (radius + out));
     }
     Claim input(Box& box, const Input& input) const {
-        const bool inside = box.area().holds(input.at);
-        const bool keyed =
-            input.kind == Input::key && (input.text == "Enter" || input.text == "Space");
-        if (!on_tap || input.kind == Input::wheel || (input.kind == Input::key && !keyed))
-            return Claim::no;
+        const bool inside = box.area().holds(input.at), keyed = input.is_tap_key();
+        if (input.kind == Input::wheel || (input.kind == Input::key && !keyed)) return Claim::no;
+        // Disabled meanwhile, what is held can still be let go.
+        if (!on_tap && (!box.state<bool>() || keyed)) return Claim::no;
         const bool down = input.kind == Input::press || (input.kind == Input::drag && inside);
         if (down || keyed) box.put("down", 1);  // at once; it goes away slowly
         if (at_once && input.kind == Input::press)
@@ -77,7 +76,7 @@ struct Press {
         box.state<bool>() = down;
         box.offer(Touch{down});
         box.repaint();
-        if (!keyed && (input.kind != Input::release || !inside)) return Claim::maybe;
+        if (!on_tap || (!keyed && (input.kind != Input::release || !inside))) return Claim::maybe;
         on_tap();
         return Claim::sure;
     }

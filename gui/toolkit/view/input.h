@@ -21,8 +21,9 @@ struct Input {
     double time = 0;
     Point moved = {}, speed = {};  // since the press; per second
     bool shift = false, control = false;
-    int taps = 1;                             // press: 2 for a double click
-    size_t caret = 0;                         // compose: where it is in the text
+    int taps = 1;      // press: 2 for a double click
+    size_t caret = 0;  // compose: where it is in the text
+    bool is_tap_key() const { return kind == key && (text == "Enter" || text == "Space"); }
     bool along(double Point::* axis) const {  // clearly dragged that way
         double way = std::abs(moved.*axis);
         return way > 8 && way >= std::max(std::abs(moved.x), std::abs(moved.y));
