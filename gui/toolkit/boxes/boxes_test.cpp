@@ -98,6 +98,17 @@ TEST(Scroll, KeepsItsPlaceWhenRowsComeInAbove) {
     EXPECT_TRUE(stage.is_painted_right());
 }
 
+TEST(Scroll, LeavesRowsTheirBoxesWithoutKeysToo) {
+    std::vector<View> rows;
+    for (int i = 1; i <= 30; ++i)
+        rows.push_back(Press{.name = "Row " + std::to_string(i), .child = Gap{50}});
+    Stage stage(Scroll{.children = rows});
+    const Box* row = &stage.ui.find("Row 10");
+    stage.ui.input({Input::wheel, {200, 400}, 200});
+    stage.wait(1);
+    EXPECT_EQ(&stage.ui.find("Row 10"), row);
+}
+
 TEST(Scroll, HasAThumbThatCanBeTaken) {
     int tapped = 0;
     Stage stage(rows(count_to(100), &tapped));    // 5,000 high

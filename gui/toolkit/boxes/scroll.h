@@ -38,7 +38,9 @@ struct Scroll {  // any number of rows: only those in sight have boxes
         auto& s = box.state<State>(keep);
         if (std::exchange(s.version, box.version) != box.version) {
             s.lines.clear();
+            std::unordered_map<std::type_index, size_t> count;
             for (Box::Slot& slot : Box::flatten(children)) {
+                if (!slot.view->key) slot.nth = ++count[slot.view->type];
                 size_t key = slot.view->key ? slot.view->key : ~s.lines.size();
                 s.lines.push_back({slot, key, s.heights.try_emplace(key, estimate).first->second});
             }

@@ -147,12 +147,15 @@ void Box::hold(std::vector<Slot> slots) {
         std::shared_ptr<Box> box;
         for (size_t n = 0; n < old.size() && !box; ++n) {
             auto& other = old[(next + n) % old.size()];
-            if (!other || other->parent != this || !other->view->same(*slot.view)) continue;
+            if (!other || other->parent != this || other->nth_ != slot.nth ||
+                !other->view->same(*slot.view))
+                continue;
             box = std::move(other);
             next += n + 1, ++kept;
         }
         if (!box && slot.view->roams) box = summon(slot.view);
         if (!box) box = std::make_shared<Box>(ui, this);
+        box->nth_ = slot.nth;
         box->become(slot);
         children.push_back(std::move(box));
     }

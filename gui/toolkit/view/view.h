@@ -178,6 +178,7 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
     struct Slot {
         View view;
         ListEdge edge = {};
+        size_t nth = 0;  // of its type, where views without a key come and go
     };
     static std::vector<Slot> flatten(const std::vector<View>& views);  // opens Groups
     void hold(std::vector<Slot> slots);  // keeps the boxes whose key and type are still there
@@ -199,6 +200,7 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
     Flag has_focus_, hovered_;
     Picture picture_;
     bool dark_ = false;  // the picture
+    size_t nth_ = 0;     // see Slot
     Size offered_;
     Rect shown_, painted_;  // in the parent; in the window
     bool stale_build_ = false, stale_layout_ = true, stale_paint_ = true;
