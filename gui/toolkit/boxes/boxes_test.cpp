@@ -109,6 +109,17 @@ TEST(Scroll, LeavesRowsTheirBoxesWithoutKeysToo) {
     EXPECT_EQ(&stage.ui.find("Row 10"), row);
 }
 
+// The thumb is seen a little longer than the list moves, which takes no frames.
+TEST(Scroll, RestsBeforeItsThumbGoes) {
+    int tapped = 0;
+    Stage stage(rows(count_to(100), &tapped));
+    stage.ui.input({Input::wheel, {200, 400}, 200});
+    stage.wait(0.8);
+    EXPECT_GT(stage.ui.due(), stage.ui.now + 0.1);
+    stage.wait(2);
+    EXPECT_TRUE(std::isinf(stage.ui.due()) && stage.is_painted_right());
+}
+
 TEST(Scroll, HasAThumbThatCanBeTaken) {
     int tapped = 0;
     Stage stage(rows(count_to(100), &tapped));    // 5,000 high

@@ -18,7 +18,7 @@ struct ScrollThumb {
     Size layout(Box&, Size) const { return {width, length}; }
     void paint(Box& box, Canvas& canvas) const {
         const bool wanted = held || box.hovered(), seen = wanted || box.ui.now < seen_until;
-        if (seen && !wanted) box.clock();  // it has to notice when that is over
+        if (seen && !wanted) box.repaint_at(seen_until);
         const double shown = box.animate("shown", seen, springs::fade, 0);
         const double strong = box.animate("strong", wanted, springs::follow);
         const double thick = std::lerp(6, 10, strong);

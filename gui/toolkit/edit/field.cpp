@@ -20,9 +20,8 @@ struct State {
     Editor editor;
     std::optional<Paragraph> laid;
     Point scrolled;
-    double touched = 0;     // when something was last done
-    double blinks_at = -1;  // a timer waits
-    size_t held = 0;        // where a selection by the pointer begins, and ends
+    double touched = 0;  // when something was last done
+    size_t held = 0;     // where a selection by the pointer begins, and ends
     size_t held_end = 0;
     bool is_new = true;
 
@@ -266,13 +265,8 @@ void Field::paint(Box& box, Canvas& canvas) const {
         canvas.fill({caret.x, caret.y + 1, kCaret, caret.height - 2}, theme().accent, kCaret / 2);
     }
     canvas.restore();
-    if (has_focus && text && still <= kRest && s.blinks_at <= box.ui.now) {
-        const double wait = kBlink - std::fmod(still, kBlink);
-        s.blinks_at = box.ui.now + wait;
-        box.ui.after(wait, [self = box.weak_from_this()] {
-            if (const auto box = self.lock()) box->repaint(), box->ui.stir();
-        });
-    }
+    if (has_focus && text && still <= kRest)
+        box.repaint_at(box.ui.now + kBlink - std::fmod(still, kBlink));
 }
 
 Claim Field::input(Box& box, const Input& input) const {

@@ -117,6 +117,17 @@ void Box::rebuild() {
     ui.stir();
 }
 
+void Box::repaint_at(double time) {
+    if (repaints_at_ <= time) return;  // who paints then asks again
+    repaints_at_ = time;
+    ui.after(time - ui.now, [self = weak_from_this()] {
+        const auto box = self.lock();
+        if (!box) return;
+        box->repaints_at_ = fill;
+        box->repaint(), box->ui.stir();
+    });
+}
+
 void Box::renew() {
     rebuild(), relayout(), repaint(), picture_.drop();
     for (auto& child : children)

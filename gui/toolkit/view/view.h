@@ -164,6 +164,7 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
             box->stale_layout_ = true;
     }
     void repaint() { stale_paint_ = true; }
+    void repaint_at(double time);  // without frames until then
     std::weak_ptr<CellReader> weak() override { return weak_from_this(); }
     void cell_changed(int phase) override;
     void renew();  // all of it and below, as if just made; but states and motions stay
@@ -201,6 +202,7 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
     Picture picture_;
     bool dark_ = false;  // the picture
     size_t nth_ = 0;     // see Slot
+    double repaints_at_ = fill;
     Size offered_;
     Rect shown_, painted_;  // in the parent; in the window
     bool stale_build_ = false, stale_layout_ = true, stale_paint_ = true;
