@@ -27,21 +27,26 @@ struct Label {  // what all of them have on them
     }
 };
 
+inline Color ink_of(const std::function<void()>& on_tap, Color color) {
+    return on_tap ? color : theme().text.fade(0.38);
+}
+
+// A pill with its name on it.
+inline View labelled(Press pill, Color ink, double width, double side = 24) {
+    pill.look = PressLook::fade, pill.radius = 20;
+    pill.child = Label{pill.name, ink_of(pill.on_tap, ink), width, side};
+    return pill;
+}
+
 struct FilledButton {
     std::string name;
     std::function<void()> on_tap = {};
     double width = 0;  // 0: as the label needs
     View build() const {
         const Theme& t = theme();
-        return Press{
-            .name = name,
-            .on_tap = on_tap,
-            .look = PressLook::fade,
-            .color = on_tap ? t.primary : t.text.fade(0.12),
-            .radius = 20,
-            .ring_outside = true,
-            .child = Label{name, on_tap ? t.on_primary : t.text.fade(0.38), width},
-        };
+        const Color color = on_tap ? t.primary : t.text.fade(0.12);
+        return labelled({.name = name, .on_tap = on_tap, .color = color, .ring_outside = true},
+                        t.on_primary, width);
     }
 };
 
@@ -51,30 +56,15 @@ struct OutlinedButton {
     double width = 0;
     View build() const {
         const Theme& t = theme();
-        return Press{
-            .name = name,
-            .on_tap = on_tap,
-            .look = PressLook::fade,
-            .line = on_tap ? t.outline : t.text.fade(0.12),
-            .radius = 20,
-            .child = Label{name, on_tap ? t.primary : t.text.fade(0.38), width},
-        };
+        const Color line = on_tap ? t.outline : t.text.fade(0.12);
+        return labelled({.name = name, .on_tap = on_tap, .line = line}, t.primary, width);
     }
 };
 
 struct TextButton {
     std::string name;
     std::function<void()> on_tap = {};
-    View build() const {
-        const Theme& t = theme();
-        return Press{
-            .name = name,
-            .on_tap = on_tap,
-            .look = PressLook::fade,
-            .radius = 20,
-            .child = Label{name, on_tap ? t.accent : t.text.fade(0.38), 0, 12},
-        };
-    }
+    View build() const { return labelled({.name = name, .on_tap = on_tap}, theme().accent, 0, 12); }
 };
 
 struct IconButton {
@@ -82,7 +72,7 @@ struct IconButton {
     Glyph glyph;
     std::function<void()> on_tap = {};
     View build() const {
-        const Color color = on_tap ? theme().soft : theme().text.fade(0.38);
+        const Color color = ink_of(on_tap, theme().soft);
         return Tooltip{
             name, Press{
                       .name = name,
@@ -101,7 +91,7 @@ struct RoundButton {
     std::function<void()> on_tap = {};
     double size = 44, icon = 24;
     View build() const {
-        const Color color = on_tap ? theme().text : theme().text.fade(0.38);
+        const Color color = ink_of(on_tap, theme().text);
         return Tooltip{name, Elastic{.child = Press{
                                          .name = name,
                                          .on_tap = on_tap,

@@ -48,7 +48,7 @@ struct Text {
         return {std::min(offered.width, text_width(text, style)), style.line};
     }
     void paint(Box& box, Canvas& canvas) const {
-        if (lines != 1) return prose().paint(box, canvas);
+        if (lines != 1) return Prose().paint(box, canvas);  // as it was laid out
         canvas.text(text, box.area(), style, color);
     }
 
