@@ -90,6 +90,13 @@ TEST(Field, MovesItsCaretAsTheTextRuns) {
     EXPECT_EQ(it.stage->ui.writing()->caret, 0);
 }
 
+TEST(Field, LeavesLettersWhereTheyAreWhenItsCaretMoves) {
+    Written it({}, "AVAV");  // which lean on each other
+    const double end = it.stage->ui.writing()->place.x;
+    it.key("Left");
+    EXPECT_NEAR(end - it.stage->ui.writing()->place.x, text_width("V", type::body), 0.51);
+}
+
 TEST(Field, ShowsWhatAnInputMethodComposes) {
     Written it({}, "你");
     const double before = it.stage->ui.writing()->place.x;

@@ -55,7 +55,8 @@ std::string shown(const Field& field, const std::string& text) {
 
 std::vector<Span> make_spans(const Field& field, const State& s) {
     const std::string& text = s.editor.text();
-    if (field.secret) return {{shown(field, text), field.style, field.color}};
+    if (field.secret || !s.is_composing())
+        return {{shown(field, text), field.style, field.color}};
     const size_t at = s.editor.caret();
     return {{text.substr(0, at), field.style, field.color},
             {s.editor.composed(), field.style, field.color, true},
