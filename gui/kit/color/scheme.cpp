@@ -364,11 +364,13 @@ Scheme pure_black(Scheme scheme) {
 }
 
 Fill success_container() {
-    return container_of(green());
+    static const Fill fill = container_of(green());
+    return fill;
 }
 
 Fill warning_container() {
-    return container_of(orange());
+    static const Fill fill = container_of(orange());
+    return fill;
 }
 
 }  // namespace torvale

@@ -32,11 +32,11 @@ std::string name_of(const QKeyEvent& key) {
     return {};
 }
 
+}  // namespace
+
 int units_before(const std::string& text, size_t place) {
     return int(QString::fromUtf8(text.data(), qsizetype(place)).size());
 }
-
-}  // namespace
 
 void Keyboard::press(Ui& ui, const QKeyEvent& key, double time) {
     const auto commands = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;

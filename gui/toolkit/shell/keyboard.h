@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "toolkit/view/ui.h"
 
@@ -9,6 +10,8 @@ class QInputMethodQueryEvent;
 class QKeyEvent;
 
 namespace torvale {
+
+int units_before(const std::string& text, size_t place);  // of UTF-16, as Qt counts
 
 // Keys and input methods of a window. What is typed goes to the box that writes, all else is a key.
 class Keyboard {

@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "toolkit/shell/keyboard.h"
+
 namespace torvale {
 namespace {
 
@@ -49,10 +51,6 @@ QAccessible::Role qt(Role role) {
             return QAccessible::ProgressBar;
     }
     return QAccessible::NoRole;
-}
-
-int units(const std::string& text, size_t place) {
-    return int(QString::fromUtf8(text.data(), qsizetype(place)).size());
 }
 
 }  // namespace
@@ -148,8 +146,8 @@ class ReaderBridge::Item final : public QAccessibleInterface,
     QString written() const { return QString::fromStdString(writing().text); }
     void selection(int, int* start, int* end) const override {
         const Writing now = writing();
-        *start = units(now.text, std::min(now.anchor, now.caret));
-        *end = units(now.text, std::max(now.anchor, now.caret));
+        *start = units_before(now.text, std::min(now.anchor, now.caret));
+        *end = units_before(now.text, std::max(now.anchor, now.caret));
     }
     int selectionCount() const override {
         const Writing now = writing();
@@ -157,7 +155,7 @@ class ReaderBridge::Item final : public QAccessibleInterface,
     }
     int cursorPosition() const override {
         const Writing now = writing();
-        return units(now.text, now.caret);
+        return units_before(now.text, now.caret);
     }
     QString text(int start, int end) const override { return written().mid(start, end - start); }
     int characterCount() const override { return int(written().size()); }

@@ -295,13 +295,7 @@ struct View::Held final : View::Any {
         return {};
     }
     Access access(Box& box) const override {
-        if constexpr (requires { value.access(box); })
-            return value.access(box);
-        else if constexpr (requires { T::presses; })  // without a name, it may be just a surface
-            return {presses || !name.empty() ? Role::button : Role::none,
-                    std::string(name),
-                    {},
-                    presses};
+        if constexpr (requires { value.access(box); }) return value.access(box);
         return {};
     }
 };
