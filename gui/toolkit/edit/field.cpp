@@ -18,6 +18,8 @@ constexpr std::string_view kDot = "•";
 
 struct State {
     Editor editor;
+    std::vector<Span> spans;  // as they are laid
+    TextRoom room;
     std::optional<Paragraph> laid;
     Point scrolled;
     double touched = 0;  // when something was last done
@@ -55,8 +57,7 @@ std::string shown(const Field& field, const std::string& text) {
 
 std::vector<Span> make_spans(const Field& field, const State& s) {
     const std::string& text = s.editor.text();
-    if (field.secret || !s.is_composing())
-        return {{shown(field, text), field.style, field.color}};
+    if (field.secret || !s.is_composing()) return {{shown(field, text), field.style, field.color}};
     const size_t at = s.editor.caret();
     return {{text.substr(0, at), field.style, field.color},
             {s.editor.composed(), field.style, field.color, true},
@@ -231,8 +232,10 @@ Size Field::layout(Box& box, Size offered) const {
     if (now != s.editor.text()) s.editor.set(now);
     if (std::exchange(s.is_new, false) && takes_focus) box.take_focus();
     const double room = offered.width - kCaret;
-    s.laid.emplace(make_spans(*this, s),
-                   TextRoom{.width = lines == 1 ? fill : room, .least_width = room});
+    const TextRoom text_room{.width = lines == 1 ? fill : room, .least_width = room};
+    // Not anew for each move of the caret: a long text takes its time.
+    if (auto spans = make_spans(*this, s); !s.laid || spans != s.spans || text_room != s.room)
+        s.laid.emplace(s.spans = std::move(spans), s.room = text_room);
     const Size whole = s.laid->size();
     const Size shown{offered.width, std::min(whole.height, lines * style.line)};
     const Rect caret = caret_in(*this, s);
