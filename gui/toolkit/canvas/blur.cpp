@@ -39,16 +39,13 @@ void average(uint8_t* line, int count, ptrdiff_t step, int width, std::vector<ui
 
 }  // namespace
 
-void blur(QImage& image, double deviation) {
-    if (deviation <= 0) return;
-    const int channels = image.depth() / 8;
+void blur(QImage& mask, double deviation) {
     std::vector<uint8_t> old;
     for (const int width : widths_for(deviation)) {
-        for (int y = 0; y < image.height(); ++y)
-            for (int channel = 0; channel < channels; ++channel)
-                average(image.scanLine(y) + channel, image.width(), channels, width, old);
-        for (int x = 0; x < image.width() * channels; ++x)
-            average(image.bits() + x, image.height(), image.bytesPerLine(), width, old);
+        for (int y = 0; y < mask.height(); ++y)
+            average(mask.scanLine(y), mask.width(), 1, width, old);
+        for (int x = 0; x < mask.width(); ++x)
+            average(mask.bits() + x, mask.height(), mask.bytesPerLine(), width, old);
     }
 }
 

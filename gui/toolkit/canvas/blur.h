@@ -4,7 +4,7 @@ class QImage;
 
 namespace torvale {
 
-// Softens a picture, as a bell curve of this deviation does, in pixels.
-void blur(QImage& image, double deviation);
+// Softens a mask, as a bell curve of this deviation does, in pixels.
+void blur(QImage& mask, double deviation);
 
 }  // namespace torvale

@@ -206,7 +206,6 @@ void Canvas::filtered(Rect area, const Filter& filter, const std::function<void(
         painter.setCompositionMode(QPainter::CompositionMode_SourceAtop);
         painter.fillRect(image.rect(), QColor::fromRgbF(1, 1, 1, float(filter.white)));
     }
-    blur(image, filter.blur * scale);
     save();
     painter_.setTransform(to_pixels.inverted(), true);  // back to whole pixels
     painter_.setOpacity(filter.opacity);

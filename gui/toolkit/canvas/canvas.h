@@ -42,7 +42,6 @@ class Picture {
 struct Filter {
     double opacity = 1;
     double white = 0;  // how far each colour goes towards it
-    double blur = 0;
 };
 
 // What a box paints with. Places are those of the box.
