@@ -55,7 +55,12 @@ Result<std::optional<DatagramFraming::Frame>> SinglePeerFraming::take(Bytes byte
 }
 
 Task<Result<>> StreamDatagrams::send(DatagramBatch batch) {
+    constexpr size_t kUsuallyAround = 64;  // a datagram: its address and its length
+    size_t size = 0;
+    for (const Datagram& datagram : batch)
+        size += datagram.data.size() + kUsuallyAround;
     std::vector<uint8_t> frames;
+    frames.reserve(size);
     for (const Datagram& datagram : batch) {
         const size_t before = frames.size();
         const auto added = framing_->add(datagram, frames);

@@ -27,8 +27,11 @@ Task<Result<Buffer>> ChunkStream::read() {
 
 Task<Result<>> ChunkStream::write(Bytes data) {
     constexpr size_t kChunksAtOnce = 4;
+    constexpr size_t kMostAround = 100;  // a chunk: its length, its tag and the padding
     do {
         std::vector<uint8_t> wire;
+        wire.reserve(std::min(data.size(), kChunksAtOnce * kLongestChunk) +
+                     kChunksAtOnce * kMostAround);
         for (size_t i = 0; i < kChunksAtOnce && !data.empty(); ++i) {
             const Bytes payload = data.first(std::min(data.size(), kLongestChunk));
             CO_TRY(writer_.add(payload, wire));
