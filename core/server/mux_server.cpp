@@ -44,9 +44,15 @@ class FrameQueue {
         for (;;) {
             while (frames_.empty())
                 co_await changed_.wait();
-            const std::vector<uint8_t> frames = std::exchange(frames_, {});
-            changed_.wake_all();
-            CO_TRY(co_await stream->write(frames));
+            // While there is more to write, two pieces of memory serve in turn.
+            std::vector<uint8_t> frames;
+            while (!frames_.empty()) {
+                frames.clear();
+                std::swap(frames, frames_);
+                changed_.wake_all();
+                CO_TRY(co_await stream->write(frames));
+            }
+            frames_.shrink_to_fit();
         }
     }
     void end() {
