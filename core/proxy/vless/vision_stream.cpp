@@ -42,8 +42,8 @@ Task<Result<Buffer>> VisionStream::read_block() {
 Task<Result<>> VisionStream::finish_block() {
     CO_TRY(co_await reader_.need(block_->padding));
     reader_.consume(block_->padding);
-    if (block_->command == VisionCommand::Direct) stop_opening_();
     reads_blocks_ = block_->command == VisionCommand::Continue;
+    if (!reads_blocks_) read_on_(block_->command == VisionCommand::Direct);
     block_.reset();
     co_return Result<>{};
 }

@@ -26,7 +26,9 @@ class VisionStream final : public LayeredStream {
     VisionStream(const Uuid& user, Records& records, std::unique_ptr<Stream> stream)
         : LayeredStream(std::move(stream)),
           user_(user),
-          stop_opening_([&records] { records.stop_opening(); }),
+          read_on_([&records](bool directly) {
+              directly ? records.stop_opening() : records.read_singly(false);
+          }),
           stop_sealing_([&records] { records.stop_sealing(); }),
           blocks_(user),
           reader_(*below_) {
@@ -67,7 +69,8 @@ class VisionStream final : public LayeredStream {
     Task<Result<>> write_first(Buffer data) { co_return co_await write_blocks(data.data()); }
 
     const Uuid user_;
-    const std::function<void()> stop_opening_, stop_sealing_;
+    const std::function<void(bool directly)> read_on_;  // behind the last block
+    const std::function<void()> stop_sealing_;
     VisionFilter filter_;
     VisionBlocks blocks_;
     StreamReader reader_;
