@@ -9,16 +9,9 @@ import uuid
 from core_program import Core, free_port, tcp_server, until
 from datagrams import udp_echo
 from protocols_test import connect, receive
+from vless_test import LOOPBACK, PACKETS, USER, echo, number
 from vmess_peer import (CHACHA, CHUNKS, FEEDBACK, GCM, MASK, NONE, PADDING, SEALED_LENGTHS, Request,
                         feedback)
-
-USER = uuid.UUID("8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11")
-PACKETS = b"packets.quillmont.invalid"
-LOOPBACK = b"\x7f\0\0\1"
-
-
-def number(value):
-    return value.to_bytes(2, "big")
 
 
 def destination(port):
@@ -34,12 +27,6 @@ def read_all(direction, connection):
     while more := direction.read(receiver(connection)):
         data += more
     return data
-
-
-def echo(connection):
-    connection.sendall(b"hello")
-    while data := connection.recv(1 << 16):
-        connection.sendall(data)
 
 
 @contextlib.contextmanager
