@@ -85,6 +85,16 @@ Task<std::string> read_all(Stream* stream, size_t limit) {
     co_return text;
 }
 
+Task<std::pair<std::string, std::string>> read_until_error(Stream* stream) {
+    std::string text;
+    for (;;) {
+        const auto data = co_await stream->read();
+        if (!data) co_return std::pair(text, data.error().text());
+        if (data->empty()) co_return std::pair(text, std::string());
+        text += as_text(data->data());
+    }
+}
+
 Task<> say_and_shut(Stream* stream, std::string text) {
     must(co_await stream->write(as_bytes(text)));
     must(co_await stream->shutdown());

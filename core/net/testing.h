@@ -39,6 +39,9 @@ struct ScriptedStream final : Stream {
 // Everything until the end of the stream, or `limit` bytes. Throws on an error.
 Task<std::string> read_all(Stream* stream, size_t limit = SIZE_MAX);
 
+// The same up to an error, with the error's text; empty: the stream has ended.
+Task<std::pair<std::string, std::string>> read_until_error(Stream* stream);
+
 // Writes the text and closes the write direction. Throws on an error.
 Task<> say_and_shut(Stream* stream, std::string text);
 

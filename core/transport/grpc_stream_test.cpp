@@ -32,13 +32,7 @@ TEST(GrpcStream, ReadsWhatAnotherSideSends) {
         for (const size_t piece : {size_t{1}, SIZE_MAX})
             Runtime().run([](const Case* c, size_t piece) -> Task<> {
                 GrpcStream stream(std::make_unique<testing::ScriptedStream>(c->bytes, piece));
-                std::string read, error;
-                for (;;) {
-                    auto data = co_await stream.read();
-                    if (!data) error = data.error().text();
-                    if (!data || data->empty()) break;
-                    read += as_text(data->data());
-                }
+                const auto [read, error] = co_await testing::read_until_error(&stream);
                 EXPECT_EQ(read, c->read);
                 EXPECT_EQ(error, c->error);
             }(&c, piece));

@@ -60,16 +60,12 @@ TEST(WebSocket, ReadsWhatAnotherSideSends) {
             auto [near, far] = socket_pair();
             must(co_await far->write(as_bytes(c->bytes)));
             must(co_await far->shutdown());
-            std::string read, error;
+            std::pair<std::string, std::string> heard;
             {
                 WebSocketStream stream(std::move(near), Role::Server);
-                for (;;) {
-                    auto data = co_await stream.read();
-                    if (!data) error = data.error().text();
-                    if (!data || data->empty()) break;
-                    read += as_text(data->data());
-                }
+                heard = co_await testing::read_until_error(&stream);
             }
+            const auto& [read, error] = heard;
             EXPECT_EQ(read, c->read);
             EXPECT_EQ(error, c->error);
             EXPECT_EQ(co_await testing::read_all(far.get()), c->answered);
