@@ -126,16 +126,6 @@ TEST(Http2, RequestsWaitUntilTheServerAdmitsThem) {
     }());
 }
 
-Task<> echo(std::unique_ptr<Http2Exchange> exchange) {
-    must(exchange->answer(200, {}));
-    for (;;) {
-        const Buffer data = must(co_await exchange->read());
-        if (data.empty()) break;
-        must(co_await exchange->write(data.data()));
-    }
-    must(co_await exchange->shutdown());
-}
-
 // Both ends are ours here.
 struct Served {
     std::vector<std::unique_ptr<Http2Exchange>> ignored;  // whose path is "/ignored"
@@ -148,7 +138,7 @@ struct Served {
                 if (exchange->request().target == "/ignored")
                     ignored.push_back(std::move(exchange));
                 else
-                    scope().spawn_until_cancelled(echo(std::move(exchange)));
+                    scope().spawn_until_cancelled(http::testing::echo(std::move(exchange)));
             }));
         connection = Http2Connection::over(std::move(near), scope(), {});
     }

@@ -6,8 +6,12 @@
 #include <cstring>
 #include <map>
 
+#include "net/testing.h"
+
 namespace torvale::http::testing {
 namespace {
+
+using torvale::testing::must;
 
 struct Exchange {
     std::string path;
@@ -95,6 +99,16 @@ Task<> Http2Server::serve(std::unique_ptr<Stream> stream) {
         if (!data || data->empty()) co_return;
         if (nghttp2_session_mem_recv(made, data->data().data(), data->data().size()) < 0) co_return;
     }
+}
+
+Task<> echo(std::unique_ptr<Http2Exchange> exchange) {
+    must(exchange->answer(200, {}));
+    for (;;) {
+        const Buffer data = must(co_await exchange->read());
+        if (data.empty()) break;
+        must(co_await exchange->write(data.data()));
+    }
+    must(co_await exchange->shutdown());
 }
 
 }  // namespace torvale::http::testing

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "async/task.h"
+#include "http/http2_server.h"
 #include "net/stream.h"
 
 // What tests of HTTP need; not part of the program.
@@ -19,5 +20,8 @@ struct Http2Server {
 
     Task<> serve(std::unique_ptr<Stream> stream);  // until the client goes
 };
+
+// Gives a client of our own server what it says.
+Task<> echo(std::unique_ptr<Http2Exchange> exchange);
 
 }  // namespace torvale::http::testing

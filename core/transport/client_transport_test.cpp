@@ -5,6 +5,7 @@
 #include <set>
 
 #include "http/http2_server.h"
+#include "http/testing.h"
 #include "net/pipe.h"
 #include "net/testing.h"
 
@@ -26,18 +27,9 @@ struct EchoServers final : SocketFactory {
             const http::RequestHead& head = exchange->request();
             requests.insert(head.method + " " + std::string(*head.headers.find("host")) +
                             head.target);
-            scope.spawn_until_cancelled(echo(std::move(exchange)));
+            scope.spawn_until_cancelled(http::testing::echo(std::move(exchange)));
         }));
         return std::move(client);
-    }
-    static Task<> echo(std::unique_ptr<http::Http2Exchange> exchange) {
-        must(exchange->answer(200, {}));
-        for (;;) {
-            const Buffer data = must(co_await exchange->read());
-            if (data.empty()) break;
-            must(co_await exchange->write(data.data()));
-        }
-        must(co_await exchange->shutdown());
     }
     Result<std::unique_ptr<PacketSession>> open_udp(IpAddress, SocketOptions) override {
         return fail(ErrorKind::Unsupported);
