@@ -26,4 +26,11 @@ size_t random_below(size_t count) {
     return number % count;
 }
 
+std::string random_text(size_t length, std::string_view characters) {
+    std::string text(length, 0);
+    for (char& c : text)
+        c = characters[random_below(characters.size())];
+    return text;
+}
+
 }  // namespace torvale

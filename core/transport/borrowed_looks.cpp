@@ -29,11 +29,7 @@ constexpr Platform kPlatforms[] = {
 };
 
 std::string letters(size_t count) {
-    constexpr std::string_view kLetters = "abcdefghijklmnopqrstuvwxyz0123456789";
-    std::string text;
-    while (text.size() < count)
-        text += kLetters[random_below(kLetters.size())];
-    return text;
+    return random_text(count, "abcdefghijklmnopqrstuvwxyz0123456789");
 }
 
 }  // namespace

@@ -38,11 +38,7 @@ constexpr std::string_view kCodes[] = {"GOOGLE_FAILED",           "GOOGLE_EMAIL_
                                        "REGISTER_LIMIT",          "FORBIDDEN"};
 
 std::string new_verifier() {
-    const std::string characters = std::string(kLettersAndDigits) + "-._~";
-    std::string verifier(64, 0);
-    for (char& c : verifier)
-        c = characters[random_below(characters.size())];
-    return verifier;
+    return random_text(64, std::string(kLettersAndDigits) + "-._~");
 }
 
 std::string challenge_of(std::string_view verifier) {

@@ -17,13 +17,8 @@ constexpr const char* kFile = "shared_preferences.json";
 constexpr uint64_t kLongest = 64 << 20;
 constexpr auto kQuiet = 600ms;
 
-std::string random_text(size_t length) {
-    static constexpr std::string_view kCharacters =
-        "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
-    std::string text(length, 0);
-    for (char& c : text)
-        c = kCharacters[random_below(kCharacters.size())];
-    return text;
+std::string new_secret(size_t length) {
+    return random_text(length, "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789");
 }
 
 Preferences read_preferences(json::Value stored) {
@@ -37,11 +32,11 @@ Preferences read_preferences(json::Value stored) {
 // What holds for every run, whatever was stored.
 void settle(Preferences& preferences) {
     if (preferences.host_credential.empty())
-        preferences.host_credential = random_text(16) + ":" + random_text(32);
+        preferences.host_credential = new_secret(16) + ":" + new_secret(32);
     CoreSettings& core = preferences.settings.core;
     if (core.external_controller == ControllerAccess::Closed) core.secret.clear();
     if (core.external_controller == ControllerAccess::Open && core.secret.empty())
-        core.secret = random_text(32);
+        core.secret = new_secret(32);
     preferences.settings.app.traffic_statistics = false;
     preferences.settings.network.system_proxy = false;
 }

@@ -52,12 +52,8 @@ Result<Address> parse_address(std::string text) {
 }  // namespace
 
 std::string padding(size_t least, size_t limit) {
-    constexpr std::string_view kLetters =
-        "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
-    std::string text(least + random_below(limit - least), 0);
-    for (char& letter : text)
-        letter = kLetters[random_below(kLetters.size())];
-    return text;
+    return random_text(least + random_below(limit - least),
+                       "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789");
 }
 
 Buffer connect_request(const Address& to) {
