@@ -26,7 +26,12 @@ struct Value {
         return std::get_if<T>(&data);
     }
     const Value* find(std::string_view name) const;  // null without such a member
-    Value& operator[](std::string_view name);        // makes this an object, and the member
+    template <class T>
+    const T* find(std::string_view name) const {  // also null when it is of another kind
+        const Value* value = find(name);
+        return value ? value->as<T>() : nullptr;
+    }
+    Value& operator[](std::string_view name);  // makes this an object, and the member
 
     bool operator==(const Value& other) const;
 };

@@ -60,10 +60,10 @@ Task<http::Reply> test_group(Call call, const GroupView group,
 
 Task<http::Reply> select(Call call, const GroupView* group) {
     const auto body = co_await read_json(call.request);
-    const json::Value* name = body ? body->find("name") : nullptr;
-    if (!name || !name->as<std::string>()) co_return invalid_body();
+    const auto* name = body ? body->find<std::string>("name") : nullptr;
+    if (!name) co_return invalid_body();
     if (!group || !group->is_selectable()) co_return error_reply(400, "Must be a Selector");
-    const std::string& member = *name->as<std::string>();
+    const std::string& member = *name;
     if (!member.empty() && std::ranges::count(group->all, member) == 0)
         co_return error_reply(400, "Selector update error: proxy not exist");
     const auto selected = co_await call.api->engine->select_member(group->name, member, kOrigin);

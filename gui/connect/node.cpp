@@ -15,21 +15,14 @@ namespace {
 
 using json::Value;
 
-// The member `name` of a node, if it has the type.
-template <class T>
-const T* get(const Value& node, std::string_view name) {
-    const Value* value = node.find(name);
-    return value ? value->as<T>() : nullptr;
-}
-
 std::optional<std::string> get_text(const Value& node, std::string_view name) {
-    const auto* text = get<std::string>(node, name);
+    const auto* text = node.find<std::string>(name);
     if (!text || text->empty()) return {};
     return *text;
 }
 
 std::optional<int64_t> get_positive(const Value& node, std::string_view name) {
-    const auto* number = get<int64_t>(node, name);
+    const auto* number = node.find<int64_t>(name);
     if (!number || *number < 1) return {};
     return *number;
 }
@@ -63,9 +56,9 @@ std::optional<NodeInfo> NodeInfo::read(const Value& node) {
     const auto code = get_text(node, "code");
     const auto sni = get_text(node, "sni");
     const auto port = get_positive(node, "port");
-    const auto* name = get<std::string>(node, "name");
-    const auto* rate = get<std::string>(node, "rate");
-    const auto* addresses = get<Value::Array>(node, "addresses");
+    const auto* name = node.find<std::string>("name");
+    const auto* rate = node.find<std::string>("rate");
+    const auto* addresses = node.find<Value::Array>("addresses");
     if (!code || !sni || !port || *port > 65535 || !name || !rate || !addresses) return {};
 
     NodeInfo info{
@@ -76,10 +69,10 @@ std::optional<NodeInfo> NodeInfo::read(const Value& node) {
     if (info.addresses.empty()) return {};
 
     info.region = get_text(node, "region").value_or("");
-    if (auto* range = get<std::string>(node, "hop_range")) info.hop_range = read_hop_range(*range);
+    if (auto* range = node.find<std::string>("hop_range")) info.hop_range = read_hop_range(*range);
     info.hop_interval = get_positive(node, "hop_interval_seconds");
     if (const Value* obfs = node.find("obfs")) {
-        const auto* type = get<std::string>(*obfs, "type");
+        const auto* type = obfs->find<std::string>("type");
         const auto password = get_text(*obfs, "password");
         if (type && password) info.obfuscation = {*type, *password};
     }
@@ -91,7 +84,7 @@ std::optional<NodeInfo> NodeInfo::read(const Value& node) {
     info.load = get_word<NodeLoad>(
         node, "load",
         {{"IDLE", NodeLoad::Idle}, {"BUSY", NodeLoad::Busy}, {"FULL", NodeLoad::Full}});
-    const bool* usable = get<bool>(node, "usable");
+    const bool* usable = node.find<bool>("usable");
     info.usable = usable && *usable;
     info.unusable_reason = read_reason(node);
     return info;
@@ -107,7 +100,7 @@ double NodeInfo::charge() const {
 
 std::vector<NodeInfo> read_nodes(const Value& bootstrap) {
     std::vector<NodeInfo> nodes;
-    if (const auto* list = get<Value::Array>(bootstrap, "nodes"))
+    if (const auto* list = bootstrap.find<Value::Array>("nodes"))
         for (const Value& node : *list)
             if (auto info = NodeInfo::read(node)) nodes.push_back(*std::move(info));
     return nodes;

@@ -4,29 +4,21 @@
 #include <cmath>
 
 namespace torvale {
-namespace {
-
-std::optional<int64_t> integer(const json::Value& object, std::string_view name) {
-    const json::Value* value = object.find(name);
-    const auto* number = value ? value->as<int64_t>() : nullptr;
-    if (!number) return {};
-    return *number;
-}
-
-}  // namespace
 
 std::optional<Allowance> Allowance::read(const json::Value& bootstrap) {
     const json::Value* traffic = bootstrap.find("traffic");
     const json::Value* free = traffic ? traffic->find("free") : nullptr;
     const json::Value* vip = traffic ? traffic->find("vip") : nullptr;
     if (!free || !vip) return {};
-    const auto daily = integer(*free, "daily_bytes"), used = integer(*free, "used_bytes");
-    const auto available = integer(*vip, "available_bytes"), debt = integer(*vip, "debt_bytes");
+    const auto* daily = free->find<int64_t>("daily_bytes");
+    const auto* used = free->find<int64_t>("used_bytes");
+    const auto* available = vip->find<int64_t>("available_bytes");
+    const auto* debt = vip->find<int64_t>("debt_bytes");
     if (!daily || !used || !available || !debt) return {};
     const int64_t rest = *used >= *daily ? 0 : *daily - std::max<int64_t>(*used, 0);
-    const json::Value* resets = free->find("resets_at");
-    const auto* time = resets ? resets->as<std::string>() : nullptr;
-    return Allowance{.free = integer(*free, "remaining_bytes").value_or(rest),
+    const auto* remaining = free->find<int64_t>("remaining_bytes");
+    const auto* time = free->find<std::string>("resets_at");
+    return Allowance{.free = remaining ? *remaining : rest,
                      .free_resets_at = time ? *time : "",
                      .vip = *available,
                      .vip_debt = *debt};

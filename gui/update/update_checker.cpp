@@ -26,8 +26,7 @@ ClientRelease ClientRelease::read(const json::Value& site_config) {
     const json::Value* client = site_config.find("client");
     const json::Value* here = client ? client->find("linux") : nullptr;
     auto text = [&](std::string_view name) {
-        const json::Value* value = here ? here->find(name) : nullptr;
-        const auto* found = value ? value->as<std::string>() : nullptr;
+        const auto* found = here ? here->find<std::string>(name) : nullptr;
         return std::string(found ? trim(*found) : "");
     };
     return {text("latest_version"), text("min_version"), text("download_url")};
