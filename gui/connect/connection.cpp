@@ -61,11 +61,11 @@ void Connection::resume() {
 }
 
 Task<> Connection::run_when_known() {
-    Gate known;
-    auto wait = [](Gate* gate) -> Task<> { co_await *gate; };
-    const Watch watch([this] { return *account_.bootstrap != nullptr; },
-                      [&](bool) { known.open(); });
-    if (!*account_.bootstrap) (void)co_await race(wait(&known), sleep(kAccountLimit));
+    auto known = [](Connection* self) -> Task<> {
+        while (!*self->account_.bootstrap)
+            co_await self->account_changed_.wait();
+    };
+    (void)co_await race(known(this), sleep(kAccountLimit));
 
     const auto nodes = account_.nodes();
     if (auto* node = pick_node(nodes, preferences_.current->last_node.value_or("")))

@@ -5,7 +5,6 @@
 
 #include "async/race.h"
 #include "async/runtime.h"
-#include "async/task_set.h"
 #include "base/bytes.h"
 #include "connect/core_profile.h"
 #include "ipc/config.h"
@@ -160,14 +159,10 @@ void Tunnel::report(TunnelTrouble trouble) {
 
 // For as long as the core runs.
 Task<> Tunnel::follow(Session session) {
-    TaskSet<std::monostate> feeds;
-    auto one = [](Task<> task) -> Task<std::monostate> {
-        co_await std::move(task);
-        co_return std::monostate();
-    };
-    feeds.start(one(follow_log(session)));
-    feeds.start(one(follow_state(session)));
-    feeds.start(one(follow_traffic(session)));
+    TaskSlot log, state, traffic;
+    log.start(follow_log(session));
+    state.start(follow_state(session));
+    traffic.start(follow_traffic(session));
     (void)co_await session->connection->ended();
     faults = std::vector<ipc::ServiceFault>();
 }

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/text.h"
 #include "log/log.h"
 #include "settings/settings.h"
 
@@ -122,10 +123,8 @@ void upgrade_app(Value& app) {
         if (auto* slides = animate->as<bool>())
             app["tabAnimation"].data = std::string(*slides ? "slide" : "fade");
 
-    string_view agent = text(app.find("customUserAgent"));
-    const size_t start = agent.find_first_not_of(" \t\r\n");
-    if (start == agent.npos || app.find("userAgents")) return;
-    agent = agent.substr(start, agent.find_last_not_of(" \t\r\n") + 1 - start);
+    const string_view agent = trim(text(app.find("customUserAgent")));
+    if (agent.empty() || app.find("userAgents")) return;
     std::vector<std::string> agents = AppSettings::default_user_agents();
     if (has(agents, agent)) return;
     agents.emplace_back(agent);
@@ -135,8 +134,9 @@ void upgrade_app(Value& app) {
 void upgrade_theme(Value& theme) {
     const string_view variant = text(theme.find("schemeVariant"));
     if (!variant.empty() && !theme.find("colorStyle")) {
-        if (variant == "monochrome") theme["colorStyle"].data = std::string("monochrome");
-        if (variant == "tonalSpot" || variant == "neutral")
+        if (variant == "monochrome")
+            theme["colorStyle"].data = std::string("monochrome");
+        else if (variant == "tonalSpot" || variant == "neutral")
             theme["colorStyle"].data = std::string("soft");
     }
     if (auto* glass = theme.find("liquidGlass"); glass && glass->as<bool>())
