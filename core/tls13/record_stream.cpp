@@ -137,7 +137,7 @@ Result<> RecordStream::take_messages(Bytes content) {
         left = left.subspan(size);
     }
     messages_.erase(messages_.begin(), messages_.end() - ptrdiff_t(left.size()));
-    if (messages_.empty()) messages_ = {};  // idle streams keep no storage
+    if (messages_.empty()) messages_.shrink_to_fit();  // idle streams keep no storage
     return {};
 }
 
