@@ -84,6 +84,7 @@ class Helper(unittest.TestCase):
     def setUpClass(cls):
         os.environ["PATH"] = "/run/bin:" + os.environ["PATH"]
         os.symlink(pathlib.Path(__file__).with_name("systemctl.py"), "/run/bin/systemctl")
+        os.symlink(sys.executable, "/run/bin/python3")  # for it: others take a second to start
         pathlib.Path("/run/bin/pkexec").write_text(PKEXEC)
         os.chmod("/run/bin/pkexec", 0o755)
         for folder in (f"/run/user/{OWNER}", "/run/home"):
@@ -111,7 +112,8 @@ class Helper(unittest.TestCase):
 
     @staticmethod
     def helper(*arguments, program=GUI / "QuillmontHelperService"):
-        return subprocess.run([program, *arguments], capture_output=True, text=True, check=False)
+        return subprocess.run([program, *arguments], capture_output=True, text=True, timeout=120,
+                              check=False)
 
     def gui(self, *arguments, user=OWNER):
         """What comes of it when the GUI of this user wants something."""
@@ -217,8 +219,8 @@ class Helper(unittest.TestCase):
         self.assertEqual(self.gui("stop", token), "stopped")  # as good as that
 
         with self.core() as core:
-            os.kill(core.pid, signal.SIGSEGV)
-            until(lambda: self.logs()[-1] == "Core exited on its own: signal: 11")
+            os.kill(core.pid, signal.SIGKILL)  # a sanitizer would catch others
+            until(lambda: self.logs()[-1] == "Core exited on its own: signal: 9")
         with self.core() as core:
             self.assertIn("sessionMismatch", self.gui("stop", core_token()))
             with self.core() as next_core:  # takes its place
@@ -244,6 +246,7 @@ class Helper(unittest.TestCase):
         with impostor:
             impostor.bind(("127.0.0.1", 0))
             impostor.listen()
+            impostor.settimeout(20)
             PORT.write_text(str(impostor.getsockname()[1]))
             self.assertIn("another user's program", self.gui("start", "", core_token()))
             with impostor.accept()[0] as connection:

@@ -56,6 +56,8 @@ def supervise(name, service, started):
             "PATH": os.environ["PATH"], "RUNTIME_DIRECTORY": str(runtime),
             "NOTIFY_SOCKET": "@" + notifications.getsockname()[1:].decode()})
         signal.signal(signal.SIGTERM, stop)
+        if stopping:  # while it was being started
+            main.terminate()
         while main.poll() is None:
             try:
                 if notifications.recv(100) == b"READY=1" and started:
