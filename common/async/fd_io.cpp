@@ -40,4 +40,15 @@ Task<Result<>> send_all(Fd* socket, Bytes data) {
     co_return Result<>{};
 }
 
+Task<Result<std::unique_ptr<Fd>>> accept_client(Fd* listener) {
+    for (;;) {
+        const int client = accept4(listener->get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+        if (client >= 0) co_return std::make_unique<Fd>(client);
+        if (errno == EAGAIN)
+            co_await listener->readable();
+        else if (errno != EINTR && errno != ECONNABORTED)
+            co_return fail_errno(errno);
+    }
+}
+
 }  // namespace torvale

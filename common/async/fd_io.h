@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 
 #include "async/fd.h"
@@ -17,5 +18,8 @@ Task<Result<size_t>> read_some(Fd* from, std::span<uint8_t> room);
 Task<Result<>> read_exactly(Fd* from, std::span<uint8_t> room);
 
 Task<Result<>> send_all(Fd* socket, Bytes data);
+
+// Waits for the next client of a listening socket. Fails when the system can't take one more.
+Task<Result<std::unique_ptr<Fd>>> accept_client(Fd* listener);
 
 }  // namespace torvale

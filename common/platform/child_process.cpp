@@ -6,9 +6,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <array>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 
+#include "async/fd_io.h"
+#include "async/race.h"
 #include "platform/owned_fd.h"
 
 extern "C" {  // which the header itself forgets
@@ -17,6 +21,8 @@ extern "C" {  // which the header itself forgets
 
 namespace torvale {
 namespace {
+
+constexpr auto kLastWordsLimit = std::chrono::milliseconds(100);
 
 struct Pipe {
     OwnedFd out, in;
@@ -111,6 +117,19 @@ Task<std::string> ChildProcess::ended() {
         }
     }
     co_return end_;
+}
+
+Task<std::string> ChildProcess::heard_out(std::function<void(std::string_view)> hear) {
+    (void)co_await race(read_errors(&hear), ended());
+    const std::string end = co_await ended();
+    (void)co_await timeout(kLastWordsLimit, read_errors(&hear));
+    co_return end;
+}
+
+Task<> ChildProcess::read_errors(const std::function<void(std::string_view)>* hear) {
+    std::array<uint8_t, 8192> room;
+    while (const size_t count = (co_await read_some(&errors_, room)).value_or(0))
+        (*hear)(as_text(Bytes(room).first(count)));
 }
 
 }  // namespace torvale

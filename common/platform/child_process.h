@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -36,13 +37,16 @@ class ChildProcess {
     // Waits for the end and tells how it came: "exit code: 3", "signal: 9". One may wait at a time.
     Task<std::string> ended();
 
-    std::optional<int> exit_code() const { return exit_code_; }  // absent: a signal ended it
+    // The same, and hands on what it writes to its standard error until then. Children of its own
+    // may hold that open for longer.
+    Task<std::string> heard_out(std::function<void(std::string_view)> hear);
 
-    Fd& errors() { return errors_; }  // its standard error, to read from
+    std::optional<int> exit_code() const { return exit_code_; }  // absent: a signal ended it
 
   private:
     ChildProcess(pid_t pid, int process, int errors)
         : pid_(pid), process_(process), errors_(errors) {}
+    Task<> read_errors(const std::function<void(std::string_view)>* hear);
 
     const pid_t pid_;
     std::string end_;  // empty while it runs

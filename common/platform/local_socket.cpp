@@ -1,5 +1,6 @@
 #include "platform/local_socket.h"
 
+#include <netinet/in.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -7,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 
 namespace torvale {
 namespace {
@@ -53,6 +55,17 @@ Result<OwnedFd> connect_locally(const std::string& path) {
     if (!fd || connect(fd.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
         return fail(Error::from_errno(errno).while_doing("connect to " + path));
     return fd;
+}
+
+Result<LoopbackListener> LoopbackListener::open() {
+    OwnedFd socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    auto* generic = reinterpret_cast<sockaddr*>(&address);
+    socklen_t size = sizeof address;
+    if (!socket || bind(socket.get(), generic, size) != 0 || listen(socket.get(), SOMAXCONN) != 0 ||
+        getsockname(socket.get(), generic, &size) != 0)
+        return fail_errno(errno);
+    return LoopbackListener{std::move(socket), ntohs(address.sin_port)};
 }
 
 }  // namespace torvale

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "base/error.h"
@@ -11,5 +12,14 @@ namespace torvale {
 // it's missing, and refused if others may write there. Both sockets don't block.
 Result<OwnedFd> listen_locally(const std::string& path);
 Result<OwnedFd> connect_locally(const std::string& path);
+
+// Listens on 127.0.0.1, where every user's processes can connect, at a port that was free. The
+// socket doesn't block.
+struct LoopbackListener {
+    OwnedFd socket;
+    uint16_t port = 0;
+
+    static Result<LoopbackListener> open();
+};
 
 }  // namespace torvale

@@ -1,13 +1,10 @@
 #include "account/browser_sign_in.h"
 
 #include <fmt/format.h>
-#include <netinet/in.h>
 #include <sodium.h>
-#include <sys/socket.h>
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
 #include <chrono>
 #include <map>
 #include <memory>
@@ -21,7 +18,7 @@
 #include "base/percent.h"
 #include "base/random.h"
 #include "http_head/head.h"
-#include "platform/owned_fd.h"
+#include "platform/local_socket.h"
 
 namespace torvale {
 namespace {
@@ -94,11 +91,9 @@ struct Visit {
 };
 
 Task<Visit> next_visitor(Fd* listener) {
-    for (;;) {
-        const int client = accept4(listener->get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (client >= 0) co_return Visit{std::make_unique<Fd>(client), {}};
-        co_await listener->readable();
-    }
+    auto browser = co_await accept_client(listener);
+    if (!browser) co_return Visit{{}, fail(std::move(browser).error())};
+    co_return Visit{*std::move(browser), {}};
 }
 
 Task<Result<http::RequestHead>> read_request(Fd* browser) {
@@ -144,19 +139,13 @@ Task<Result<std::string>> await_callback(Fd* listener) {
 }  // namespace
 
 Task<Result<SignInTicket>> sign_in_by(BrowserSignIn browser) {
-    OwnedFd socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    if (!socket || bind(socket.get(), reinterpret_cast<sockaddr*>(&address), size) != 0 ||
-        listen(socket.get(), SOMAXCONN) != 0 ||
-        getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size) != 0)
-        co_return fail_errno(errno);
+    auto [socket, port] = CO_TRY(LoopbackListener::open());
     Fd listener(socket.release());
 
     std::string verifier = new_verifier();
     const std::string url =
         fmt::format("{}/api/v1/auth/google/start?challenge={}&return_to=loopback&port={}&locale={}",
-                    browser.api, challenge_of(verifier), ntohs(address.sin_port), browser.language);
+                    browser.api, challenge_of(verifier), port, browser.language);
     if (!browser.open_browser(url)) co_return fail(ErrorKind::Cancelled, "there is no browser");
     std::string ticket = CO_TRY(co_await timeout(kLimit, await_callback(&listener)));
     co_return SignInTicket{std::move(ticket), std::move(verifier)};

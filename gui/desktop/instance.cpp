@@ -65,14 +65,13 @@ Instance::~Instance() {
 Task<std::string> Instance::next_start() {
     if (!watched_) watched_ = std::make_unique<Fd>(socket_.release());
     for (;;) {
-        const int client = accept4(watched_->get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (client < 0) {
-            co_await watched_->readable();
+        const auto start = co_await accept_client(watched_.get());
+        if (!start) {
+            co_await sleep(1s);
             continue;
         }
-        Fd start(client);
         std::array<uint8_t, 4096> room;
-        const auto size = co_await timeout(1s, read_some(&start, room));
+        const auto size = co_await timeout(1s, read_some(start->get(), room));
         co_return std::string(room.begin(), room.begin() + size.value_or(0));
     }
 }

@@ -1,13 +1,13 @@
 #include "helper/client.h"
 
 #include <gtest/gtest.h>
-#include <netinet/in.h>
 #include <sys/socket.h>
 
 #include "async/fd.h"
 #include "async/fd_io.h"
 #include "async/race.h"
 #include "async/runtime.h"
+#include "platform/local_socket.h"
 #include "platform/testing.h"
 
 namespace torvale {
@@ -15,27 +15,17 @@ namespace {
 
 // Listens where the client looks for the service.
 std::unique_ptr<Fd> listen_as_service(const testing::TemporaryFolder& folder) {
-    auto listener =
-        std::make_unique<Fd>(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    auto* generic = reinterpret_cast<sockaddr*>(&address);
-    EXPECT_EQ(bind(listener->get(), generic, size), 0);
-    EXPECT_EQ(listen(listener->get(), 1), 0);
-    getsockname(listener->get(), generic, &size);
-    folder.write("Port", std::to_string(ntohs(address.sin_port)) + "\n");
-    return listener;
+    LoopbackListener listener = LoopbackListener::open().value();
+    folder.write("Port", std::to_string(listener.port) + "\n");
+    return std::make_unique<Fd>(listener.socket.release());
 }
 
 Task<> answer(Fd* listener, std::string reply) {
-    int socket;
-    while ((socket = accept4(listener->get(), nullptr, nullptr, SOCK_NONBLOCK)) < 0)
-        co_await listener->readable();
-    Fd connection(socket);
+    const auto connection = (co_await accept_client(listener)).value();
     std::array<uint8_t, 4096> request;
-    (void)co_await read_some(&connection, request);
-    (void)co_await send_all(&connection, as_bytes(reply));
-    shutdown(socket, SHUT_WR);
+    (void)co_await read_some(connection.get(), request);
+    (void)co_await send_all(connection.get(), as_bytes(reply));
+    shutdown(connection->get(), SHUT_WR);
     co_await sleep(std::chrono::minutes(1));
 }
 

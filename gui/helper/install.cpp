@@ -3,12 +3,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <optional>
+#include <string_view>
 #include <utility>
 
-#include "async/fd_io.h"
 #include "async/race.h"
 #include "base/text.h"
 #include "log/log.h"
@@ -33,11 +32,8 @@ Task<std::optional<int>> run_installer(std::string pkexec, std::string helper) {
         co_return std::nullopt;
     }
     std::string said;
-    std::array<uint8_t, 4096> room;
-    Fd* errors = &(*installer)->errors();
-    while (const size_t count = (co_await read_some(errors, room)).value_or(0))
-        said += as_text(Bytes(room).first(count));
-    const std::string end = co_await (*installer)->ended();
+    const std::string end =
+        co_await (*installer)->heard_out([&said](std::string_view text) { said += text; });
     log_info("helper installation ended with {}", end);
     if (!said.empty()) log_warning("helper installation: {}", trim(said));
     co_return (*installer)->exit_code();

@@ -3,7 +3,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <chrono>
 #include <utility>
 
@@ -53,20 +52,14 @@ struct Step {
 
 Task<Step> next_client(Fd* listener) {
     for (;;) {
-        const int client = accept4(listener->get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-        if (client >= 0) {
-            CoreLink link{std::make_unique<Fd>(client)};
-            ucred peer{};
-            socklen_t size = sizeof peer;
-            getsockopt(client, SOL_SOCKET, SO_PEERCRED, &peer, &size);
-            link.pid = peer.pid;
-            if (peer.uid == getuid() || peer.uid == 0) co_return Step{std::move(link)};
-            log_warning("a client of another user was sent away uid={}", peer.uid);
-        } else if (errno == EAGAIN) {
-            co_await listener->readable();
-        } else if (errno != EINTR && errno != ECONNABORTED) {
-            co_return Step{fail_errno(errno)};
-        }
+        auto client = co_await accept_client(listener);
+        if (!client) co_return Step{fail(std::move(client).error())};
+        ucred peer{};
+        socklen_t size = sizeof peer;
+        getsockopt((*client)->get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
+        if (peer.uid == getuid() || peer.uid == 0)
+            co_return Step{CoreLink{*std::move(client), peer.pid}};
+        log_warning("a client of another user was sent away uid={}", peer.uid);
     }
 }
 

@@ -1,11 +1,9 @@
 #include "link/direct_launcher.h"
 
-#include <chrono>
 #include <csignal>
 #include <optional>
+#include <string_view>
 
-#include "async/fd_io.h"
-#include "async/race.h"
 #include "async/sync.h"
 #include "log/log.h"
 #include "platform/child_process.h"
@@ -40,30 +38,18 @@ class DirectCore : public CoreProcess {
     };
 
     static Task<> attend(std::shared_ptr<State> state) {
-        const auto first = co_await race(state->child->ended(), log_errors(state.get()));
-        std::string end = first.index() == 0 ? std::get<0>(first) : co_await state->child->ended();
-        // What it said last. A child of its own may hold the pipe open.
-        (void)co_await timeout(std::chrono::milliseconds(100), log_errors(state.get()));
+        std::string end = co_await state->child->heard_out([&state](std::string_view text) {
+            while (text.ends_with('\n'))
+                text.remove_suffix(1);
+            if (text.empty()) return;
+            log_warning("core: {}", text);
+            state->last_words = text;
+        });
         if (!state->is_stopping)
             log_warning("core {} ended on its own: {}", state->child->pid(), end);
         if (!state->last_words.empty()) end += ", after saying: " + state->last_words;
         state->end = std::move(end);
         state->ended.wake_all();
-    }
-
-    static Task<> log_errors(State* state) {
-        char room[4096];
-        for (;;) {
-            const std::span bytes(reinterpret_cast<uint8_t*>(room), sizeof room);
-            const auto count = co_await read_some(&state->child->errors(), bytes);
-            if (!count || *count == 0) co_return;
-            std::string_view text(room, *count);
-            while (text.ends_with('\n'))
-                text.remove_suffix(1);
-            if (text.empty()) continue;
-            log_warning("core: {}", text);
-            state->last_words = text;
-        }
     }
 
     static Task<std::string> ended(std::shared_ptr<State> state) {

@@ -1,12 +1,11 @@
 #include "service/core_slot.h"
 
-#include <array>
 #include <chrono>
 #include <csignal>
+#include <string_view>
 #include <utility>
 
 #include "async/event.h"
-#include "async/fd_io.h"
 #include "async/race.h"
 #include "async/runtime.h"
 #include "base/utf8.h"
@@ -20,7 +19,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kEndLimit = 1500ms;
-constexpr auto kLastWordsLimit = 100ms;  // when something else still holds the core's output
 
 std::unexpected<Refusal> refuse(uint16_t status, std::string code, std::string message) {
     return std::unexpected(Refusal{status, {std::move(code), std::move(message), {}}});
@@ -31,7 +29,6 @@ std::unexpected<Refusal> refuse(uint16_t status, std::string code, std::string m
 struct CoreSlot::Core {
     std::unique_ptr<ChildProcess> process;
     std::string session_id;
-    std::string line;  // of its output, as far as it has come
     bool is_unwanted = false;
     Event gone;
 };
@@ -101,28 +98,19 @@ Task<Result<>> CoreSlot::end_core() {
     co_return Result<>{};
 }
 
-// Keeps what it writes to its standard error, until it closes that.
-Task<> CoreSlot::listen_to(Core* core) {
-    std::array<uint8_t, 8192> room;
-    for (;;) {
-        const auto count = co_await read_some(&core->process->errors(), room);
-        if (!count || *count == 0) break;
-        for (const char c : as_text(Bytes(room).first(*count))) {
+Task<> CoreSlot::watch(std::shared_ptr<Core> core) {
+    std::string line;  // as far as it has come
+    const std::string end = co_await core->process->heard_out([&](std::string_view text) {
+        for (const char c : text) {
             if (c != '\n') {
-                core->line += c;
+                line += c;
                 continue;
             }
-            if (core->line.ends_with('\r')) core->line.pop_back();
-            log_.add(repair_utf8(std::exchange(core->line, {})));
+            if (line.ends_with('\r')) line.pop_back();
+            log_.add(repair_utf8(std::exchange(line, {})));
         }
-    }
-    if (!core->line.empty()) log_.add(repair_utf8(std::exchange(core->line, {})));
-}
-
-Task<> CoreSlot::watch(std::shared_ptr<Core> core) {
-    (void)co_await race(listen_to(core.get()), core->process->ended());
-    const std::string end = co_await core->process->ended();
-    (void)co_await timeout(kLastWordsLimit, listen_to(core.get()));
+    });
+    if (!line.empty()) log_.add(repair_utf8(std::move(line)));
     if (!core->is_unwanted) log_.add("Core exited on its own: " + end);
     if (core_ == core) core_ = nullptr;
     core->gone.set();

@@ -39,7 +39,6 @@ class CoreSlot {
     struct Core;
 
     Task<Result<>> end_core();
-    Task<> listen_to(Core* core);
     Task<> watch(std::shared_ptr<Core> core);
 
     const CoreProgram program_;

@@ -1,21 +1,21 @@
 #include "service/service.h"
 
 #include <fmt/format.h>
-#include <netinet/in.h>
 #include <sys/socket.h>
 
-#include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "async/fd.h"
+#include "async/fd_io.h"
 #include "async/race.h"
 #include "async/task_scope.h"
 #include "base/sockaddr.h"
 #include "http/connection.h"
-#include "platform/owned_fd.h"
+#include "platform/local_socket.h"
 #include "platform/signals.h"
 #include "platform/socket_owner.h"
 #include "service/announce.h"
@@ -31,20 +31,12 @@ using namespace std::chrono_literals;
 constexpr size_t kMostConnections = 32;
 constexpr auto kDrainLimit = 5s;
 
-Result<std::unique_ptr<Fd>> listen_on_loopback() {
-    OwnedFd socket(::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    if (!socket || bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
-        listen(socket.get(), 128) != 0)
-        return fail_errno(errno);
-    return std::make_unique<Fd>(socket.release());
-}
-
-SocketAddress own_address(const Fd& socket) {
+// Nothing: it has gone already.
+std::optional<SocketAddress> peer_of(const Fd& connection) {
     sockaddr_storage address{};
     socklen_t size = sizeof address;
-    getsockname(socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
-    return from_sockaddr(address).value_or(SocketAddress{});
+    getpeername(connection.get(), reinterpret_cast<sockaddr*>(&address), &size);
+    return from_sockaddr(address);
 }
 
 class Server : public std::enable_shared_from_this<Server> {
@@ -52,33 +44,24 @@ class Server : public std::enable_shared_from_this<Server> {
     explicit Server(ServiceSettings settings) : settings_(std::move(settings)) {}
 
     // Until it is dropped.
-    Task<> accept(Fd* listener) {
-        const SocketAddress here = own_address(*listener);
+    Task<> accept(Fd* listener, uint16_t port) {
+        const SocketAddress here{IpAddress{.bytes = {127, 0, 0, 1}}, port};
         bool was_full = false;
         for (;;) {
-            sockaddr_storage peer{};
-            socklen_t size = sizeof peer;
-            const int socket = accept4(listener->get(), reinterpret_cast<sockaddr*>(&peer), &size,
-                                       SOCK_NONBLOCK | SOCK_CLOEXEC);
-            if (socket < 0 && errno == EAGAIN) {
-                co_await listener->readable();
-                continue;
-            }
-            if (socket < 0) {
-                log_.add("Helper could not accept a connection: " +
-                         Error::from_errno(errno).text());
+            auto connection = co_await accept_client(listener);
+            if (!connection) {
+                log_.add("Helper could not accept a connection: " + connection.error().text());
                 co_await sleep(1s);
                 continue;
             }
-            auto connection = std::make_unique<Fd>(socket);
-            if (!is_owner(from_sockaddr(peer), here)) continue;
+            if (!is_owner(peer_of(**connection), here)) continue;
             const bool is_full = connections_->size() >= kMostConnections;
             if (is_full && !std::exchange(was_full, true))
                 log_.add("Helper reached its concurrent connection limit and dropped a connection");
             if (is_full) continue;
             was_full = false;
             auto served = http::serve(
-                std::move(connection),
+                *std::move(connection),
                 [this](http::Request* request) { return routes_.answer(request); }, stop_);
             connection_scope_.spawn(holding(shared_from_this(), std::move(served)));
         }
@@ -117,17 +100,18 @@ class Server : public std::enable_shared_from_this<Server> {
 
 Task<Result<>> run_service(ServiceSettings settings) {
     Signals stop{SIGINT, SIGTERM};
-    auto listener = listen_on_loopback();
-    if (!listener) co_return fail(listener.error().while_doing("bind helper server"));
-    const auto port = PublishedPort::publish(settings.runtime_folder, own_address(**listener).port);
-    if (!port) co_return fail(port.error().while_doing("publish helper server port"));
+    auto opened = LoopbackListener::open();
+    if (!opened) co_return fail(opened.error().while_doing("bind helper server"));
+    auto listener = std::make_unique<Fd>(opened->socket.release());
+    const auto published = PublishedPort::publish(settings.runtime_folder, opened->port);
+    if (!published) co_return fail(published.error().while_doing("publish helper server port"));
 
     const auto server = std::make_shared<Server>(std::move(settings));
     if (auto told = tell_supervisor("READY=1"); !told)
         co_return fail(told.error().while_doing("report helper service running"));
-    (void)co_await race(stop.next(), server->accept(listener->get()));
+    (void)co_await race(stop.next(), server->accept(listener.get(), opened->port));
     (void)tell_supervisor("STOPPING=1");
-    listener->reset();
+    listener.reset();
     co_await server->finish();
     co_return Result<>{};
 }
