@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <random>
 #include <stdexcept>
 
+#include "async/fd.h"
 #include "async/race.h"
 #include "async/runtime.h"
 #include "async/sync.h"
@@ -226,6 +228,22 @@ TEST(Loop, BusyNeighboursDelayTimersLittle) {
         EXPECT_LT(Clock::now() - start, 20s);
         scope.token().cancel();
         co_await tracker->close_and_wait();
+    }());
+}
+
+TEST(Fd, WatchesADuplicateWhereOneWasClosed) {
+    Runtime().run([]() -> Task<> {
+        int ends[2];
+        EXPECT_EQ(pipe(ends), 0);
+        const int first = dup(ends[0]);
+        (void)Fd(first);
+        Fd second(dup(ends[0]));
+        EXPECT_EQ(second.get(), first);
+        EXPECT_EQ(write(ends[1], "x", 1), 1);
+        const auto readable = [](Fd* fd) -> Task<> { co_await fd->readable(); };
+        EXPECT_TRUE(co_await timeout(20s, readable(&second)));
+        close(ends[0]);
+        close(ends[1]);
     }());
 }
 

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cassert>
+#include <cerrno>
 #include <system_error>
 
 namespace torvale {
@@ -40,7 +41,9 @@ void Fd::join_loop() {
     Loop::Watched& watched = here.watched_[descriptor_];
     const uint64_t mark = uint64_t(++watched.times) << 32 | uint32_t(descriptor_);
     epoll_event event{EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLPRI | EPOLLET, {.u64 = mark}};
-    if (epoll_ctl(here.epoll_, EPOLL_CTL_ADD, descriptor_, &event) != 0)
+    // Of a duplicate that had the same number, the system may still watch the file behind both.
+    if (epoll_ctl(here.epoll_, EPOLL_CTL_ADD, descriptor_, &event) != 0 &&
+        (errno != EEXIST || epoll_ctl(here.epoll_, EPOLL_CTL_MOD, descriptor_, &event) != 0))
         throw std::system_error(errno, std::generic_category(), "epoll_ctl");
     watched.fd = this;
     loop_ = &here;
