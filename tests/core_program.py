@@ -15,13 +15,21 @@ import time
 PROGRAM = os.environ["QUILLMONT_CORE"]
 
 
+claims = []  # sockets whose names say which ports this program has taken for itself
+
+
 def free_port():
-    """Below the ports that the system gives to clients, so that none takes it meanwhile."""
+    """Below the ports that the system gives to clients, and claimed, so that neither they nor the
+    tests beside this one take it meanwhile."""
     while True:
         port = random.randrange(20000, 32000)
+        claim = socket.socket(socket.AF_UNIX)
         with contextlib.suppress(OSError), socket.socket() as s:
             s.bind(("127.0.0.1", port))
+            claim.bind(f"\0claimed port {port}")
+            claims.append(claim)
             return port
+        claim.close()
 
 
 def curl(*arguments, seconds=60):
@@ -70,7 +78,11 @@ class Core:
         self.process = subprocess.Popen(command, stderr=subprocess.PIPE, text=True)
         self._reader = threading.Thread(target=self._read_log, daemon=True)
         self._reader.start()
-        self.wait_for_log("[INFO] started")
+        try:
+            self.wait_for_log("[INFO] started")
+        except AssertionError:
+            self.__exit__()
+            raise
         return self
 
     def _read_log(self):
