@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "dial/refusal.h"
 #include "dns/query_report.h"
+#include "log/log.h"
 
 namespace torvale::dns {
 namespace {
@@ -177,6 +178,7 @@ Task<> Resolver::fly(std::shared_ptr<Resolver> self, std::string key, Landing la
     const AskedQuestion asked{query.questions[0], asker.purpose};
     query.recursion_desired = true;  // what the server happens to know is no answer for others
     auto found = co_await ask_servers(self->servers_, query, asker);
+    self->watch_servers(found);
 
     Result<Answer> answer = fail(ErrorKind::Other);
     if (found) {
@@ -201,6 +203,22 @@ Task<> Resolver::fly(std::shared_ptr<Resolver> self, std::string key, Landing la
             self->start_flight(std::move(key), std::move(query), std::move(asker), true);
     }
     landing->end(std::move(answer));
+}
+
+// Says once that the servers are silent, and once that they are back. An answer that a name has a
+// broken zone is an answer.
+void Resolver::watch_servers(const Result<GroupAnswer>& answer) {
+    constexpr int kSilence = 4;
+    if (!answer && answer.error().kind != ErrorKind::Other) {
+        if (++unanswered_ == kSilence)
+            log_warning(
+                "[DNS] no server answers, so no name can be resolved: check the network, and the "
+                "servers under dns in the profile ({})",
+                answer.error().text());
+        return;
+    }
+    if (unanswered_ >= kSilence) log_info("[DNS] the servers answer again");
+    unanswered_ = 0;
 }
 
 void Resolver::remember(const Message& query, std::shared_ptr<const Message> message,

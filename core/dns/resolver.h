@@ -75,6 +75,7 @@ class Resolver : public std::enable_shared_from_this<Resolver> {
     FlightPtr start_flight(std::string key, Message query, Asker asker, bool is_retry);
     static Task<> fly(std::shared_ptr<Resolver> self, std::string key, Landing landing,
                       Message query, Asker asker, bool is_retry);
+    void watch_servers(const Result<GroupAnswer>& answer);
     void remember(const Message& query, std::shared_ptr<const Message> message, GroupAnswer answer);
     static Task<Result<Answer>> finish(Pending pending, Asker asker);
 
@@ -84,6 +85,7 @@ class Resolver : public std::enable_shared_from_this<Resolver> {
     const std::shared_ptr<EventSink> events_;
     Cache<std::string, Cached> cache_;
     std::unordered_map<std::string, FlightPtr> flights_;
+    int unanswered_ = 0;  // questions in a row
 };
 
 }  // namespace torvale::dns

@@ -1,10 +1,12 @@
 #include "dns/resolver.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "async/race.h"
 #include "async/runtime.h"
 #include "dns/testing.h"
+#include "log/log_watch.h"
 
 namespace torvale::dns {
 namespace {
@@ -118,6 +120,28 @@ TEST(Resolver, TriesOnceMoreAfterAFailure) {
                   "all DNS requests failed, first error: dns exchange timed out");
         co_await sleep(1min);
         EXPECT_EQ(upstream->asked, 4);
+    }());
+}
+
+TEST(Resolver, TellsOnceThatTheServersAreSilent) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto upstream = server();
+        const auto resolver = resolver_of({upstream});
+        LogWatch log(LogLevel::Info, LogWatch::Scope::Forced);
+        upstream->says({}, Code::ServerFailure);
+        for (int i = 0; i < 6; ++i)
+            (void)co_await ask(resolver, fmt::format("broken{}.test", i));
+        EXPECT_EQ(log.take().lines.size(), 0u);
+
+        upstream->reply = [](const Message&) { return fail(ErrorKind::TimedOut); };
+        for (int i = 0; i < 6; ++i)
+            (void)co_await ask(resolver, fmt::format("silent{}.test", i));
+        EXPECT_THAT(log.take().lines.at(0).text, ::testing::HasSubstr("no server answers"));
+        upstream->says({address("a.test", "1.1.1.1", 60)});
+        (void)co_await ask(resolver);
+        const auto later = log.take().lines;
+        EXPECT_EQ(later.size(), 1u);
+        EXPECT_THAT(later.at(0).text, ::testing::HasSubstr("answer again"));
     }());
 }
 

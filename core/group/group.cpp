@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "group/smart_choice.h"
 #include "group/type_names.h"
+#include "log/log.h"
 #include "outbound/health_check.h"
 #include "providers/proxy_provider.h"
 
@@ -83,9 +84,23 @@ std::optional<Group::Refusal> Group::refusal() const {
     return Refusal{wanted, "the selected node " + wanted + " is not supported by this core"};
 }
 
+void Group::warn_of_missing_nodes() {
+    if (std::exchange(is_told_empty_, true) || settings_.providers.empty()) return;
+    const auto outbound = settings_.empty_fallback->outbound();
+    log_warning(
+        "[Group] {} has no nodes: until one of its subscriptions is loaded, its traffic {} {}",
+        config_.name,
+        outbound && outbound->is_direct(Network::Tcp) ? "goes out directly, by" : "takes",
+        settings_.empty_fallback->name);
+}
+
 Result<EntryPtr> Group::choose(const FlowKey* flow) {
     if (auto refused = refusal()) return fail(ErrorKind::Unsupported, std::move(refused->message));
-    if (usable_.empty()) return settings_.empty_fallback;
+    if (usable_.empty()) {
+        warn_of_missing_nodes();
+        return settings_.empty_fallback;
+    }
+    is_told_empty_ = false;
 
     const bool settles = config_.kind == Kind::UrlTest || config_.kind == Kind::Fallback;
     const uint64_t health = *settings_.health_version;

@@ -73,6 +73,7 @@ class Group {
     ChoiceInput input(const FlowKey* flow) const;
     uint64_t content_version() const;
     void collect_members() const;
+    void warn_of_missing_nodes();
 
     const GroupConfig config_;
     const Settings settings_;
@@ -91,6 +92,7 @@ class Group {
         EntryPtr member;
     };
     std::optional<Settled> settled_;
+    bool is_told_empty_ = false;
     uint32_t failures_ = 0;
     Clock::time_point first_failure_;
 };

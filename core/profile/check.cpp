@@ -2,8 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <map>
+
+#include "base/text.h"
+#include "geo/geo_databases.h"
 #include "json/writer.h"
 #include "profile/profile.h"
+#include "providers/geo_updater.h"
 
 namespace torvale {
 namespace {
@@ -44,14 +49,54 @@ std::string escape_late_controls(std::string_view json) {
     return safe;
 }
 
+std::optional<GeoKind> database_of(RuleType type) {
+    switch (type) {
+        case RuleType::GeoIp:
+        case RuleType::SrcGeoIp:
+            return GeoKind::Country;
+        case RuleType::IpAsn:
+        case RuleType::SrcIpAsn:
+            return GeoKind::Asn;
+        case RuleType::GeoSite:
+            return GeoKind::GeoSite;
+        default:
+            return {};
+    }
+}
+
+// Databases that rules need and the core couldn't download: it only starts where they are in the
+// home folder.
+void warn_of_databases(const Profile& profile, std::vector<ProfileWarning>& warnings) {
+    std::map<GeoKind, std::string> needed;  // by which rule first
+    const auto look_at = [&](const RuleLine& rule) {
+        for_each_term(rule.term, [&](const RuleTerm& term) {
+            if (const auto kind = database_of(term.type)) needed.emplace(*kind, rule.text);
+        });
+    };
+    for (size_t i = 0; i < profile.rules.rules.size(); ++i)
+        if (const auto rule = parse_rule_line(profile.rules.rules[i])) look_at(*rule);
+    for (const SubRuleList& list : profile.rules.sub_rules)
+        std::ranges::for_each(list.rules, look_at);
+    const GeoUrls& urls = profile.general.geo_urls;
+    for (const auto& [kind, rule] : needed) {
+        if (!url_of(kind, urls).empty()) continue;
+        warnings.push_back({.code = "geo_database_without_url",
+                            .path = "geox-url",
+                            .message = fmt::format("[{}] needs the database {}: unless it is in "
+                                                   "the home folder, name its URL as geox-url.{}",
+                                                   rule, label_of(kind), to_lower(name_of(kind)))});
+    }
+}
+
 }  // namespace
 
 CheckReport check_profile(const std::string& path, ProfileTarget target) {
-    const auto profile = load_profile_file(nullptr, path, target);
+    auto profile = load_profile_file(nullptr, path, target);
     CheckReport report{.is_good = profile.has_value()};
     json::Writer writer(report.json);
     writer.begin_object();
     if (profile) {
+        warn_of_databases(*profile, profile->warnings);
         writer.key("warnings");
         writer.begin_array();
         for (const ProfileWarning& warning : profile->warnings)

@@ -513,6 +513,10 @@ TEST(CheckProfile, PrintsOneLine) {
               R"(supported by this core","subject":{"kind":"node","name":"a"}}]})");
     EXPECT_THAT(check("proxies: [{name: \"\\x9B\\x7Fé\", type: sudoku}]"),
                 ::testing::HasSubstr(R"("name":"\u009b\u007fé")"));
+    EXPECT_THAT(check("rules: ['AND,((GEOIP,CN),(NETWORK,tcp)),DIRECT']"),
+                ::testing::HasSubstr("needs the database MMDB"));
+    EXPECT_EQ(check("geox-url: {mmdb: 'http://a.test/'}\nrules: ['GEOIP,CN,DIRECT']"),
+              R"({"warnings":[]})");
     EXPECT_EQ(check("["), R"({"error":"yaml: line 2: did not find expected node content"})");
     std::remove(path.c_str());
     EXPECT_EQ(check_profile(path).json,

@@ -24,11 +24,6 @@ std::string title_of(GeoKind kind) {
     return fmt::format("{} database file", kind == GeoKind::GeoSite ? "GeoSite" : name_of(kind));
 }
 
-const std::string& url_of(GeoKind kind, const GeoUrls& urls) {
-    if (kind == GeoKind::Country) return urls.mmdb;
-    return kind == GeoKind::Asn ? urls.asn : urls.geosite;
-}
-
 FileTime time_of(GeoKind kind, const GeoDatabases& geo, const Home& home) {
     const auto facts = home.inspect(geo.path(kind));
     return facts ? FileTime(facts->modified) : std::nullopt;
@@ -62,6 +57,11 @@ Result<bool> put_to_use(GeoKind kind, const StagedFile& staged, FileTime old_tim
 }
 
 }  // namespace
+
+const std::string& url_of(GeoKind kind, const GeoUrls& urls) {
+    if (kind == GeoKind::Country) return urls.mmdb;
+    return kind == GeoKind::Asn ? urls.asn : urls.geosite;
+}
 
 void GeoUpdater::spawn(const Token& token, Task<> task) {
     scope_.with_token(token).spawn_until_cancelled(holding(shared_from_this(), std::move(task)));

@@ -17,6 +17,8 @@
 
 namespace torvale {
 
+const std::string& url_of(GeoKind kind, const GeoUrls& urls);
+
 // Gets the geo databases that somebody misses and keeps those in use up to date. A download takes
 // the old file's place only when all that is in use can be had from it. Lives on the main loop.
 class GeoUpdater : public std::enable_shared_from_this<GeoUpdater> {
