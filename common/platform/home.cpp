@@ -55,15 +55,19 @@ std::optional<uint32_t> writer_of(std::string_view temporary) {
     return parse_number<uint32_t>(name.substr(process + 1, number - process - 1));
 }
 
-// The core's own secrets and records, and what a database keeps beside itself.
+// The core's own secrets, records and databases, and what a database keeps beside itself.
 bool is_protected(const std::string& path) {
+    static constexpr std::string_view kOwn[] = {
+        "mitm",         "database.sqlite", "shared_preferences.json",
+        "settings.key", "account.dat",     "config.yaml",
+        "selected.bin", "fake-ip.cache",   "country.mmdb",
+        "geoip.db",     "geoip.ostradb",   "fake-ip6.cache",
+        "asn.mmdb",     "geosite.dat",
+    };
     const std::string lower = to_lower(path);
     const std::string_view first = std::string_view(lower).substr(0, lower.find('/'));
-    return first == "mitm" || first == "database.sqlite" || first.starts_with("database.sqlite-") ||
-           first == "shared_preferences.json" || first == "settings.key" ||
-           first == "account.dat" || first == "config.yaml" || first == "selected.bin" ||
-           first == "fake-ip.cache" || first == "fake-ip6.cache" ||
-           lower == "routing/profiles.json";
+    return std::ranges::find(kOwn, first) != std::end(kOwn) ||
+           first.starts_with("database.sqlite-") || lower == "routing/profiles.json";
 }
 
 // FAT file systems have no owners and no rights.

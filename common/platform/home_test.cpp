@@ -72,6 +72,7 @@ TEST_F(HomeTest, ProfilesReachOnlyTheirOwnFiles) {
         {"selected.bin", is_protected},
         {"fake-ip.cache", is_protected},
         {"fake-ip6.cache", is_protected},
+        {"GeoSite.dat", is_protected},
         {"routing/profiles.json", is_protected},
         {std::string("a\0b", 3), "invalid input"},
     };
