@@ -67,7 +67,8 @@ bool is_protected(const std::string& path) {
     const std::string lower = to_lower(path);
     const std::string_view first = std::string_view(lower).substr(0, lower.find('/'));
     return std::ranges::find(kOwn, first) != std::end(kOwn) ||
-           first.starts_with("database.sqlite-") || lower == "routing/profiles.json";
+           first.starts_with("database.sqlite-") || first.starts_with("account.dat.") ||
+           lower.starts_with("routing/profiles.json");
 }
 
 // FAT file systems have no owners and no rights.
