@@ -23,6 +23,7 @@ struct Preferences {
     std::optional<std::string> last_node;
     std::vector<std::string> dismissed_reminders;  // of the traffic's notices
     std::optional<std::string> dismissed_update;
+    std::string last_api;  // the account service's address that answered last
 
     bool operator==(const Preferences&) const = default;
 
@@ -32,6 +33,7 @@ struct Preferences {
         record.or_default("last_node", last_node);
         record.or_default("traffic_reminders_dismissed", dismissed_reminders);
         record.or_default("update_dismissed_version", dismissed_update);
+        record.or_default("api_base_url", last_api);
     }
 };
 

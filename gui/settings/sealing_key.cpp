@@ -30,6 +30,12 @@ Result<SealingKey> SealingKey::load(const Home& home) {
     return key;
 }
 
+SealingKey SealingKey::of(std::span<const uint8_t, kSize> bytes) {
+    SealingKey key;
+    std::ranges::copy(bytes, key.key_.begin());
+    return key;
+}
+
 std::string SealingKey::seal(std::string_view text) const {
     if (text.empty()) return "";
     std::vector<uint8_t> box(crypto_secretbox_NONCEBYTES + crypto_secretbox_MACBYTES + text.size());

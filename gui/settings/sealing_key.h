@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -17,6 +18,9 @@ class SealingKey {
     // From a file of its own in the home, made at the first use. Blocks.
     static Result<SealingKey> load(const Home& home);
 
+    static constexpr size_t kSize = 32;
+    static SealingKey of(std::span<const uint8_t, kSize> key);
+
     std::string seal(std::string_view text) const;  // an empty text stays empty
 
     // Texts that were never sealed are returned as they are. One that another key has sealed is
@@ -24,7 +28,7 @@ class SealingKey {
     std::string open(std::string_view text) const;
 
   private:
-    std::array<uint8_t, 32> key_;
+    std::array<uint8_t, kSize> key_;
 };
 
 }  // namespace torvale
