@@ -91,6 +91,12 @@ PROTOCOLS = {
     down: 800 Mbps
 """, "password: secret, skip-cert-verify: true, obfs: gecko, obfs-password: hidden, "
      "up: 400 Mbps, down: 400 Mbps"),
+    "trojan, multiplexed": (TROJAN_SERVER, TROJAN_NODE + ", smux: {enabled: true}"),
+    "trojan, many in one by yamux": (
+        TROJAN_SERVER + "    mux-option: {padding: true}\n",
+        TROJAN_NODE + ", smux: {enabled: true, protocol: yamux, padding: true}"),
+    "trojan, many in one by smux": (
+        TROJAN_SERVER, TROJAN_NODE + ", smux: {enabled: true, protocol: smux, max-streams: 100}"),
     "trojan, plain": ("""
     users: [{username: a, password: secret}]
     allow-insecure: true
@@ -212,7 +218,8 @@ rules: ["MATCH,node"]
             with self.subTest(protocol), tcp_server(serve) as server, tcp_server(greet) as greeter, \
                     udp_echo() as echo:
                 proxy = self.start(protocol)
-                tells_size = ", ws" in protocol
+                # There, an end would end both directions.
+                tells_size = ", ws" in protocol or "by smux" in protocol
                 with connect(proxy, greeter) as silent:  # the server speaks first
                     self.assertEqual(receive(silent, 100), b"welcome")
                 if not tells_size:

@@ -18,6 +18,9 @@ inline constexpr ReservedDestination kDatagramsWithRequest{"udp-2.quillmont.inva
 
 inline constexpr ReservedDestination kMultiplexing{"mx.quillmont.invalid", 444};
 
+// In a multiplexed connection: the rates at which both ends send.
+inline constexpr ReservedDestination kRateExchange{"_BrutalBwExchange", 0};
+
 // Datagrams of VLESS and VMess, each with its IP address.
 inline constexpr ReservedDestination kAddressedPackets{"packets.quillmont.invalid", 443};
 

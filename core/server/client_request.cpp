@@ -7,6 +7,7 @@
 #include "log/log.h"
 #include "net/prefixed_stream.h"
 #include "net/reserved_names.h"
+#include "server/multiplexer.h"
 #include "server/mux_server.h"
 #include "server/proxy_client.h"
 
@@ -108,8 +109,9 @@ Task<bool> take_reserved(ClientRequest* request, const ServerContext* context) {
 Task<> serve_request(ClientRequest request, PeerAddresses client,
                      std::shared_ptr<const ServerContext> context) {
     if (request.is_mux)
-        co_return co_await serve_mux(std::move(request.stream), std::move(request.user), client,
-                                     std::move(context));
+        co_return co_await serve_mux(std::move(request), client, std::move(context));
+    if (!request.datagrams && request.mux && is(request.destination.domain(), kMultiplexing))
+        co_return co_await serve_multiplexed(std::move(request), client, std::move(context));
     if (!request.datagrams && !co_await take_reserved(&request, context.get())) co_return;
     InboundInfo inbound = context->inbound;
     inbound.user = std::move(request.user);

@@ -13,10 +13,17 @@
 namespace torvale {
 namespace {
 
-Task<> serve_stream(std::shared_ptr<const RequestReader> protocol, std::unique_ptr<Stream> stream,
-                    PeerAddresses client, std::shared_ptr<const ServerContext> context) {
-    auto request = co_await timeout(kHandshakeLimit, protocol->read(std::move(stream)));
-    if (request) co_await serve_request(std::move(*request), client, std::move(context));
+struct Protocol {
+    std::shared_ptr<const RequestReader> reader;
+    std::optional<ListenerMux> mux;
+};
+
+Task<> serve_stream(Protocol protocol, std::unique_ptr<Stream> stream, PeerAddresses client,
+                    std::shared_ptr<const ServerContext> context) {
+    auto request = co_await timeout(kHandshakeLimit, protocol.reader->read(std::move(stream)));
+    if (!request) co_return;
+    request->mux = protocol.mux;
+    co_await serve_request(std::move(*request), client, std::move(context));
 }
 
 // What stands on a listener's sockets. Both null: what follows begins at once.
@@ -27,7 +34,7 @@ struct FrontDoor {
 
 class Front final : public ConnectionHandler {
   public:
-    Front(FrontDoor door, ListenerPaths paths, std::shared_ptr<const RequestReader> protocol)
+    Front(FrontDoor door, ListenerPaths paths, Protocol protocol)
         : door_(std::move(door)), paths_(std::move(paths)), protocol_(std::move(protocol)) {}
 
     Task<> handle(std::unique_ptr<Stream> stream, PeerAddresses client,
@@ -55,20 +62,21 @@ class Front final : public ConnectionHandler {
   private:
     const FrontDoor door_;
     const ListenerPaths paths_;
-    const std::shared_ptr<const RequestReader> protocol_;
+    const Protocol protocol_;
 };
 
 }  // namespace
 
 Result<InboundServer> build_front(std::shared_ptr<const RequestReader> protocol,
                                   const ListenerSecurity& security, const ListenerPaths& paths,
-                                  const ServerSupplies& supplies) {
+                                  const ServerSupplies& supplies, std::optional<ListenerMux> mux) {
     FrontDoor door{{}, TRY(build_disguise(security, supplies.hellos))};
     if (const auto* certificate = std::get_if<ListenerTls>(&security))
         door.tls = TRY(
             supplies.acceptors->build(supplies.listener, *certificate, {.alpn = alpn_of(paths)}));
-    return InboundServer{.streams =
-                             std::make_shared<Front>(std::move(door), paths, std::move(protocol))};
+    return InboundServer{
+        .streams = std::make_shared<Front>(std::move(door), paths,
+                                           Protocol{std::move(protocol), std::move(mux)})};
 }
 
 }  // namespace torvale

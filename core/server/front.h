@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "options/listener_security.h"
 #include "options/listener_transport.h"
@@ -21,9 +22,10 @@ class RequestReader {
 };
 
 // Puts between a listener's sockets and the protocol what its options ask for. Fails where this
-// core lacks that, or can't use the certificate.
+// core lacks that, or can't use the certificate. `mux`: for clients that carry many streams in one.
 Result<InboundServer> build_front(std::shared_ptr<const RequestReader> protocol,
                                   const ListenerSecurity& security, const ListenerPaths& paths,
-                                  const ServerSupplies& supplies);
+                                  const ServerSupplies& supplies,
+                                  std::optional<ListenerMux> mux = {});
 
 }  // namespace torvale

@@ -93,10 +93,11 @@ struct Session final : UdpReplySink {
 
 class MuxServer : public std::enable_shared_from_this<MuxServer> {
   public:
-    MuxServer(std::unique_ptr<Stream> stream, std::string user, PeerAddresses client,
+    MuxServer(ClientRequest request, PeerAddresses client,
               std::shared_ptr<const ServerContext> context)
-        : stream_(std::move(stream)),
-          user_(std::move(user)),
+        : stream_(std::move(request.stream)),
+          user_(std::move(request.user)),
+          mux_(std::move(request.mux)),
           client_(client),
           context_(std::move(context)),
           inbound_(inbound_of(*context_, user_)) {}
@@ -187,7 +188,8 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
             scope.spawn_until_cancelled(serve_request({.stream = std::move(far),
                                                        .destination = *frame.address,
                                                        .user = user_,
-                                                       .takes_datagrams = true},
+                                                       .takes_datagrams = true,
+                                                       .mux = mux_},
                                                       client_, context_));
         }
         sessions_.emplace(frame.session, std::move(session));
@@ -257,6 +259,7 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
 
     const std::unique_ptr<Stream> stream_;
     const std::string user_;
+    const std::optional<ListenerMux> mux_;
     const PeerAddresses client_;
     const std::shared_ptr<const ServerContext> context_;
     const std::shared_ptr<const InboundInfo> inbound_;
@@ -268,10 +271,9 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
 
 }  // namespace
 
-Task<> serve_mux(std::unique_ptr<Stream> stream, std::string user, PeerAddresses client,
+Task<> serve_mux(ClientRequest request, PeerAddresses client,
                  std::shared_ptr<const ServerContext> context) {
-    const auto server =
-        std::make_shared<MuxServer>(std::move(stream), std::move(user), client, std::move(context));
+    const auto server = std::make_shared<MuxServer>(std::move(request), client, std::move(context));
     co_await server->run();
 }
 

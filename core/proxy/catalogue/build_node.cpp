@@ -1,5 +1,8 @@
 #include "proxy/catalogue/build_node.h"
 
+#include <utility>
+
+#include "outbound/multiplexed.h"
 #include "proxy/catalogue/kinds.h"
 
 namespace torvale {
@@ -9,7 +12,9 @@ Result<std::shared_ptr<Outbound>> build_node(const NodeConfig& node, const NodeS
     if (!kind || !kind->node.build)
         return fail(ErrorKind::Unsupported,
                     "nodes of the type " + node.type + " can't be used yet");
-    return kind->node.build(node, supplies);
+    auto outbound = TRY(kind->node.build(node, supplies));
+    if (!node.mux) return outbound;
+    return multiplex(std::move(outbound), *node.mux, supplies);
 }
 
 }  // namespace torvale

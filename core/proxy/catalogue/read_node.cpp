@@ -30,8 +30,8 @@ IpStrategy parse_ip_version(std::string_view text) {
     return IpStrategy::Dual;
 }
 
-NodeMuxSettings::Protocol parse_mux_protocol(std::string_view word) {
-    using enum NodeMuxSettings::Protocol;
+MuxProtocol parse_mux_protocol(std::string_view word) {
+    using enum MuxProtocol;
     if (word.empty() || word == "h2mux") return H2Mux;
     if (word == "smux") return Smux;
     if (word == "yamux") return Yamux;

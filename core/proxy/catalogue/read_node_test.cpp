@@ -238,7 +238,7 @@ TEST(ReadNode, SettlesWhatTheSettingsMean) {
     EXPECT_EQ(node.routing_mark, 1u);
     EXPECT_EQ(node.ip_version, IpStrategy::PreferIpv6);
     EXPECT_TRUE(node.tfo);
-    EXPECT_EQ(node.mux->protocol, NodeMuxSettings::Protocol::Yamux);
+    EXPECT_EQ(node.mux->protocol, MuxProtocol::Yamux);
     EXPECT_EQ(node.mux->brutal, (BrutalRates{1'000'000, 0}));
 
     auto ss = read_options<ShadowsocksOptions>(

@@ -66,7 +66,7 @@ Result<InboundServer> build_trojan_server(const ListenerOptions* options,
     const auto& own = static_cast<const TrojanListenerOptions&>(*options);
     auto cipher = TRY(make_trojan_key(own.cipher));
     return build_front(std::make_shared<TrojanReader>(own.users, std::move(cipher)), own.security,
-                       own.paths, supplies);
+                       own.paths, supplies, own.mux);
 }
 
 }  // namespace torvale

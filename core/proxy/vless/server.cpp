@@ -121,7 +121,7 @@ Result<InboundServer> build_vless_server(const ListenerOptions* options,
     const bool has_bare_tls = has_tls && own.paths.are_empty();
     return build_front(
         std::make_shared<VlessReader>(own.users, has_bare_tls, std::move(encryption)), own.security,
-        own.paths, supplies);
+        own.paths, supplies, own.mux);
 }
 
 }  // namespace torvale

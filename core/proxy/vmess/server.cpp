@@ -99,7 +99,7 @@ Result<InboundServer> build_vmess_server(const ListenerOptions* options,
                                          const ServerSupplies& supplies) {
     const auto& own = static_cast<const VmessListenerOptions&>(*options);
     return build_front(std::make_shared<VmessReader>(own.users, supplies.used_proofs), own.security,
-                       own.paths, supplies);
+                       own.paths, supplies, own.mux);
 }
 
 }  // namespace torvale

@@ -1,0 +1,125 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "async/race.h"
+#include "dial/session_slot.h"
+#include "net/stream.h"
+
+namespace torvale {
+
+// The connections to a node that its streams share, as many as the settings want. Each new stream
+// goes to the least used one. For the main loop.
+template <Session T>
+    requires requires(const T& session) {
+        { session.streams() } -> std::convertible_to<size_t>;
+        { session.most_streams() } -> std::convertible_to<std::optional<size_t>>;  // that fit in
+    }
+class SessionPool {
+  public:
+    // A further connection is opened once all carry `min_streams`, but no more than
+    // `max_connections`; without those, once all carry `max_streams`. 0: not given.
+    struct Settings {
+        size_t max_connections = 0;
+        size_t min_streams = 0;
+        size_t max_streams = 0;
+        size_t usual_limit = SIZE_MAX;  // of streams, until a server has said its own
+        std::chrono::seconds dial_limit{15};
+    };
+    using Dial = std::function<Task<Result<std::shared_ptr<T>>>(DialContext)>;
+    using OpenStream = std::function<Task<Result<std::unique_ptr<Stream>>>(std::shared_ptr<T>)>;
+
+    SessionPool(TaskScope scope, const Settings& settings, Dial dial)
+        : scope_(std::move(scope)), settings_(settings), dial_(std::move(dial)) {}
+
+    // Opens a stream in one of them. Should that one have gone just now, another does better.
+    Task<Result<std::unique_ptr<Stream>>> open(DialContext context, OpenStream open_stream) {
+        for (bool is_second = false;; is_second = true) {
+            const auto carrier = choose(context.barred_node.has_value());
+            const Opening opening(*carrier);
+            const auto session = CO_TRY(co_await connect(carrier, context));
+            auto stream = co_await within(context.deadline, open_stream(session));
+            if (stream || is_second || stream.error().kind == ErrorKind::TimedOut) co_return stream;
+        }
+    }
+
+    // The network has changed.
+    void reset() {
+        for (const auto& carrier : carriers_)
+            carrier->session.reset();
+    }
+
+  private:
+    struct Carrier {
+        explicit Carrier(TaskScope scope) : session(std::move(scope)) {}
+
+        size_t streams() const {
+            const auto open = session.current();
+            return opening + (open ? open->streams() : 0);
+        }
+
+        SessionSlot<T> session;
+        size_t opening = 0;  // streams that wait for it
+    };
+
+    class Opening {
+      public:
+        explicit Opening(Carrier& carrier) : count_(carrier.opening) { ++count_; }
+        Opening(const Opening&) = delete;
+        ~Opening() { --count_; }
+
+      private:
+        size_t& count_;
+    };
+
+    std::shared_ptr<Carrier> choose(bool is_private) {
+        if (is_private) return std::make_shared<Carrier>(scope_);
+        std::erase_if(carriers_, [](const auto& carrier) {
+            return carrier->opening == 0 && !carrier->session.current();
+        });
+        std::shared_ptr<Carrier> best;
+        for (const auto& carrier : carriers_)
+            if (has_room(*carrier) && (!best || carrier->streams() < best->streams()))
+                best = carrier;
+        if (best && takes_one_more(*best)) return best;
+        return carriers_.emplace_back(std::make_shared<Carrier>(scope_));
+    }
+
+    bool has_room(const Carrier& carrier) const {
+        const auto open = carrier.session.current();
+        const auto most = open ? open->most_streams() : std::nullopt;
+        return carrier.streams() < most.value_or(settings_.usual_limit);
+    }
+
+    bool takes_one_more(const Carrier& carrier) const {
+        const size_t streams = carrier.streams();
+        if (streams == 0) return true;
+        if (settings_.max_connections > 0)
+            return carriers_.size() >= settings_.max_connections || streams < settings_.min_streams;
+        return (settings_.min_streams == 0 && settings_.max_streams == 0) ||
+               streams < settings_.max_streams;
+    }
+
+    Task<Result<std::shared_ptr<T>>> connect(std::shared_ptr<Carrier> carrier,
+                                             DialContext context) {
+        // The others wait for this connection too, whatever becomes of the one that dials it.
+        DialContext own = context;
+        if (!own.barred_node) own.deadline.reset();
+        own.trace.reset();
+        return carrier->session.acquire(std::move(context),
+                                        timeout(settings_.dial_limit, dial_(std::move(own))));
+    }
+
+    const TaskScope scope_;
+    const Settings settings_;
+    const Dial dial_;
+    std::vector<std::shared_ptr<Carrier>> carriers_;
+};
+
+}  // namespace torvale
