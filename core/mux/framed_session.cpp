@@ -237,7 +237,9 @@ Task<Result<>> FramedStream::write(Bytes data) {
 
 Task<Result<>> FramedStream::shutdown() {
     is_ending_ = true;
-    co_return co_await flush();
+    CO_TRY(co_await flush());
+    if (ends_both_ways()) peer_ended();
+    co_return Result<>{};
 }
 
 Task<> FramedStream::break_off(Clock::duration) {

@@ -80,6 +80,7 @@ class FramedSession : public std::enable_shared_from_this<FramedSession> {
     std::unordered_map<uint32_t, FramedStream*> streams_;
     size_t unread_ = 0;  // bytes in all of them
     Clock::time_point last_read_ = Clock::now();
+    std::optional<Clock::time_point> asked_;  // for a stream, since something was read
 
   private:
     void end(Error error);
@@ -89,7 +90,6 @@ class FramedSession : public std::enable_shared_from_this<FramedSession> {
 
     std::unique_ptr<Stream> below_;
     uint32_t next_stream_;
-    std::optional<Clock::time_point> asked_;  // for a stream, since something was read
 
     std::vector<uint8_t> urgent_;
     std::deque<uint32_t> turns_;      // streams that have something to send

@@ -217,8 +217,10 @@ Task<Result<>> YamuxSession::watch_openings() {
             co_await sleep(limit - Clock::now());
             continue;
         }
+        const Moment opening = openings_.front();
         openings_.pop_front();
         if (!stream || !stream->awaits_answer_) continue;
+        asked_ = opening.time;
         say(Type::Window, kReset, stream->id_, 0);
         answered(*stream);
         stream->fail_with(Error(ErrorKind::TimedOut, "the server doesn't take the stream"));

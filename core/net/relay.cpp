@@ -143,6 +143,20 @@ Task<Result<Step>> push_head(Flow flow) {
     co_return Step::Moved;
 }
 
+// Until the destination has ended too. One that is silent isn't waited for: the client may have
+// left altogether, and nobody would tell it.
+Task<> hear_remote_out(Flow flow) {
+    constexpr auto kSilence = 60s;
+    uint64_t heard = 0;
+    do {
+        heard = flow.relay().result.download;
+        (void)co_await timeout(kSilence, [](Flow flow) -> Task<> {
+            while (!flow.has_remote_ended())
+                co_await flow.relay().remote_ended.wait();
+        }(flow));
+    } while (!flow.has_remote_ended() && flow.relay().result.download != heard);
+}
+
 // Most connections are idle most of the time, waiting in this function: it keeps little.
 Task<Result<>> run(Flow flow) {
     if (flow.has_ended()) co_return Result<>{};  // on the loop where the relay was before
@@ -170,8 +184,7 @@ Task<Result<>> run(Flow flow) {
     if (error) co_return fail(*error);
     // Towards the destination, an end that ends both ways waits for the answer. Towards the client
     // it never does: a client may wait for it.
-    while (flow.is_upload() && flow.to().ends_both_ways() && !flow.has_remote_ended())
-        co_await flow.relay().remote_ended.wait();
+    if (flow.is_upload() && flow.to().ends_both_ways()) co_await hear_remote_out(flow);
     const Writing writing(flow);
     // A socket says its end by closing, which comes next when the other direction has ended before.
     if (!flow.has_remote_ended() || !flow.to().tcp_socket()) CO_TRY(co_await flow.to().shutdown());

@@ -1,4 +1,5 @@
 #include "net/relay.h"
+#include "net/pipe.h"
 
 #include <gtest/gtest.h>
 
@@ -6,6 +7,7 @@
 
 #include "async/race.h"
 #include "net/headed_stream.h"
+#include "net/pipe.h"
 #include "net/prefixed_stream.h"
 #include "net/stream_reader.h"
 #include "net/testing.h"
@@ -219,6 +221,27 @@ TEST(RelayOfFramings, NeitherLosesTheAnswerNorWaitsForTheClientsEnd) {
     };
     for (const bool client_ends_first : {true, false})
         Runtime().run(relay(client_ends_first));
+}
+
+// A client that has left altogether looks like one that waits for an answer.
+TEST(RelayOfFramings, DoesNotWaitForASilentDestinationForEver) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near_client, client] = make_pipe();
+        auto [near_remote, remote] = make_pipe();
+        const auto tracker = std::make_shared<TaskTracker>();
+        TaskScope(Loop::here(), tracker, Token())
+            .spawn([](std::unique_ptr<Stream> a, std::unique_ptr<Stream> b) -> Task<> {
+                (void)co_await relay_bidirectional(std::move(a),
+                                                   std::make_unique<EndsBothWays>(std::move(b)),
+                                                   std::make_shared<Sums>(), Token());
+            }(std::move(near_client), std::move(near_remote)));
+        must(co_await client->shutdown());
+        co_await sleep(50s);
+        must(co_await remote->write(as_bytes("still here")));
+        EXPECT_EQ(co_await read_all(client.get(), 10), "still here");
+        EXPECT_FALSE(co_await timeout(50s, remote->read()));
+        EXPECT_TRUE(co_await timeout(100s, remote->read()));
+    }());
 }
 
 // The head of a request waits for the client's first bytes, but not for a client that is silent.
