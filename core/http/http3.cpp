@@ -5,15 +5,19 @@
 #include <algorithm>
 #include <utility>
 
+#include "async/race.h"
 #include "base/quic_number.h"
 #include "base/quic_reader.h"
 
 namespace torvale::http {
 namespace {
 
-constexpr uint64_t kData = 0, kHeaders = 1, kSettings = 4;
+constexpr uint64_t kData = 0, kHeaders = 1, kSettings = 4, kGoAway = 7;
 constexpr uint64_t kControlStream = 0;
+constexpr uint64_t kHeadLimit = 6, kExtendedConnect = 8, kDatagrams = 0x33;  // settings
 constexpr size_t kLongestHead = 64 * 1024;
+constexpr size_t kLongestSettings = 4096;
+constexpr uint64_t kRequestStep = 4;  // between the streams that a client opens for requests
 
 // No entry of either end's table is ever used: each head stands for itself.
 struct Encoder {
@@ -57,6 +61,18 @@ Buffer frame_of(uint64_t type, Bytes content) {
     std::ranges::copy(head, frame.append(head.size()).begin());
     std::ranges::copy(content, frame.append(content.size()).begin());
     return frame;
+}
+
+Http3Settings read_settings(Bytes content) {
+    Http3Settings settings;
+    QuicReader reader(content);
+    while (!reader.left().empty()) {
+        const uint64_t name = reader.number(), value = reader.number();
+        if (name == kHeadLimit) settings.longest_head = value;
+        if (name == kExtendedConnect) settings.extended_connect = value == 1;
+        if (name == kDatagrams) settings.datagrams = value == 1;
+    }
+    return settings;
 }
 
 }  // namespace
@@ -103,9 +119,8 @@ Task<Result<>> Http3Stream::send_fields(Headers fields) {
     co_return co_await below_->write_buffer(frame_of(kHeaders, pack_fields(fields)));
 }
 
-Task<Result<bool>> Http3Stream::find_frame(uint64_t type) {
+Task<Result<bool>> Http3Frames::next() {
     for (;;) {
-        if (left_ > 0 && type_ == type) co_return true;
         if (left_ > 0) {
             const size_t there = CO_TRY(co_await reader_.need(1)).size();
             const auto count = size_t(std::min<uint64_t>(there, left_));
@@ -114,12 +129,12 @@ Task<Result<bool>> Http3Stream::find_frame(uint64_t type) {
             continue;
         }
         QuicReader head(reader_.buffered());
-        const uint64_t next_type = head.number(), size = head.number();
+        const uint64_t type = head.number(), size = head.number();
         if (!head.has_failed()) {
             reader_.consume(reader_.buffered().size() - head.left().size());
-            type_ = next_type;
+            type_ = type;
             left_ = size;
-            continue;
+            co_return true;
         }
         const bool is_between = reader_.buffered().empty();
         const auto more = co_await reader_.more();
@@ -128,23 +143,37 @@ Task<Result<bool>> Http3Stream::find_frame(uint64_t type) {
     }
 }
 
-Task<Result<Headers>> Http3Stream::receive_fields() {
-    if (!CO_TRY(co_await find_frame(kHeaders))) co_return fail(ErrorKind::UnexpectedEof);
-    if (left_ > kLongestHead)
-        co_return fail(ErrorKind::InvalidData, "an HTTP/3 head that is too long");
-    const auto size = size_t(left_);
-    auto fields = unpack_fields(CO_TRY(co_await reader_.need(size)).first(size));
-    reader_.consume(size);
-    left_ = 0;
-    co_return fields;
-}
-
-Task<Result<Buffer>> Http3Stream::read() {
-    if (!CO_TRY(co_await find_frame(kData))) co_return Buffer();
+Task<Result<Buffer>> Http3Frames::read() {
     Buffer data = CO_TRY(co_await reader_.read(size_t(left_)));
     if (data.empty()) co_return fail(ErrorKind::UnexpectedEof);
     left_ -= data.size();
     co_return data;
+}
+
+Task<Result<std::vector<uint8_t>>> Http3Frames::read_whole(size_t limit) {
+    if (left_ > limit) co_return fail(ErrorKind::InvalidData, "an HTTP/3 frame that is too long");
+    const auto size = size_t(left_);
+    const Bytes content = CO_TRY(co_await reader_.need(size)).first(size);
+    std::vector<uint8_t> whole(content.begin(), content.end());
+    reader_.consume(size);
+    left_ = 0;
+    co_return whole;
+}
+
+Task<Result<bool>> Http3Stream::find_frame(uint64_t type) {
+    while (frames_.left() == 0 || frames_.type() != type)
+        if (!CO_TRY(co_await frames_.next())) co_return false;
+    co_return true;
+}
+
+Task<Result<Headers>> Http3Stream::receive_fields() {
+    if (!CO_TRY(co_await find_frame(kHeaders))) co_return fail(ErrorKind::UnexpectedEof);
+    co_return unpack_fields(CO_TRY(co_await frames_.read_whole(kLongestHead)));
+}
+
+Task<Result<Buffer>> Http3Stream::read() {
+    if (!CO_TRY(co_await find_frame(kData))) co_return Buffer();
+    co_return co_await frames_.read();
 }
 
 Task<Result<>> Http3Stream::write(Bytes data) {
@@ -152,22 +181,113 @@ Task<Result<>> Http3Stream::write(Bytes data) {
     co_return co_await below_->write_buffer(frame_of(kData, data));
 }
 
-Task<Result<std::unique_ptr<quic::QuicStream>>> open_control_stream(
-    std::shared_ptr<quic::Connection> connection) {
-    auto stream = CO_TRY(co_await connection->open_one_way());
+Task<Result<>> Http3Stream::write_buffer(Buffer buffer) {
+    if (buffer.empty()) co_return Result<>{};
+    std::vector<uint8_t> head;
+    add_quic_number(kData, head);
+    add_quic_number(buffer.size(), head);
+    const auto room = buffer.prepend(head.size());
+    if (room.empty()) co_return co_await write(buffer.data());
+    std::ranges::copy(head, room.begin());
+    co_return co_await below_->write_buffer(std::move(buffer));
+}
+
+Task<Result<>> send_settings(std::shared_ptr<quic::Connection> connection, Http3Settings own) {
+    std::vector<uint8_t> settings;
+    const auto add = [&](uint64_t name, uint64_t value) {
+        if (value == 0) return;
+        add_quic_number(name, settings);
+        add_quic_number(value, settings);
+    };
+    add(kHeadLimit, own.longest_head);
+    add(kExtendedConnect, own.extended_connect);
+    add(kDatagrams, own.datagrams);
     std::vector<uint8_t> bytes;
     add_quic_number(kControlStream, bytes);
     add_quic_number(kSettings, bytes);
-    add_quic_number(0, bytes);  // all as usual
-    CO_TRY(co_await stream->write(bytes));
-    co_return stream;
+    add_quic_number(settings.size(), bytes);
+    bytes.insert(bytes.end(), settings.begin(), settings.end());
+    const auto stream = CO_TRY(co_await connection->open_one_way());
+    stream->leave_open();
+    co_return co_await stream->write(bytes);
 }
 
-Task<> hear_control_stream(std::unique_ptr<quic::QuicStream> stream) {
+Task<> PeerNotices::hear(std::shared_ptr<PeerNotices> self,
+                         std::unique_ptr<quic::QuicStream> stream) {
+    stream->leave_open();  // a peer may end the connection over the loss of this one
+    StreamReader reader(*stream);
+    const auto kind = co_await read_quic_number(&reader);
+    if (!kind) co_return;
+    Http3Frames frames(*stream, reader.take_rest());
     for (;;) {
-        const auto data = co_await stream->read();
-        if (!data || data->empty()) co_return;
+        const auto is_there = co_await frames.next();
+        if (!is_there || !*is_there) co_return;
+        if (*kind != kControlStream) continue;
+        if (frames.type() == kGoAway) self->is_leaving_ = true;
+        if (frames.type() != kSettings) continue;
+        const auto settings = co_await frames.read_whole(kLongestSettings);
+        if (!settings) co_return;
+        self->settings_ = read_settings(*settings);
+        self->told_.wake_all();
     }
+}
+
+Task<Http3Settings> PeerNotices::wait_for_settings() {
+    while (!settings_)
+        co_await told_.wait();
+    co_return *settings_;
+}
+
+Task<Result<std::shared_ptr<Http3Client>>> Http3Client::start(
+    std::shared_ptr<quic::Connection> connection, Http3Settings own, TaskScope scope) {
+    CO_TRY(co_await send_settings(connection, own));
+    std::shared_ptr<Http3Client> client(new Http3Client(std::move(connection)));
+    const TaskScope hearing = scope.with_token(client->over_);
+    hearing.spawn_until_cancelled(hear_server(client->connection_, client->server_, hearing));
+    co_return client;
+}
+
+Task<> Http3Client::hear_server(std::shared_ptr<quic::Connection> connection,
+                                std::shared_ptr<PeerNotices> server, TaskScope scope) {
+    for (;;) {
+        auto stream = co_await connection->accept();
+        if (!stream) co_return;
+        if ((*stream)->is_one_way())
+            scope.spawn_until_cancelled(PeerNotices::hear(server, std::move(*stream)));
+    }
+}
+
+Task<Result<Http3Settings>> Http3Client::server_settings() {
+    const auto outcome = co_await race(server_->wait_for_settings(), connection_->closed());
+    if (outcome.index() == 0) co_return std::get<0>(outcome);
+    co_return fail(std::get<1>(outcome));
+}
+
+Task<Result<Http3Client::Request>> Http3Client::request(Headers head) {
+    auto stream = CO_TRY(co_await connection_->open());
+    const uint64_t id = stream->id();
+    auto request = std::make_unique<Http3Stream>(std::move(stream));
+    CO_TRY(co_await request->send_fields(std::move(head)));
+    co_return Request{std::move(request), id};
+}
+
+void add_request(uint64_t request, Buffer& datagram) {
+    std::vector<uint8_t> number;
+    add_quic_number(request / kRequestStep, number);
+    if (datagram.prepend(number.size()).empty()) {
+        Buffer roomy = Buffer::copy_of(datagram.data(), number.size());
+        datagram = std::move(roomy);
+        (void)datagram.prepend(number.size());
+    }
+    std::ranges::copy(number, datagram.mutable_data().begin());
+}
+
+std::optional<uint64_t> take_request(Buffer& datagram) {
+    QuicReader reader(datagram.data());
+    const uint64_t number = reader.number();
+    if (reader.has_failed()) return {};
+    datagram.consume(datagram.size() - reader.left().size());
+    return number * kRequestStep;
 }
 
 }  // namespace torvale::http

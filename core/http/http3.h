@@ -2,8 +2,12 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <utility>
 #include <vector>
 
+#include "async/sync.h"
+#include "async/task_scope.h"
 #include "http_head/headers.h"
 #include "net/stream.h"
 #include "net/stream_reader.h"
@@ -16,35 +20,119 @@ namespace torvale::http {
 std::vector<uint8_t> pack_fields(const Headers& fields);
 Result<Headers> unpack_fields(Bytes packed);
 
+// The frames that HTTP/3 puts into its streams. Dropping a call loses nothing.
+class Http3Frames {
+  public:
+    // `early` was read from the stream already.
+    explicit Http3Frames(Stream& stream, Buffer early = {}) : reader_(stream, std::move(early)) {}
+
+    // Leaves what this frame still has and goes on to the next. False: the stream ends before it.
+    Task<Result<bool>> next();
+    uint64_t type() const { return type_; }
+    uint64_t left() const { return left_; }  // of the frame's content
+
+    Task<Result<Buffer>> read();  // some of the content, of which there must be more
+    Task<Result<std::vector<uint8_t>>> read_whole(size_t limit);
+
+  private:
+    StreamReader reader_;
+    uint64_t type_ = 0;
+    uint64_t left_ = 0;
+};
+
 // One request with its answer, for either end. Between the fields, what is written and read is the
 // body. Frames of unknown types are skipped.
 class Http3Stream final : public LayeredStream {
   public:
     // `early` was read from the stream already.
     explicit Http3Stream(std::unique_ptr<Stream> below, Buffer early = {})
-        : LayeredStream(std::move(below)), reader_(*below_, std::move(early)) {}
+        : LayeredStream(std::move(below)), frames_(*below_, std::move(early)) {}
 
     Task<Result<>> send_fields(Headers fields);
     Task<Result<Headers>> receive_fields();  // of the next message
 
     Task<Result<Buffer>> read() override;
     Task<Result<>> write(Bytes data) override;
+    Task<Result<>> write_buffer(Buffer buffer) override;
     Task<Result<>> shutdown() override { return below_->shutdown(); }
+    FrameHint frame_hint() const override { return {.head_room = kLongestFrameHead}; }
 
   private:
     // Goes on to the next frame of this type. False: the stream ends before it.
     Task<Result<bool>> find_frame(uint64_t type);
 
-    StreamReader reader_;
-    uint64_t type_ = 0;  // of the frame that is being read
-    uint64_t left_ = 0;  // of that frame
+    static constexpr size_t kLongestFrameHead = 9;
+
+    Http3Frames frames_;
 };
 
-// What HTTP/3 says once on a connection, beside the requests. Keep it as long as the connection.
-Task<Result<std::unique_ptr<quic::QuicStream>>> open_control_stream(
-    std::shared_ptr<quic::Connection> connection);
+// What one end tells the other about itself, once for the whole connection.
+struct Http3Settings {
+    uint64_t longest_head = 0;  // 0: not said
+    bool datagrams = false;
+    bool extended_connect = false;
 
-// Takes what the peer says there, which changes nothing for us. To its end.
-Task<> hear_control_stream(std::unique_ptr<quic::QuicStream> stream);
+    bool operator==(const Http3Settings&) const = default;
+};
+
+// Says it, on a stream that stays open as long as the connection.
+Task<Result<>> send_settings(std::shared_ptr<quic::Connection> connection, Http3Settings own = {});
+
+// What the peer has said on its own stream of that kind. Belongs to one loop.
+class PeerNotices {
+  public:
+    // Takes a one-way stream that the peer has opened, to its end. Those of unknown kinds are read
+    // and forgotten.
+    static Task<> hear(std::shared_ptr<PeerNotices> self, std::unique_ptr<quic::QuicStream> stream);
+
+    const std::optional<Http3Settings>& settings() const { return settings_; }
+    Task<Http3Settings> wait_for_settings();
+    bool is_leaving() const { return is_leaving_; }  // it takes no more requests
+
+  private:
+    std::optional<Http3Settings> settings_;
+    WaitList told_;
+    bool is_leaving_ = false;
+};
+
+// The client's end of a connection that carries nothing but HTTP/3. Requests that are under way
+// outlive it.
+class Http3Client {
+  public:
+    // Hears the server in `scope` as long as the client is there.
+    static Task<Result<std::shared_ptr<Http3Client>>> start(
+        std::shared_ptr<quic::Connection> connection, Http3Settings own, TaskScope scope);
+    ~Http3Client() { over_.cancel(); }
+
+    bool is_open() const { return connection_->is_open() && !server_->is_leaving(); }
+    void close() { connection_->close(kNoError); }
+    quic::Connection& connection() const { return *connection_; }
+
+    // Fails when the connection ends before the server has said them.
+    Task<Result<Http3Settings>> server_settings();
+
+    // A new request, with these fields sent. The stream's id is the connection's own.
+    struct Request {
+        std::unique_ptr<Http3Stream> stream;
+        uint64_t id;
+    };
+    Task<Result<Request>> request(Headers head);
+
+    static constexpr uint64_t kNoError = 0x100;
+
+  private:
+    explicit Http3Client(std::shared_ptr<quic::Connection> connection)
+        : connection_(std::move(connection)) {}
+    static Task<> hear_server(std::shared_ptr<quic::Connection> connection,
+                              std::shared_ptr<PeerNotices> server, TaskScope scope);
+
+    const std::shared_ptr<quic::Connection> connection_;
+    const std::shared_ptr<PeerNotices> server_ = std::make_shared<PeerNotices>();
+    const Token over_;
+};
+
+// HTTP's datagrams are those of QUIC, led by the request that they belong to.
+void add_request(uint64_t request, Buffer& datagram);
+std::optional<uint64_t> take_request(Buffer& datagram);  // absent: it names none
 
 }  // namespace torvale::http

@@ -17,10 +17,31 @@ class AnsweredStream final : public LayeredStream {
     // Refuses one that makes no sense.
     using ReadAnswer = std::move_only_function<Result<std::optional<size_t>>(Bytes)>;
 
-    AnsweredStream(ReadAnswer read_answer, std::unique_ptr<Stream> stream)
+    enum class Tells : uint8_t {
+        Nothing,  // the answer comes whatever becomes of the request
+        Outcome,  // it says whether the server has reached the destination
+    };
+
+    AnsweredStream(ReadAnswer read_answer, std::unique_ptr<Stream> stream,
+                   Tells tells = Tells::Nothing)
         : LayeredStream(std::move(stream)),
           read_answer_(std::move(read_answer)),
+          tells_(tells),
           reader_(*below_) {}
+
+    // For those who want to know it before they read.
+    Task<Result<>> wait_for_answer() {
+        while (read_answer_) {
+            const auto length = CO_TRY(read_answer_(reader_.buffered()));
+            if (length) {
+                reader_.consume(*length);
+                read_answer_ = nullptr;
+            } else {
+                CO_TRY(co_await reader_.more());
+            }
+        }
+        co_return Result<>{};
+    }
 
     Task<Result<Buffer>> read() override {
         return [this]() -> Task<Result<Buffer>> {
@@ -36,26 +57,22 @@ class AnsweredStream final : public LayeredStream {
 
     FrameHint frame_hint() const override { return below_->frame_hint(); }
     void shape_reads(FrameHint hint) override { below_->shape_reads(hint); }
+    bool is_outcome_pending() const override {
+        return (read_answer_ && tells_ == Tells::Outcome) || below_->is_outcome_pending();
+    }
     Fd* tcp_socket() override { return is_bare() ? below_->tcp_socket() : nullptr; }
 
   private:
     bool is_bare() const { return !read_answer_ && reader_.buffered().empty(); }
 
     Task<Result<Buffer>> read_first() {
-        while (read_answer_) {
-            const auto length = CO_TRY(read_answer_(reader_.buffered()));
-            if (length) {
-                reader_.consume(*length);
-                read_answer_ = nullptr;
-            } else {
-                CO_TRY(co_await reader_.more());
-            }
-        }
+        CO_TRY(co_await wait_for_answer());
         if (reader_.buffered().empty()) co_return co_await below_->read();
         co_return reader_.take_rest();
     }
 
     ReadAnswer read_answer_;  // null once it has been read
+    const Tells tells_;
     StreamReader reader_;
 };
 

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "base/quic_reader.h"
+
 namespace torvale {
 
 Task<Result<Bytes>> StreamReader::need(size_t count) {
@@ -55,6 +57,18 @@ Buffer StreamReader::take(size_t most) {
     Buffer front = Buffer::copy_of(buffer_.data().first(most));
     buffer_.consume(most);
     return front;
+}
+
+Task<Result<uint64_t>> read_quic_number(StreamReader* reader) {
+    for (;;) {
+        QuicReader bytes(reader->buffered());
+        const uint64_t number = bytes.number();
+        if (!bytes.has_failed()) {
+            reader->consume(reader->buffered().size() - bytes.left().size());
+            co_return number;
+        }
+        CO_TRY(co_await reader->more());
+    }
 }
 
 Task<Result<Bytes>> need_address(StreamReader* reader, AddrCodec codec) {

@@ -43,6 +43,9 @@ class StreamReader {
     Buffer buffer_;
 };
 
+// Takes out a number in QUIC's form.
+Task<Result<uint64_t>> read_quic_number(StreamReader* reader);
+
 // Waits until the reader has the whole address that comes next, and gives its bytes.
 Task<Result<Bytes>> need_address(StreamReader* reader, AddrCodec codec);
 

@@ -109,6 +109,7 @@ Result<> check_security(const NodeTls& tls) {
 Result<TlsClientOptions> to_client_options(const NodeTls& tls, std::vector<std::string> alpn,
                                            bool finds_ech_keys) {
     TlsClientOptions options{.server_name = tls.server_name,
+                             .hides_server_name = tls.hides_server_name,
                              .alpn = std::move(alpn),
                              .hello = find_hello(tls.hello),
                              .jls = tls.jls,

@@ -1,59 +1,17 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <openssl/x509.h>
 
 #include <random>
 
 #include "async/runtime.h"
-#include "net/testing.h"
-#include "quic/client.h"
-#include "quic/listener.h"
-#include "tls/acceptor.h"
-#include "tls/testing.h"
+#include "quic/testing.h"
 #include "tls/trust_store.h"
 
 namespace torvale::quic {
 namespace {
 
 using testing::must;
-
-// A server and its clients on loopback.
-struct Endpoints {
-    Endpoints() : scope(Loop::here(), std::make_shared<TaskTracker>(), Token()) {}
-    ~Endpoints() { scope.token().cancel(); }
-
-    ServerOptions server_options() {
-        TlsAcceptors acceptors(nullptr, scope);
-        return {.tls =
-                    must(acceptors.build("echo", {identity.certificate_pem(), identity.key_pem()},
-                                         {.alpn = {"echo"}, .is_quic = true}))};
-    }
-
-    void listen(ServerOptions options, const DisguiseOptions& disguise = {}) {
-        listener.emplace(must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0})),
-                         std::move(options), scope, must(make_disguise(disguise)));
-    }
-
-    Task<Result<std::shared_ptr<Connection>>> dial(const DisguiseOptions& disguise = {},
-                                                   std::vector<std::string> alpn = {"echo"}) {
-        auto socket = must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0}));
-        return dial_over(disguised(std::move(socket), must(make_disguise(disguise))),
-                         std::move(alpn));
-    }
-    Task<Result<std::shared_ptr<Connection>>> dial_over(std::unique_ptr<PacketSession> session,
-                                                        std::vector<std::string> alpn = {"echo"}) {
-        const auto connectors =
-            make_tls_connectors(TrustStore::with({identity.certificate_pem()}), nullptr);
-        ClientOptions options{.tls = must(connectors->get({.alpn = std::move(alpn)})),
-                              .host = "example.test"};
-        return connect(std::move(session), listener->local_address(), std::move(options), {},
-                       scope);
-    }
-
-    testing::Identity identity{{}};
-    TaskScope scope;
-    std::optional<Listener> listener;
-};
+using testing::QuicEnds;
 
 Task<> echo(std::unique_ptr<QuicStream> stream) {
     for (;;) {
@@ -66,7 +24,7 @@ Task<> echo(std::unique_ptr<QuicStream> stream) {
 
 TEST(Quic, CarriesStreamsBothWays) {
     Runtime().run([]() -> Task<> {
-        Endpoints ends;
+        QuicEnds ends;
         ends.listen(ends.server_options());
         const auto client = must(co_await ends.dial());
         const auto server = must(co_await ends.listener->accept());
@@ -99,7 +57,7 @@ TEST(Quic, CarriesStreamsBothWays) {
 TEST(Quic, CarriesDatagramsInDisguise) {
     Runtime().run([]() -> Task<> {
         const DisguiseOptions disguise{DisguiseOptions::Kind::Gecko, "secret"};
-        Endpoints ends;
+        QuicEnds ends;
         ends.listen(ends.server_options(), disguise);
         const auto client = must(co_await ends.dial(disguise));
         const auto server = must(co_await ends.listener->accept());
@@ -145,7 +103,7 @@ struct PoorWay final : PacketSession {
 
 TEST(Quic, DeliversWhatGetsLost) {
     Runtime().run([]() -> Task<> {
-        Endpoints ends;
+        QuicEnds ends;
         ends.listen(ends.server_options());
         auto socket = must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0}));
         const auto client =
@@ -172,7 +130,7 @@ TEST(Quic, DeliversWhatGetsLost) {
 // To the server it looks like a client whose address changes all the time.
 TEST(Quic, GoesOnAcrossHops) {
     Runtime().run([]() -> Task<> {
-        Endpoints ends;
+        QuicEnds ends;
         ends.listen(ends.server_options());
         const SocketAddress server = ends.listener->local_address();
         const auto may_hop = std::make_shared<bool>(false);  // handshakes don't survive it
@@ -218,7 +176,7 @@ struct DeafAtFirst final : PacketSession {
 // to say unless it hears something.
 TEST(Quic, GoesOnWhenAHopMakesBothEndsSilent) {
     Runtime().run([]() -> Task<> {
-        Endpoints ends;
+        QuicEnds ends;
         ends.listen(ends.server_options());
         const SocketAddress server = ends.listener->local_address();
         const auto may_hop = std::make_shared<bool>(false);
@@ -246,7 +204,7 @@ TEST(Quic, GoesOnWhenAHopMakesBothEndsSilent) {
 // Anyone may send anything to either end.
 TEST(Quic, OutlivesNoise) {
     Runtime().run([]() -> Task<> {
-        Endpoints ends;
+        QuicEnds ends;
         ends.listen(ends.server_options());
         const auto stranger = must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0}));
         const auto noise = [](SocketAddress to) {
@@ -270,7 +228,7 @@ TEST(Quic, OutlivesNoise) {
 TEST(Quic, AdmitsStreamsInPlaceOfOthers) {
     static constexpr size_t kCount = 300;  // more than may be there at a time
     Runtime().run([]() -> Task<> {
-        Endpoints ends;
+        QuicEnds ends;
         ends.listen(ends.server_options());
         const auto client = must(co_await ends.dial());
         const auto server = must(co_await ends.listener->accept());
@@ -296,7 +254,7 @@ TEST(Quic, AdmitsStreamsInPlaceOfOthers) {
 
 TEST(Quic, SurvivesAStreamGivenUpBeforeItBegan) {
     Runtime().run([]() -> Task<> {
-        Endpoints ends;
+        QuicEnds ends;
         ends.listen(ends.server_options());
         const auto client = must(co_await ends.dial());
         const auto server = must(co_await ends.listener->accept());
@@ -308,7 +266,7 @@ TEST(Quic, SurvivesAStreamGivenUpBeforeItBegan) {
 
 TEST(Quic, KeepsLittleThatNobodyTakes) {
     Runtime().run([]() -> Task<> {
-        Endpoints ends;
+        QuicEnds ends;
         ends.listen(ends.server_options());
         const auto client = must(co_await ends.dial());
         const auto server = must(co_await ends.listener->accept());
@@ -336,7 +294,7 @@ TEST(Quic, KeepsLittleThatNobodyTakes) {
 
 TEST(Quic, TellsWhyAHandshakeFails) {
     Runtime().run([]() -> Task<> {
-        Endpoints ends;
+        QuicEnds ends;
         ends.listen(ends.server_options());
         const auto stranger = co_await ends.dial({}, {"other"});
         EXPECT_FALSE(stranger);

@@ -22,7 +22,6 @@ constexpr size_t kServerIdSize = 8;
 constexpr auto kFirstRoundTrip = std::chrono::milliseconds(100);
 constexpr auto kLastWords = std::chrono::seconds(5);  // for what was written to arrive
 constexpr auto kPeerIsSilent = std::chrono::seconds(1);
-constexpr size_t kDatagramsAhead = 128;
 
 // The library keeps addresses at any place in memory, and no longer than they are.
 SocketAddress read_address(const ngtcp2_addr& raw) {
@@ -155,8 +154,7 @@ Driver::Driver(std::shared_ptr<Port> port, Session session, const TransportOptio
       slot_(options.controller ? options.controller(Clock::now(), NGTCP2_MAX_UDP_PAYLOAD_SIZE)
                                : std::make_unique<Cubic>(NGTCP2_MAX_UDP_PAYLOAD_SIZE)),
       send_window_(options.send_window),
-      report_after_(std::min(options.stream_window, options.connection_window) / 16),
-      most_received_bytes_(kDatagramsAhead * options.largest_datagram) {
+      report_after_(std::min(options.stream_window, options.connection_window) / 16) {
     ngtcp2_path_storage_zero(&path_);
     ngtcp2_connection_close_error_default(&farewell_);
 }

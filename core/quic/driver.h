@@ -29,9 +29,10 @@ struct StreamState {
     explicit StreamState(int64_t id) : id(id) {}
 
     const int64_t id;
-    bool is_closed = false;   // in both directions, for the library
-    bool is_waiting = false;  // in the queue of those that have something to send
-    bool is_dropped = false;  // by its user
+    bool is_closed = false;     // in both directions, for the library
+    bool is_waiting = false;    // in the queue of those that have something to send
+    bool is_dropped = false;    // by its user
+    bool is_left_open = false;  // whoever drops it doesn't end it
 
     std::deque<Buffer> received;
     bool has_ended = false;
@@ -221,7 +222,6 @@ class Driver : public std::enable_shared_from_this<Driver> {
     size_t datagram_bytes_ = 0;
     std::deque<Buffer> received_datagrams_;
     size_t received_bytes_ = 0;
-    const size_t most_received_bytes_;
     WaitList datagram_came_;
 };
 

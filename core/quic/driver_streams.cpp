@@ -6,8 +6,9 @@
 namespace torvale::quic {
 namespace {
 
-constexpr size_t kMostUnsent = 128 * 1024;          // of one stream, while its writer goes on
-constexpr size_t kMostDatagramBytes = 1024 * 1024;  // that wait to be sent
+constexpr size_t kMostUnsent = 128 * 1024;              // of one stream, while its writer goes on
+constexpr size_t kMostDatagramBytes = 1024 * 1024;      // that wait to be sent
+constexpr size_t kMostReceivedBytes = 2 * 1024 * 1024;  // of datagrams that nobody has taken yet
 
 // What a datagram that waits for its reader takes up: even an empty one has storage.
 size_t cost_of(const Buffer& datagram) {
@@ -272,9 +273,10 @@ void Driver::data_sent(StreamState& stream, uint64_t count, bool is_last) {
     unacked_ += count;
     if (is_last && stream.sent == stream.end) stream.has_sent_end = true;
     if (stream.end - stream.sent <= kMostUnsent / 2) stream.writable.wake_all();
-    if (waiting_.size() > 1) {  // the next one's turn
+    // The next one's turn, unless this one is nearly done: short messages keep their order.
+    constexpr uint64_t kNearlyDone = 1500;
+    if (waiting_.size() > 1 && stream.end - stream.sent > kNearlyDone)
         std::rotate(waiting_.begin(), waiting_.begin() + 1, waiting_.end());
-    }
 }
 
 void Driver::data_acked(StreamState& stream, uint64_t up_to) {
@@ -329,7 +331,7 @@ const Buffer* Driver::next_datagram() {
 void Driver::got_datagram(Bytes data) {
     received_datagrams_.push_back(Buffer::copy_of(data, Buffer::kDatagramHeadRoom));
     received_bytes_ += cost_of(received_datagrams_.back());
-    while (received_bytes_ > most_received_bytes_) {
+    while (received_bytes_ > kMostReceivedBytes) {
         received_bytes_ -= cost_of(received_datagrams_.front());
         received_datagrams_.pop_front();
     }

@@ -9,7 +9,11 @@
 namespace torvale::quic {
 
 QuicStream::~QuicStream() {
-    connection_->driver_->drop(*state_);
+    if (!state_->is_left_open) connection_->driver_->drop(*state_);
+}
+
+void QuicStream::leave_open() {
+    state_->is_left_open = true;
 }
 
 uint64_t QuicStream::id() const {

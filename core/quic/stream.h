@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 
 #include "net/stream.h"
 
@@ -30,6 +31,12 @@ class QuicStream final : public Stream {
     void reset(uint64_t code);
     void stop_reading(uint64_t code);
 
+    // From now on it lasts as long as the connection, also when it is dropped.
+    void leave_open();
+
+    // Keeps the object as long as the stream is in use.
+    void hold(std::shared_ptr<const void> object) { held_ = std::move(object); }
+
     // Until the peer takes no more, or everything has arrived after `shutdown`.
     Task<> wait_until_written();
 
@@ -41,6 +48,7 @@ class QuicStream final : public Stream {
 
     const std::shared_ptr<Connection> connection_;
     const std::shared_ptr<StreamState> state_;
+    std::shared_ptr<const void> held_;
 };
 
 }  // namespace torvale::quic

@@ -122,6 +122,7 @@ class Connector final : public TlsConnector {
           imitates_browser_(options.hello != nullptr),
           at_most_tls12_(options.at_most_tls12),
           server_name_(options.server_name),
+          hides_server_name_(options.hides_server_name),
           ech_keys_(options.ech_config_list),
           ech_query_name_(options.ech_query_name),
           policy_(std::move(policy)),
@@ -149,7 +150,7 @@ class Connector final : public TlsConnector {
         if (at_most_tls12_) SSL_set_max_proto_version(ssl, TLS1_2_VERSION);
         SSL_set_app_data(ssl, verifier);
         SSL_set_custom_verify(ssl, SSL_VERIFY_PEER, Verifier::run);
-        if (!verifier->name.ip) {
+        if (!verifier->name.ip && !hides_server_name_) {
             std::string_view host = verifier->name.text;
             if (host.ends_with('.')) host.remove_suffix(1);  // hellos have it without
             if (!SSL_set_tlsext_host_name(ssl, std::string(host).c_str()))
@@ -181,6 +182,7 @@ class Connector final : public TlsConnector {
     const bool imitates_browser_;
     const bool at_most_tls12_;
     const std::string server_name_;
+    const bool hides_server_name_;
     const EchKeys ech_keys_;
     const std::optional<std::string> ech_query_name_;
     const CertificatePolicy policy_;

@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "async/race.h"
 #include "base/number.h"
 #include "base/text.h"
-#include "dial/session_slot.h"
 #include "outbound/node_stack.h"
+#include "outbound/quic_session.h"
 #include "proxy/hysteria2/node.h"
 #include "proxy/hysteria2/protocol.h"
 #include "proxy/hysteria2/session.h"
-#include "quic/client.h"
 #include "quic/controllers.h"
 
 namespace torvale {
@@ -23,60 +21,31 @@ constexpr auto kUsualHandshakeLimit = std::chrono::seconds(10);
 
 class Hysteria2Outbound final : public Outbound {
   public:
-    Hysteria2Outbound(const NodeConfig& node, const NodeStack& stack, quic::NodeOptions quic,
-                      const Hysteria2Options& options, TaskScope scope)
-        : quic_(std::move(quic)),
-          info_(node_info_of(node, stack, true)),
-          login_{options.password, options.rates.up, options.rates.down},
-          largest_message_(options.udp_mtu ? options.udp_mtu : hysteria2::kUsualMessage),
-          handshake_limit_(options.handshake_timeout.count() ? options.handshake_timeout
-                                                             : kUsualHandshakeLimit),
-          scope_(scope),
-          session_(std::move(scope)) {}
+    Hysteria2Outbound(NodeInfo info, QuicSession<ClientSession>::Way way, size_t largest_message)
+        : info_(std::move(info)),
+          largest_message_(largest_message),
+          session_(std::make_shared<const QuicSession<ClientSession>::Way>(std::move(way))) {}
 
     const NodeInfo& node_info() const override { return info_; }
 
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override {
-        for (bool is_second = false;; is_second = true) {
-            auto session = CO_TRY(co_await open_session(context));
-            auto stream = co_await within(context.deadline, session->connect(to));
-            if (stream || is_second || stream.error().kind == ErrorKind::TimedOut) co_return stream;
-            session_.discard(session);
-        }
+        return session_.use<std::unique_ptr<Stream>>(
+            std::move(context), [to = std::move(to)](std::shared_ptr<ClientSession> session) {
+                return session->connect(to);
+            });
     }
 
     Task<Result<std::unique_ptr<PacketSession>>> open_udp(DialContext context, Address) override {
-        const auto session = CO_TRY(co_await open_session(std::move(context)));
+        const auto session = CO_TRY(co_await session_.open(std::move(context)));
         co_return session->open_flow(largest_message_);
     }
 
     void on_network_changed() override { session_.reset(); }
 
   private:
-    Task<Result<std::shared_ptr<ClientSession>>> open_session(DialContext context) {
-        // The others wait for this session too, whatever becomes of the one that dials it.
-        DialContext own = context;
-        if (!own.barred_node) own.deadline.reset();
-        own.trace.reset();
-        return session_.acquire(std::move(context),
-                                timeout(handshake_limit_, dial(this, std::move(own))));
-    }
-
-    static Task<Result<std::shared_ptr<ClientSession>>> dial(const Hysteria2Outbound* self,
-                                                             DialContext context) {
-        const auto login = self->login_;  // the outbound may go meanwhile
-        const TaskScope scope = self->scope_;
-        auto connection = CO_TRY(co_await quic::dial_node(self->quic_, std::move(context), scope));
-        co_return co_await ClientSession::log_in(std::move(connection), login, scope);
-    }
-
-    const quic::NodeOptions quic_;
     const NodeInfo info_;
-    const hysteria2::ClientLogin login_;
     const size_t largest_message_;
-    const Clock::duration handshake_limit_;
-    const TaskScope scope_;
-    SessionSlot<ClientSession> session_;
+    QuicSession<ClientSession> session_;
 };
 
 Result<quic::HopOptions> read_hops(const Hysteria2Options& options) {
@@ -139,8 +108,19 @@ Result<std::shared_ptr<Outbound>> build_hysteria2(const NodeConfig& node,
                       .controller = quic::make_bbr(options.bbr_profile, options.congestion_window)},
         .disguise = std::move(disguise),
         .hops = std::move(hops)};
-    return std::make_shared<Hysteria2Outbound>(node, stack, std::move(quic), options,
-                                               supplies.scope);
+    const hysteria2::ClientLogin login{options.password, options.rates.up, options.rates.down};
+    return std::make_shared<Hysteria2Outbound>(
+        node_info_of(node, stack, true),
+        QuicSession<ClientSession>::Way{
+            .node = std::move(quic),
+            .limit = options.handshake_timeout.count() ? options.handshake_timeout
+                                                       : kUsualHandshakeLimit,
+            .log_in =
+                [login](std::shared_ptr<quic::Connection> connection, TaskScope scope) {
+                    return ClientSession::log_in(std::move(connection), login, std::move(scope));
+                },
+            .scope = supplies.scope},
+        options.udp_mtu ? options.udp_mtu : hysteria2::kUsualMessage);
 }
 
 }  // namespace torvale

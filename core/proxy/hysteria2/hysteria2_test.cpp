@@ -78,31 +78,20 @@ TEST(Hysteria2, AStreamOutlivesWhoeverHeldItsSession) {
         Node node;
         auto session = must(co_await ClientSession::log_in(
             co_await node.connect(), {.password = "secret"}, node.client_scope));
-        const std::weak_ptr<ClientSession> known = session;
         auto stream = must(co_await session->connect(DomainAddress{"a.test", 80}));
         session.reset();
-        EXPECT_FALSE(known.expired());
         co_await say_and_shut(stream.get(), "hello");
         EXPECT_EQ(co_await read_all(stream.get()), "echo hello");
-        stream.reset();
-        EXPECT_TRUE(known.expired());
     }());
 }
 
 TEST(Hysteria2, AnAnswerIsTakenWholeOrNotAtAll) {
-    Runtime().run([]() -> Task<> {
-        auto [near, far] = socket_pair();
-        StreamReader reader(*near);
-        const Buffer answer = connect_answer();
-        for (const uint8_t byte : answer.data()) {
-            const auto early = co_await timeout(0ms, read_connect_answer(&reader));
-            EXPECT_EQ(early.error().kind, ErrorKind::TimedOut);
-            must(co_await far->write({&byte, 1}));
-        }
-        must(co_await far->write(as_bytes("data")));
-        must(co_await read_connect_answer(&reader));
-        EXPECT_EQ(as_text(must(co_await reader.need(4))), "data");
-    }());
+    const Buffer answer = connect_answer();
+    for (size_t size = 0; size < answer.size(); ++size)
+        EXPECT_EQ(must(read_connect_answer(answer.data().first(size))), std::nullopt);
+    EXPECT_EQ(must(read_connect_answer(answer.data())), answer.size());
+    constexpr uint8_t kLongMessage[] = {0, 0x48, 0x01};
+    EXPECT_EQ(read_connect_answer(kLongMessage).error().text(), "invalid message length");
 }
 
 }  // namespace

@@ -16,26 +16,15 @@ namespace {
 
 constexpr size_t kLongestText = 2048;
 constexpr size_t kLongestPadding = 4096;
-constexpr size_t kMostPartial = 128;
-constexpr size_t kMostPartialBytes = 512 * 1024;
 
 void add_text(std::string_view text, std::vector<uint8_t>& out) {
     add_quic_number(text.size(), out);
     out.insert(out.end(), text.begin(), text.end());
 }
 
-Task<Result<uint64_t>> read_number(StreamReader* reader) {
-    const uint8_t first = CO_TRY(co_await reader->need(1))[0];
-    const size_t size = size_t{1} << (first >> 6);
-    QuicReader bytes(CO_TRY(co_await reader->need(size)).first(size));
-    const uint64_t number = bytes.number();
-    reader->consume(size);
-    co_return number;
-}
-
 Task<Result<std::string>> read_text(StreamReader* reader, size_t limit, const char* complaint,
                                     size_t least = 0) {
-    const uint64_t size = CO_TRY(co_await read_number(reader));
+    const uint64_t size = CO_TRY(co_await read_quic_number(reader));
     if (size < least || size > limit) co_return fail(ErrorKind::InvalidData, complaint);
     std::string text(as_text(CO_TRY(co_await reader->need(size_t(size))).first(size_t(size))));
     reader->consume(size_t(size));
@@ -78,29 +67,21 @@ Buffer connect_answer() {
     return Buffer::copy_of(bytes);
 }
 
-// Takes nothing before all is there: whoever waits for it may give up and come again.
-Task<Result<>> read_connect_answer(StreamReader* reader) {
-    for (;;) {
-        QuicReader bytes(reader->buffered());
-        const bool is_refusal = bytes.byte() != 0;
-        const uint64_t message_size = bytes.number();
-        if (message_size > kLongestText)
-            co_return fail(ErrorKind::InvalidData, "invalid message length");
-        const std::string message(as_text(bytes.bytes(message_size)));
-        const uint64_t padding_size = bytes.number();
-        if (padding_size > kLongestPadding)
-            co_return fail(ErrorKind::InvalidData, "invalid padding length");
-        (void)bytes.bytes(padding_size);
-        if (bytes.has_failed()) {
-            CO_TRY(co_await reader->more());
-            continue;
-        }
-        reader->consume(reader->buffered().size() - bytes.left().size());
-        if (is_refusal)
-            co_return fail(refuse_dial(DialRefusal::Reason::TargetRefused,
-                                       "remote error: " + repair_utf8(message)));
-        co_return Result<>{};
-    }
+Result<std::optional<size_t>> read_connect_answer(Bytes answer) {
+    QuicReader bytes(answer);
+    const bool is_refusal = bytes.byte() != 0;
+    const uint64_t message_size = bytes.number();
+    if (message_size > kLongestText) return fail(ErrorKind::InvalidData, "invalid message length");
+    const std::string message(as_text(bytes.bytes(message_size)));
+    const uint64_t padding_size = bytes.number();
+    if (padding_size > kLongestPadding)
+        return fail(ErrorKind::InvalidData, "invalid padding length");
+    (void)bytes.bytes(padding_size);
+    if (bytes.has_failed()) return std::nullopt;
+    if (is_refusal)
+        return fail(refuse_dial(DialRefusal::Reason::TargetRefused,
+                                "remote error: " + repair_utf8(message)));
+    return answer.size() - bytes.left().size();
 }
 
 std::vector<Buffer> pack(uint32_t session, uint16_t number, const Datagram& datagram,
@@ -127,53 +108,22 @@ std::vector<Buffer> pack(uint32_t session, uint16_t number, const Datagram& data
     return messages;
 }
 
-Result<std::optional<Message>> Assembler::take(Buffer message) {
+Result<Fragment> read_message(Buffer message) {
     QuicReader reader(message.data());
-    const auto session = big_endian<uint32_t>(reader.bytes(4));
-    const auto number = big_endian<uint16_t>(reader.bytes(2));
-    const uint8_t index = reader.byte(), count = reader.byte();
+    Fragment fragment;
+    fragment.flow = reader.big(4);
+    fragment.number = uint16_t(reader.big(2));
+    fragment.index = reader.byte();
+    fragment.count = reader.byte();
     const uint64_t size = reader.number();
     if (!reader.has_failed() && (size == 0 || size > kLongestText))
         return fail(ErrorKind::InvalidData, "invalid address length");
     const std::string text(as_text(reader.bytes(size)));
     if (reader.has_failed()) return fail(ErrorKind::InvalidData, "short udp message");
-    auto peer = parse_address(text);
-    if (!peer) return std::nullopt;
+    if (auto peer = parse_address(text)) fragment.peer = std::move(*peer);
     message.consume(message.size() - reader.left().size());
-    if (count < 2) return Message{session, {std::move(message), std::move(*peer)}};
-    if (index >= count) return std::nullopt;
-
-    const Key key{session, number};
-    auto [found, is_new] =
-        partial_.try_emplace(key, std::vector<std::optional<Buffer>>(count), size_t(count));
-    Partial& whole = found->second;
-    if (is_new) order_.push_back(key);
-    if (whole.pieces.size() != count || whole.pieces[index]) return std::nullopt;
-    if (index == 0) whole.peer = std::move(*peer);
-    whole.size += message.size();
-    size_ += message.size();
-    whole.pieces[index] = std::move(message);
-    if (--whole.missing > 0) {
-        while (partial_.size() > kMostPartial || size_ > kMostPartialBytes)
-            forget_oldest();
-        return std::nullopt;
-    }
-    const Partial done = std::move(whole);
-    partial_.erase(found);
-    order_.remove(key);
-    size_ -= done.size;
-    if (done.size > Buffer::kMaxDatagram) return std::nullopt;
-    Buffer data = Buffer::take(done.size, Buffer::kDatagramHeadRoom);
-    for (const auto& piece : done.pieces)
-        std::ranges::copy(piece->data(), data.append(piece->size()).begin());
-    return Message{session, {std::move(data), *done.peer}};
-}
-
-void Assembler::forget_oldest() {
-    const auto oldest = partial_.find(order_.front());
-    size_ -= oldest->second.size;
-    partial_.erase(oldest);
-    order_.pop_front();
+    fragment.data = std::move(message);
+    return fragment;
 }
 
 }  // namespace torvale::hysteria2

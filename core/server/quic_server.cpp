@@ -1,0 +1,31 @@
+#include "server/quic_server.h"
+
+#include <utility>
+
+namespace torvale {
+
+Task<> QuicServer::serve(std::unique_ptr<UdpSocket> socket,
+                         std::shared_ptr<const ServerContext> context) {
+    context_ = std::move(context);
+    const TaskScope scope = context_->scope;
+    auto disguise = quic::make_disguise(options_.disguise);
+    if (!disguise) co_return;
+    listener_.emplace(std::move(socket), options_.quic, scope, std::move(*disguise));
+    for (;;) {
+        auto connection = co_await listener_->accept();
+        if (!connection) co_return;
+        scope.spawn_until_cancelled(serve_(std::move(*connection), context_));
+    }
+}
+
+bool QuicServer::update(const SocketServer& next, std::shared_ptr<const ServerContext> context) {
+    const auto& fresh = static_cast<const QuicServer&>(next);
+    if (fresh.options_.disguise != options_.disguise) return false;
+    options_ = fresh.options_;
+    serve_ = fresh.serve_;
+    context_ = std::move(context);
+    if (listener_) listener_->use(options_.quic);
+    return true;
+}
+
+}  // namespace torvale
