@@ -97,6 +97,21 @@ PROTOCOLS = {
         TROJAN_NODE + ", smux: {enabled: true, protocol: yamux, padding: true}"),
     "trojan, many in one by smux": (
         TROJAN_SERVER, TROJAN_NODE + ", smux: {enabled: true, protocol: smux, max-streams: 100}"),
+    "tuic": ("""
+    users: {8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11: secret}
+""", "uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11, password: secret, skip-cert-verify: true"),
+    "tuic, datagrams on streams": ("""
+    users: {8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11: secret}
+    congestion-controller: bbr
+""", "uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11, password: secret, skip-cert-verify: true, "
+     "udp-relay-mode: quic, max-open-streams: 20, congestion-controller: bbr"),
+    "tuic, version 4": ("""
+    token: [secret]
+""", "token: secret, skip-cert-verify: true, udp-relay-mode: quic"),
+    "tuic, version 4, hasty and datagrams in one stream": ("""
+    token: [secret]
+""", "token: secret, skip-cert-verify: true, fast-open: true, udp-over-stream: true, "
+     "udp-over-stream-version: 2"),
     "trojan, plain": ("""
     users: [{username: a, password: secret}]
     allow-insecure: true

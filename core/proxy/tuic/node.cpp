@@ -18,7 +18,7 @@ std::shared_ptr<const NodeOptions> read_tuic_options(SectionReader& reader) {
     options.request_timeout = milliseconds(reader.lenient_number<uint32_t>("request-timeout"));
     options.udp_relay_mode = reader.text("udp-relay-mode");
     options.congestion_controller = reader.text("congestion-controller");
-    options.sends_server_name = !reader.flag("disable-sni");
+    options.tls.hides_server_name = reader.flag("disable-sni");
     options.max_udp_packet = reader.lenient_number<uint32_t>("max-udp-relay-packet-size");
     options.fast_open = reader.flag("fast-open");
     options.max_open_streams = reader.lenient_number<uint32_t>("max-open-streams");

@@ -19,7 +19,6 @@ struct TuicOptions : NodeOptions {
     std::string uuid;
     std::string password;
     NodeTls tls;
-    bool sends_server_name = true;
     bool reduce_rtt = false;
     bool fast_open = false;
     std::chrono::milliseconds heartbeat_interval{0};
