@@ -61,7 +61,7 @@ class Builder {
               environment.sockets, environment.socket_options, environment.tunnel, environment.mesh,
               environment.ipv6, environment.listener)),
           system_(make_system_upstream(system_servers)),
-          factory_(dialing_, system_, environment.tls, environment.scope) {
+          factory_(dialing_, system_, environment.tls, environment.scope, config.prefer_h3) {
         parts_->system_servers = std::move(system_servers);
     }
 

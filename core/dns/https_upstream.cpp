@@ -1,12 +1,9 @@
 #include "dns/https_upstream.h"
 
-#include <fmt/format.h>
-
-#include <functional>
 #include <utility>
 
 #include "async/race.h"
-#include "base/base64.h"
+#include "dns/https_message.h"
 #include "log/log.h"
 
 namespace torvale::dns {
@@ -14,7 +11,6 @@ namespace {
 
 constexpr size_t kMostIdle = 2;
 constexpr std::chrono::seconds kDialLimit{10};
-constexpr size_t kLongestAnswer = UINT16_MAX;
 constexpr http::Http2Connection::KeepAlive kKeepAlive{.silence = std::chrono::seconds(30),
                                                       .only_with_streams = true};
 
@@ -24,28 +20,11 @@ http::Headers headers() {
     return headers;
 }
 
-http::Url without_query(http::Url url) {
-    url.path = url.path.substr(0, url.path.find('?'));
-    if (url.path.empty()) url.path = "/";
-    return url;
-}
-
-Task<Result<std::vector<uint8_t>>> read_all(std::function<Task<Result<Buffer>>()> read) {
-    std::vector<uint8_t> body;
-    for (;;) {
-        const Buffer piece = CO_TRY(co_await read());
-        if (piece.empty()) co_return body;
-        if (body.size() + piece.size() > kLongestAnswer)
-            co_return fail(ErrorKind::Other, "length limit exceeded");
-        body.insert(body.end(), piece.data().begin(), piece.data().end());
-    }
-}
-
 }  // namespace
 
 HttpsUpstream::HttpsUpstream(http::Url server, std::shared_ptr<TlsConnector> tls,
                              std::shared_ptr<UpstreamDialer> dialer, TaskScope scope)
-    : server_(without_query(std::move(server))),
+    : server_(std::move(server)),
       tls_(std::move(tls)),
       dialer_(std::move(dialer)),
       scope_(std::move(scope)) {}
@@ -135,25 +114,17 @@ Task<Result<HttpsUpstream::Connection>> HttpsUpstream::dial(Asker asker) {
 }
 
 Task<Result<Message>> HttpsUpstream::ask(Connection* connection, const Message* query) {
-    const std::string text = to_base64(encode(*query), Base64::UrlSafe);
-    const auto body = CO_TRY(co_await fetch(connection, server_.path + "?dns=" + text));
-    Message answer = CO_TRY(decode(body));
-    if (answer.id != query->id)
-        co_return fail(ErrorKind::InvalidData, "dns response id does not match its query");
-    if (!is_answer_to(*query, answer))
-        co_return fail(ErrorKind::InvalidData, "dns response does not match its query");
-    co_return answer;
+    co_return read_https_answer(*query,
+                                CO_TRY(co_await fetch(connection, https_path(server_, *query))));
 }
 
 Task<Result<std::vector<uint8_t>>> HttpsUpstream::fetch(Connection* connection, std::string path) {
-    const auto check = [this](const http::ResponseHead& head) -> Result<> {
-        if (head.status == 200) return {};
-        return fail(ErrorKind::Other,
-                    fmt::format("expected status 200, got {} from {}", head.status, name()));
+    const auto check = [this](const http::ResponseHead& head) {
+        return check_https_status(std::to_string(head.status), name());
     };
     if (http::Client* client = connection->own.get()) {
         CO_TRY(check(CO_TRY(co_await client->ask("GET", std::move(path), headers()))));
-        co_return co_await read_all([client] { return client->read_body(); });
+        co_return co_await read_https_body([client] { return client->read_body(); });
     }
     const auto stream = CO_TRY(connection->shared->ask({.method = "GET",
                                                         .scheme = "https",
@@ -161,7 +132,7 @@ Task<Result<std::vector<uint8_t>>> HttpsUpstream::fetch(Connection* connection, 
                                                         .path = std::move(path),
                                                         .headers = headers()}));
     CO_TRY(check(CO_TRY(co_await stream->head())));
-    co_return co_await read_all([&stream] { return stream->read(); });
+    co_return co_await read_https_body([&stream] { return stream->read(); });
 }
 
 }  // namespace torvale::dns

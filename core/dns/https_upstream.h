@@ -43,7 +43,7 @@ class HttpsUpstream final : public Upstream {
     void keep(Connection connection);
     void drop(const Connection& connection);
 
-    const http::Url server_;  // the path without a query
+    const http::Url server_;
     const std::shared_ptr<TlsConnector> tls_;
     const std::shared_ptr<UpstreamDialer> dialer_;
     const TaskScope scope_;

@@ -117,6 +117,11 @@ bool UpstreamDialer::leads_back(const SocketAddress& server) const {
     return way_ == Way::Direct && listener && *listener && leads_to(server, **listener);
 }
 
+Result<> UpstreamDialer::refuse_circle(const Asker& asker) const {
+    TRY(find_route(asker.chain, nullptr));
+    return {};
+}
+
 // What is no outbound names an interface.
 SocketOptions UpstreamDialer::socket_options() const {
     SocketOptions options = environment_->socket_options;

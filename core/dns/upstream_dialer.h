@@ -65,6 +65,10 @@ class UpstreamDialer final : public ServerDialer {
 
     bool leads_back(const SocketAddress& server) const;
 
+    // For those who may wait for a connection that somebody else dials: whether this asker is one
+    // whom that dial itself waits for.
+    Result<> refuse_circle(const Asker& asker) const;
+
   private:
     class ServerNames;
 

@@ -6,10 +6,10 @@
 
 #include "dns/https_upstream.h"
 #include "dns/plain_upstream.h"
+#include "dns/quic_upstream.h"
 #include "dns/tls_upstream.h"
 #include "dns/upstream_options.h"
 #include "dns/upstream_text.h"
-#include "log/log.h"
 
 namespace torvale::dns {
 namespace {
@@ -36,22 +36,6 @@ class FixedUpstream final : public Upstream {
     const Code code_;
 };
 
-// Stands for a server that is reached by what this core doesn't speak yet.
-class MissingTransport final : public Upstream {
-  public:
-    explicit MissingTransport(std::string text) : text_(std::move(text)) {
-        log_warning("DNS [{}]: this transport is not built into this core yet", text_);
-    }
-
-    Task<Result<Message>> exchange(Message, Asker) override {
-        return fail(ErrorKind::Unsupported, text_ + ": this transport is not built yet");
-    }
-    std::string name() const override { return text_; }
-
-  private:
-    const std::string text_;
-};
-
 std::string parameter(const DnsUpstream& server, std::string_view name) {
     for (const auto& [key, value] : server.parameters)
         if (key == name) return value;
@@ -72,7 +56,9 @@ Result<std::shared_ptr<TlsConnector>> UpstreamFactory::connector_for(
     auto connector = tls_->get({.name_cert_verify = parameter(server, "name-cert-verify"),
                                 .skip_cert_verify = parameter(server, "skip-cert-verify") == "true",
                                 .alpn = std::move(alpn)});
-    const std::string_view scheme = server.kind == Kind::Tls ? "tls" : "https";
+    const std::string_view scheme = server.kind == Kind::Tls    ? "tls"
+                                    : server.kind == Kind::Quic ? "quic"
+                                                                : "https";
     if (!connector)
         return fail(connector.error().while_doing(fmt::format(
             "{}://{}", scheme, Address::from_host_port(server.host, server.port).text())));
@@ -100,16 +86,24 @@ Result<std::shared_ptr<Upstream>> UpstreamFactory::make(
             return std::make_shared<TlsUpstream>(address, TRY(connector_for(server, {})),
                                                  std::move(dialer),
                                                  parameter(server, "disable-reuse") != "true");
-        case Kind::Https:
-            if (parameter(server, "h3") == "true") break;
-            return std::make_shared<HttpsUpstream>(
+        case Kind::Https: {
+            const bool only_http3 = parameter(server, "h3") == "true";
+            std::shared_ptr<Upstream> http2, http3;
+            if (only_http3 || tries_http3_)
+                http3 = std::make_shared<Http3Upstream>(url, TRY(connector_for(server, {"h3"})),
+                                                        dialer, scope_);
+            if (only_http3) return http3;
+            http2 = std::make_shared<HttpsUpstream>(
                 url, TRY(connector_for(server, {"h2", "http/1.1"})), std::move(dialer), scope_);
+            return http3 ? with_fallback(std::move(http3), std::move(http2)) : http2;
+        }
         case Kind::Http:
             return std::make_shared<HttpsUpstream>(url, nullptr, std::move(dialer), scope_);
         case Kind::Quic:
-            break;
+            return std::make_shared<BareQuicUpstream>(address, TRY(connector_for(server, {"doq"})),
+                                                      std::move(dialer), scope_);
     }
-    return std::make_shared<MissingTransport>(server.text);
+    std::unreachable();
 }
 
 Result<UpstreamGroup> UpstreamFactory::make_group(const std::vector<DnsUpstream>& servers,

@@ -21,11 +21,12 @@ class UpstreamFactory {
     // Without `tls`, encrypted servers fail. What upstreams share runs in `scope`.
     UpstreamFactory(std::shared_ptr<const DialEnvironment> environment,
                     std::shared_ptr<Upstream> system, std::shared_ptr<TlsConnectors> tls,
-                    TaskScope scope)
+                    TaskScope scope, bool tries_http3 = false)
         : environment_(std::move(environment)),
           system_(std::move(system)),
           tls_(std::move(tls)),
-          scope_(std::move(scope)) {}
+          scope_(std::move(scope)),
+          tries_http3_(tries_http3) {}
 
     // Whom servers that are given by name are looked up with from now on; nobody at first.
     void look_up_with(std::shared_ptr<Resolver> resolver) { resolver_ = std::move(resolver); }
@@ -45,6 +46,7 @@ class UpstreamFactory {
     const std::shared_ptr<Upstream> system_;
     const std::shared_ptr<TlsConnectors> tls_;
     const TaskScope scope_;
+    const bool tries_http3_;  // with all https servers
     std::shared_ptr<Resolver> resolver_;
     std::map<std::string, std::shared_ptr<Upstream>> made_;
 };

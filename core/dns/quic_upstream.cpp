@@ -1,0 +1,151 @@
+#include "dns/quic_upstream.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+#include "async/race.h"
+#include "async/task_set.h"
+#include "dns/https_message.h"
+#include "dns/stream_message.h"
+#include "log/log.h"
+#include "quic/client.h"
+
+namespace torvale::dns {
+namespace {
+
+constexpr std::chrono::seconds kDialLimit{10};
+
+// Of two ways to one server, the one that works.
+class FallbackUpstream final : public Upstream {
+  public:
+    FallbackUpstream(std::shared_ptr<Upstream> http3, std::shared_ptr<Upstream> http2)
+        : http3_(std::move(http3)), http2_(std::move(http2)) {}
+
+    Task<Result<Message>> exchange(Message query, Asker asker) override {
+        const auto preferred = preferred_;
+        const uint64_t decision = decision_;
+        if (!preferred) co_return co_await ask_both(std::move(query), std::move(asker));
+        auto answer = co_await preferred->exchange(query, asker);
+        if (answer) co_return answer;
+        decide(decision, nullptr);
+        if (preferred == http2_) co_return answer;
+        log_debug("{} fell back to HTTP/2 after {}", http3_->name(), answer.error().text());
+        co_return co_await http2_->exchange(std::move(query), std::move(asker));
+    }
+
+    std::string name() const override { return http2_->name(); }
+
+    void drop_connections() override {
+        http3_->drop_connections();
+        http2_->drop_connections();
+        decide(decision_, nullptr);
+    }
+
+  private:
+    Task<Result<Message>> ask_both(Message query, Asker asker) {
+        const uint64_t decision = decision_;
+        TaskSet<Result<Message>> ways;
+        ways.start(http3_->exchange(query, asker));
+        ways.start(http2_->exchange(std::move(query), std::move(asker)));
+        for (;;) {
+            auto [number, answer] = co_await ways.next();
+            if (answer) decide(decision, number == 0 ? http3_ : http2_);
+            if (answer || !ways.is_owed()) co_return std::move(answer);
+        }
+    }
+
+    // Unless another question has decided meanwhile, or the network has changed.
+    void decide(uint64_t seen, std::shared_ptr<Upstream> preferred) {
+        if (seen != decision_) return;
+        ++decision_;
+        preferred_ = std::move(preferred);
+    }
+
+    const std::shared_ptr<Upstream> http3_;
+    const std::shared_ptr<Upstream> http2_;
+    std::shared_ptr<Upstream> preferred_;  // null: it is open which one
+    uint64_t decision_ = 0;
+};
+
+}  // namespace
+
+Task<Result<Message>> QuicUpstream::exchange(Message query, Asker asker) {
+    const uint16_t id = std::exchange(query.id, 0);
+    CO_TRY(dialer_->refuse_circle(asker));  // it would wait for itself
+    for (;;) {
+        const bool is_reused = session_.current() != nullptr;
+        const auto session = CO_TRY(co_await epoch_.connect(
+            session_.acquire({.deadline = asker.deadline}, timeout(kDialLimit, dial(asker)))));
+        auto answer = is_reused ? co_await timeout(kPatience, ask(session.get(), &query))
+                                : co_await ask(session.get(), &query);
+        if (answer) {
+            answer->id = id;
+            co_return answer;
+        }
+        session_.discard(session);  // it closes when the other questions have their answers
+        if (!is_reused) co_return answer;
+    }
+}
+
+void QuicUpstream::drop_connections() {
+    epoch_.end();
+    session_.reset();
+}
+
+Task<Result<std::shared_ptr<QuicUpstream::Session>>> QuicUpstream::dial(Asker asker) {
+    Result<std::shared_ptr<quic::Connection>> connection = fail(ErrorKind::NotFound);
+    for (const SocketAddress& address : CO_TRY(co_await dialer_->addresses_of(server_, asker))) {
+        auto way = co_await dialer_->open_udp(address, asker);
+        connection =
+            way ? co_await quic::connect(std::move(*way), address,
+                                         {.tls = tls_, .host = server_.host_text()}, {}, scope_)
+                : fail(way.error());
+        if (connection) break;
+    }
+    co_return co_await begin(CO_TRY(std::move(connection)));
+}
+
+Task<Result<std::shared_ptr<QuicUpstream::Session>>> BareQuicUpstream::begin(
+    std::shared_ptr<quic::Connection> connection) {
+    co_return std::make_shared<Session>(std::move(connection));
+}
+
+Task<Result<Message>> BareQuicUpstream::ask(const Session* session, const Message* query) {
+    const auto stream = CO_TRY(co_await session->connection->open());
+    CO_TRY(co_await write_message(stream.get(), encode(*query)));
+    CO_TRY(co_await stream->shutdown());  // a server may wait for it
+    StreamReader reader(*stream);
+    Message answer = CO_TRY(decode(CO_TRY(co_await read_message(&reader))));
+    if (!is_answer_to(*query, answer))
+        co_return fail(ErrorKind::InvalidData, "dns response does not match its query");
+    co_return answer;
+}
+
+Task<Result<std::shared_ptr<QuicUpstream::Session>>> Http3Upstream::begin(
+    std::shared_ptr<quic::Connection> connection) {
+    auto http = CO_TRY(co_await http::Http3Client::start(connection, {}, scope_));
+    co_return std::make_shared<Session>(std::move(connection), std::move(http));
+}
+
+Task<Result<Message>> Http3Upstream::ask(const Session* session, const Message* query) {
+    http::Headers head;
+    head.add(":method", "GET");
+    head.add(":scheme", "https");
+    head.add(":authority", url_.host_header());
+    head.add(":path", https_path(url_, *query));
+    head.add("accept", "application/dns-message");
+    const auto stream = CO_TRY(co_await session->http->request(std::move(head))).stream;
+    CO_TRY(co_await stream->shutdown());
+    const http::Headers answer = CO_TRY(co_await stream->receive_fields());
+    CO_TRY(check_https_status(answer.find(":status").value_or(""), name()));
+    co_return read_https_answer(
+        *query, CO_TRY(co_await read_https_body([&stream] { return stream->read(); })));
+}
+
+std::shared_ptr<Upstream> with_fallback(std::shared_ptr<Upstream> http3,
+                                        std::shared_ptr<Upstream> http2) {
+    return std::make_shared<FallbackUpstream>(std::move(http3), std::move(http2));
+}
+
+}  // namespace torvale::dns

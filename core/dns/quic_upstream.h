@@ -1,0 +1,96 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "async/task_scope.h"
+#include "dial/session_slot.h"
+#include "dns/network_epoch.h"
+#include "dns/upstream.h"
+#include "dns/upstream_dialer.h"
+#include "http/http3.h"
+#include "http/url.h"
+#include "quic/connection.h"
+#include "tls/connector.h"
+
+namespace torvale::dns {
+
+// A server that is asked over QUIC. All questions share one connection, each on a stream of its
+// own. What goes wrong with one of them ends none of the others.
+class QuicUpstream : public Upstream {
+  public:
+    // Shared connections run in `scope`.
+    QuicUpstream(Address server, std::shared_ptr<TlsConnector> tls,
+                 std::shared_ptr<UpstreamDialer> dialer, TaskScope scope)
+        : server_(std::move(server)),
+          tls_(std::move(tls)),
+          dialer_(std::move(dialer)),
+          scope_(scope),
+          session_(std::move(scope)) {}
+
+    Task<Result<Message>> exchange(Message query, Asker asker) final;
+    void drop_connections() final;
+
+  protected:
+    struct Session {
+        std::shared_ptr<quic::Connection> connection;
+        std::shared_ptr<http::Http3Client> http;  // null without HTTP
+
+        bool is_open() const { return http ? http->is_open() : connection->is_open(); }
+        void close() { connection->close(0); }
+    };
+
+    virtual Task<Result<std::shared_ptr<Session>>> begin(
+        std::shared_ptr<quic::Connection> connection) = 0;
+    virtual Task<Result<Message>> ask(const Session* session, const Message* query) = 0;
+
+    const Address server_;
+    const std::shared_ptr<TlsConnector> tls_;
+    const std::shared_ptr<UpstreamDialer> dialer_;
+    const TaskScope scope_;
+
+  private:
+    Task<Result<std::shared_ptr<Session>>> dial(Asker asker);
+
+    SessionSlot<Session> session_;
+    NetworkEpoch epoch_;
+};
+
+// With the messages bare on their streams.
+class BareQuicUpstream final : public QuicUpstream {
+  public:
+    using QuicUpstream::QuicUpstream;
+
+    std::string name() const override { return "quic://" + server_.text(); }
+
+  private:
+    Task<Result<std::shared_ptr<Session>>> begin(
+        std::shared_ptr<quic::Connection> connection) override;
+    Task<Result<Message>> ask(const Session* session, const Message* query) override;
+};
+
+// With a request of HTTP/3 for each.
+class Http3Upstream final : public QuicUpstream {
+  public:
+    Http3Upstream(http::Url server, std::shared_ptr<TlsConnector> tls,
+                  std::shared_ptr<UpstreamDialer> dialer, TaskScope scope)
+        : QuicUpstream(server.address(), std::move(tls), std::move(dialer), std::move(scope)),
+          url_(std::move(server)) {}
+
+    std::string name() const override { return "https://" + server_.text(); }
+
+  private:
+    Task<Result<std::shared_ptr<Session>>> begin(
+        std::shared_ptr<quic::Connection> connection) override;
+    Task<Result<Message>> ask(const Session* session, const Message* query) override;
+
+    const http::Url url_;
+};
+
+// One server that may be reached by HTTP/3 and by what came before. Both are tried until it is
+// known which one answers first; one that fails later opens the question again.
+std::shared_ptr<Upstream> with_fallback(std::shared_ptr<Upstream> http3,
+                                        std::shared_ptr<Upstream> http2);
+
+}  // namespace torvale::dns
