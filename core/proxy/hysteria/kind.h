@@ -1,5 +1,6 @@
 #pragma once
 
+#include "proxy/hysteria/client.h"
 #include "proxy/hysteria/link.h"
 #include "proxy/hysteria/node.h"
 #include "proxy/kind.h"
@@ -7,7 +8,7 @@
 namespace torvale {
 
 inline constexpr ProxyKind kHysteriaKind{
-    .node = {"hysteria", {"Hysteria"}, read_hysteria_options},
+    .node = {"hysteria", {"Hysteria"}, read_hysteria_options, build_hysteria},
     .links = {"hysteria", decode_hysteria_link, encode_hysteria_link}};
 
 }  // namespace torvale
