@@ -15,8 +15,6 @@ namespace {
 // It holds passwords. Like all that `Home` saves, it is for its owner's eyes only.
 constexpr const char* kStoredProfile = "config.yaml";
 
-constexpr uint64_t kLongestProfile = UINT32_MAX;  // refused before it fills the memory
-
 struct Reader {
     const Home& home;
 

@@ -257,7 +257,7 @@ Result<Profile> load_profile(std::string_view bytes, ProfileTarget target) {
 }
 
 Result<Profile> load_profile_file(const Home* home, const std::string& path, ProfileTarget target) {
-    auto bytes = read_named_file(home, path);
+    auto bytes = read_named_file(home, path, kLongestProfile);
     if (!bytes) return fail(while_opening(path, bytes.error()));
     return load_profile(*bytes, target);
 }

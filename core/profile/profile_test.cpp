@@ -518,6 +518,8 @@ TEST(CheckProfile, PrintsOneLine) {
     EXPECT_EQ(check("geox-url: {mmdb: 'http://a.test/'}\nrules: ['GEOIP,CN,DIRECT']"),
               R"({"warnings":[]})");
     EXPECT_EQ(check("["), R"({"error":"yaml: line 2: did not find expected node content"})");
+    std::filesystem::resize_file(path, 4ull << 30);
+    EXPECT_THAT(check_profile(path).json, ::testing::HasSubstr("length limit exceeded"));
     std::remove(path.c_str());
     EXPECT_EQ(check_profile(path).json,
               R"({"error":"open )" + path + R"(: no such file or directory"})");

@@ -12,6 +12,8 @@
 
 namespace torvale {
 
+constexpr uint64_t kLongestProfile = UINT32_MAX;  // files are refused before they fill the memory
+
 // A profile sorted into its sections, each of them over its defaults, before anything in them gets
 // a type. Every odd key has its warning.
 struct RawProfile {
