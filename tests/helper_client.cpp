@@ -3,10 +3,14 @@
 //     helper_client FOLDER install PKEXEC
 //     helper_client FOLDER start ADDRESS TOKEN
 //     helper_client FOLDER stop TOKEN
+//     helper_client FOLDER run HOME
 //
 // The folder is the one that the GUI's program would lie in. Prints what came of it.
 #include <fmt/core.h>
 
+#include <csignal>
+#include <cstdio>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -15,7 +19,12 @@
 #include "async/runtime.h"
 #include "helper/client.h"
 #include "helper/install.h"
+#include "ipc/core.h"
+#include "link/core.h"
+#include "link/direct_launcher.h"
+#include "link/helper_launcher.h"
 #include "log/log_watch.h"
+#include "platform/signals.h"
 
 namespace torvale {
 namespace {
@@ -36,7 +45,27 @@ const char* word_of(HelperState state) {
     return "";
 }
 
+// Runs a core until it is lost, or SIGTERM comes. Says meanwhile who has started it.
+Task<std::string> run_core(std::string folder, std::string home) {
+    const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+    const auto helper = std::make_shared<HelperClient>(HelperPlaces{.own_folder = folder});
+    const auto direct = std::make_shared<DirectLauncher>(scope, folder + "/QuillmontCore");
+    const auto core =
+        std::make_shared<Core>(scope, std::make_shared<HelperLauncher>(scope, helper, direct));
+    const auto started = co_await core->start();
+    if (!started) co_return started.error().text();
+    (void)co_await core->call<ipc::CoreInit>({.home = std::move(home)});
+    fmt::print("{}\n", started->session->owner == CoreOwner::Helper ? "helper" : "gui");
+    std::fflush(stdout);
+    Signals signals{SIGTERM};
+    const auto end = co_await race(core->next_loss(), signals.next());
+    const auto closed = co_await core->close();
+    if (end.index() == 0) co_return std::get<0>(end)->text();
+    co_return closed ? "closed" : closed.error().text();
+}
+
 Task<std::string> act(std::vector<std::string> arguments) {
+    if (arguments[2] == "run") co_return co_await run_core(arguments[1], arguments[3]);
     HelperClient client({.own_folder = arguments[1]});
     if (arguments[2] == "install")
         co_return word_of(co_await install_helper(&client, arguments[3]));
@@ -59,5 +88,6 @@ Task<int> run(std::vector<std::string> arguments) {
 }  // namespace torvale
 
 int main(int count, char** values) {
+    torvale::Signals::block({SIGTERM});
     return torvale::Runtime().run(torvale::run({values, values + count}));
 }

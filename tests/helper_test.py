@@ -208,6 +208,32 @@ class Helper(unittest.TestCase):
         self.assertEqual(self.install(), "ready")
         self.assertEqual(len(self.questions), 1)
 
+    @contextlib.contextmanager
+    def running_gui(self):
+        """The GUI's program with its core, which is yielded. Its last line becomes `self.end`."""
+        with subprocess.Popen([GUI / "helper_client", GUI, "run", "/run/home"], user=OWNER,
+                              group=OWNER, extra_groups=[], text=True, stdout=subprocess.PIPE) as gui:
+            try:
+                self.starter = gui.stdout.readline().strip()
+                yield int(subprocess.check_output(["pgrep", "-x", "-r", "RSD", "QuillmontCore"]))
+            finally:
+                gui.terminate()
+            self.end = gui.stdout.read().strip()
+
+    def test_the_gui_starts_its_core_as_well_as_it_can(self):
+        with self.running_gui() as core:
+            self.assertEqual(self.starter, "gui")
+        self.install()
+        with self.running_gui() as core:
+            self.assertEqual(self.starter, "helper")
+        self.assertEqual(self.end, "closed")
+        self.assertFalse(is_running(core))
+        self.assertEqual(self.logs()[-1], "Core exited on its own: exit code: 0")  # in order
+
+        (INSTALLED / "QuillmontCore").write_text("changed")
+        with self.running_gui() as core:
+            self.assertEqual(self.starter, "gui")
+
     def test_tells_how_a_core_has_ended(self):
         self.install()
         token = core_token()

@@ -45,6 +45,10 @@ bool is_gui_address(std::string_view address) {
 std::string runtime_folder() {
     const char* folder = std::getenv("XDG_RUNTIME_DIR");
     if (folder && *folder) return std::string(folder) + "/quillmont";
+    return usual_runtime_folder();
+}
+
+std::string usual_runtime_folder() {
     return fmt::format("/run/user/{}/quillmont", getuid());
 }
 

@@ -26,6 +26,7 @@ Result<Endpoint> read_endpoint(std::string_view address, std::string_view runtim
 std::string gui_address(std::string_view id);
 bool is_gui_address(std::string_view address);  // with digits in lower case alone
 
-std::string runtime_folder();  // of this user; the GUI makes it, with mode 0700
+std::string runtime_folder();        // of this user; the GUI makes it, with mode 0700
+std::string usual_runtime_folder();  // where the core looks when the helper service has started it
 
 }  // namespace torvale::ipc

@@ -21,6 +21,9 @@ inline constexpr const char* kHelperRuntimeFolder = "/run/QuillmontHelperService
 inline constexpr std::string_view kHelperVersionHeader = "x-quillmont-helper-protocol";
 inline constexpr std::string_view kHelperVersion = "10";
 
+// In the log before how the core has ended, when nobody had asked for that.
+inline constexpr std::string_view kCoreEnded = "Core exited on its own: ";
+
 struct HelperStart {
     std::string address;     // where the GUI waits for the core
     std::string session_id;  // the session token

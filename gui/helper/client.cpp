@@ -86,6 +86,10 @@ Result<Record> read_reply(std::string_view operation, const Result<HelperReply>&
     return refusal;
 }
 
+std::string get(std::string_view target) {
+    return fmt::format("GET {} HTTP/1.1\r\nhost: 127.0.0.1\r\nconnection: close\r\n\r\n", target);
+}
+
 std::string post(std::string_view path, const std::string& body) {
     return fmt::format(
         "POST {} HTTP/1.1\r\nhost: 127.0.0.1\r\nconnection: close\r\ncontent-type: "
@@ -177,9 +181,7 @@ Task<HelperReadiness> HelperClient::readiness(std::optional<Clock::duration> lim
 
 // What is wrong with the service that runs; empty: nothing.
 Task<Result<std::string>> HelperClient::find_fault(std::string digest) {
-    const std::string request = fmt::format(
-        "GET /ping?coreSha256={} HTTP/1.1\r\nhost: 127.0.0.1\r\nconnection: close\r\n\r\n", digest);
-    const HelperReply reply = CO_TRY(co_await ask(request, kPingLimit));
+    const HelperReply reply = CO_TRY(co_await ask(get("/ping?coreSha256=" + digest), kPingLimit));
     const std::string_view version = reply.version();
     if (reply.head.status == 409) {
         const auto failure = json::read<ipc::HelperFailure>(reply.body);
@@ -237,6 +239,19 @@ Task<Result<>> HelperClient::stop(std::string token) {
     const bool is_over = stopped.stopped ? !stopped.reason : stopped.reason == "notRunning";
     if (stopped.session_id != token || !is_over) co_return refuse_reply("stop", *reply);
     co_return Result<>{};
+}
+
+Task<std::optional<std::string>> HelperClient::core_end() {
+    const auto reply = co_await ask(get("/logs"), kPingLimit);
+    if (!reply || reply->head.status != 200) co_return std::nullopt;
+    std::string_view said, last;  // the last two lines
+    for (const std::string_view line : Split(reply->body, '\n'))
+        said = std::exchange(last, line);
+    if (!last.starts_with(ipc::kCoreEnded)) co_return std::nullopt;
+    std::string end(last.substr(ipc::kCoreEnded.size()));
+    const bool is_of_core = !said.starts_with(ipc::kCoreEnded) && !said.starts_with("Helper ");
+    if (!said.empty() && is_of_core) end += fmt::format(", after saying: {}", said);
+    co_return end;
 }
 
 }  // namespace torvale

@@ -54,6 +54,9 @@ class HelperClient {
     Task<Result<ipc::HelperStarted>> start(std::string address, std::string token);
     Task<Result<>> stop(std::string token);  // fine if that core doesn't run
 
+    // How the core has ended by itself, and its last words. Absent until the service knows.
+    Task<std::optional<std::string>> core_end();
+
   private:
     Task<Result<std::string>> find_fault(std::string digest);
     Task<Result<HelperReply>> ask(std::string request, Clock::duration limit);

@@ -42,6 +42,14 @@ inline constexpr Text no_permission{
     "Administrator permission wasn't granted, so quillmont can't route this computer's traffic "
     "this time.",
     "没有获得管理员授权，这次无法接管电脑的网络。"};
+inline constexpr Text insecure_helper_folder{
+    "The folder the helper is copied to ({}) can be changed by other accounts, so the helper "
+    "service can't be registered. Check the folder's permissions and try again.",
+    "辅助服务的副本目录（{}）可被其他账号修改，无法注册辅助服务。请检查该目录的权限后重试。"};
+inline constexpr Text no_helper{
+    "The helper service isn't available, so quillmont can't route this computer's traffic. "
+    "Reinstall quillmont to fix it.",
+    "辅助服务不可用，无法接管电脑的网络。请重新安装 quillmont。"};
 inline constexpr Text something_wrong{"Something went wrong. Try again later.",
                                       "出了点问题，请稍后再试。"};
 

@@ -111,7 +111,7 @@ Task<> CoreSlot::watch(std::shared_ptr<Core> core) {
         }
     });
     if (!line.empty()) log_.add(repair_utf8(std::move(line)));
-    if (!core->is_unwanted) log_.add("Core exited on its own: " + end);
+    if (!core->is_unwanted) log_.add(std::string(ipc::kCoreEnded) + end);
     if (core_ == core) core_ = nullptr;
     core->gone.set();
 }
