@@ -13,7 +13,7 @@ namespace torvale {
 
 struct Scroll {  // any number of rows: only those in sight have boxes
     static constexpr bool mounts = true, clips = true;
-    double top = 0, side = 20, bottom = 0;
+    double top = 0, side = 20, bottom = 0, widest = 520;
     double estimate = 62;   // the height of a row not seen yet
     std::string keep = {};  // a name by which its place is known when it's made anew
     bool shrinks = false;   // to its rows, where there is more room
@@ -45,7 +45,7 @@ struct Scroll {  // any number of rows: only those in sight have boxes
                 s.lines.push_back({slot, key, s.heights.try_emplace(key, estimate).first->second});
             }
         }
-        double inset = std::max(side, (offered.width - 520) / 2), all_rows = 0;
+        double inset = std::max(side, (offered.width - widest) / 2), all_rows = 0;
         for (bool again = true; std::exchange(again, false);) {
             double y = top, moved = 0;
             for (Line& line : s.lines) {

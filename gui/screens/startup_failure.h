@@ -1,0 +1,40 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "base/error.h"
+#include "kit/floating/banners.h"
+#include "kit/floating/floats.h"
+#include "toolkit/view/view.h"
+
+namespace torvale {
+
+// All there is to see when the program can't start: why, and ways out.
+class StartupFailure {
+  public:
+    struct Ways {
+        std::function<void(std::string)> copy;  // to the clipboard
+        std::function<Result<>()> clear_data;   // all that the program has stored
+        std::function<void()> leave;
+    };
+
+    StartupFailure(std::string reason, Ways ways)
+        : reason_(std::move(reason)), ways_(std::move(ways)) {}
+
+    View view();
+
+  private:
+    View page();
+    View actions();
+    void copy();
+    void ask_to_clear();
+    void clear();
+
+    Cell<std::string> reason_;
+    const Ways ways_;
+    Floats floats_;
+    Banners banners_;
+};
+
+}  // namespace torvale
