@@ -20,6 +20,7 @@ constexpr auto kConnectLimit = 10s;
 constexpr auto kStopLimit = 10s;
 constexpr auto kStopLimitAtExit = 1500ms;  // then by force
 constexpr auto kKillLimit = 1s;
+constexpr auto kLastWords = 500ms;  // from the end of a core's link to that of its process
 
 std::string random_id() {
     std::array<uint8_t, 16> bytes;
@@ -144,8 +145,12 @@ Task<> Core::watch(std::shared_ptr<Core> self, std::shared_ptr<const CoreSession
     Error reason = co_await session->connection->ended();
     if (self->session_ != session) co_return;  // it was stopped on purpose
     self->session_.reset();
-    self->has_lost_core_ = true;
+    const auto process = self->process_;
+    const auto end = co_await race(process->ended(), sleep(kLastWords));
+    if (end.index() == 0) reason = Error(ErrorKind::NotConnected, "it ended: " + std::get<0>(end));
     self->losses_.try_send(std::move(reason));
+    if (self->is_working_ || self->process_ != process) co_return;  // a new start was faster
+    self->has_lost_core_ = true;
     self->wake();
 }
 

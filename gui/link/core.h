@@ -115,7 +115,7 @@ class Core : public std::enable_shared_from_this<Core> {
     bool is_working_ = false;
     bool is_closed_ = false;
 
-    std::unique_ptr<CoreProcess> process_;  // may run; there is no new one before it has ended
+    std::shared_ptr<CoreProcess> process_;  // may run; there is no new one before it has ended
     std::shared_ptr<const CoreSession> session_;
     bool has_lost_core_ = false;  // whose process has to be cleaned up
     Channel<Error> losses_{16};

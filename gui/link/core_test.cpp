@@ -120,13 +120,24 @@ TEST(Core, ALostCoreIsToldAndNotStartedAgain) {
         };
         const auto ping = std::get<0>(co_await race(core->call<ipc::NodePing>(), die(fake)));
         EXPECT_EQ(ping.error().kind, ErrorKind::NotConnected);
-        EXPECT_TRUE(co_await core->next_loss());
+        const auto loss = co_await core->next_loss();
+        EXPECT_THAT(loss->text(), HasSubstr("signal: 9"));
         EXPECT_FALSE(core->session());
         co_await sleep(1min);
         EXPECT_EQ(fake->started, 1u);
 
         EXPECT_TRUE(co_await core->start());
         EXPECT_EQ(fake->started, 2u);
+
+        // One that hangs up and still runs is out of the way before the next.
+        fake->hang_up();
+        co_await sleep(100ms);
+        EXPECT_TRUE(co_await core->start());
+        EXPECT_TRUE(co_await core->next_loss());
+        co_await sleep(1s);
+        EXPECT_TRUE(core->session());
+        EXPECT_EQ(fake->started, 3u);
+        EXPECT_EQ(fake->running, 1u);
     });
 }
 

@@ -100,6 +100,10 @@ void FakeCore::die(std::string how) {
     process_->die(std::move(how));
 }
 
+void FakeCore::hang_up() {
+    shutdown(process_->link->get(), SHUT_RDWR);
+}
+
 void FakeCore::send(std::string_view method, ipc::Event event) {
     for (const auto& [request, subscription] : process_->subscriptions) {
         if (subscription.method != method) continue;
@@ -130,7 +134,7 @@ Task<> FakeCore::serve(std::shared_ptr<State> process, Request request) {
     std::vector<uint8_t> room(64 << 10);
     for (;;) {
         const auto count = co_await read_some(link, room);
-        if (!count || *count == 0) co_return process->die("exit code: 0");
+        if (!count || *count == 0) co_return;
         Bytes bytes = Bytes(room).first(*count);
         while (auto frame = frames.read(bytes)) {
             messages.push_back(std::get<std::string>(*frame));

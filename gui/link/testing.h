@@ -58,6 +58,7 @@ class FakeCore : public CoreLauncher {
 
     // The core's process ends by itself.
     void die(std::string how = "signal: 9");
+    void hang_up();  // just its link
 
     Task<Result<std::unique_ptr<CoreProcess>>> start(Request request) override;
 
