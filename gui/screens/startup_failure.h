@@ -5,7 +5,7 @@
 
 #include "base/error.h"
 #include "kit/floating/banners.h"
-#include "kit/floating/floats.h"
+#include "kit/layers/floats.h"
 #include "toolkit/view/view.h"
 
 namespace torvale {

@@ -64,6 +64,17 @@ uint64_t Picture::digest() const {
     return digest;
 }
 
+std::vector<uint8_t> Picture::bytes() const {
+    std::vector<uint8_t> result;
+    for (int y = 0; pixels_ && y < pixels_->height(); ++y)
+        for (int x = 0; x < pixels_->width(); ++x) {
+            const QRgb pixel = pixels_->pixel(x, y);
+            for (const int part : {qAlpha(pixel), qRed(pixel), qGreen(pixel), qBlue(pixel)})
+                result.push_back(uint8_t(part));
+        }
+    return result;
+}
+
 void Canvas::fill(Rect area, Color color, double upper, double lower) {
     if (!upper && !lower) return painter_.fillRect(qt(area), qt(color, dark));
     fill(Path::box(area, upper, lower), color);

@@ -1,0 +1,101 @@
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "async/runtime.h"
+#include "desktop/instance.h"
+#include "main/program.h"
+#include "platform/home.h"
+#include "platform/signals.h"
+#include "screens/startup_failure.h"
+#include "toolkit/shell/window.h"
+
+using namespace torvale;
+
+namespace {
+
+bool is_set(const char* variable) {
+    const char* value = std::getenv(variable);
+    return value && *value;
+}
+
+// Everything that the program keeps lies there, out of sight of other users.
+Result<std::string> make_data_folder() {
+    const char* home = std::getenv("HOME");
+    const std::filesystem::path data =
+        is_set("XDG_DATA_HOME") ? std::filesystem::path(std::getenv("XDG_DATA_HOME"))
+                                : std::filesystem::path(home ? home : "/") / ".local/share";
+    std::error_code error;
+    std::filesystem::create_directories(data, error);
+    const std::string folder = data / "quillmont";
+    if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST)
+        return fail(Error::from_errno(errno).while_doing("create " + folder));
+    return folder;
+}
+
+Result<std::unique_ptr<Instance>> claim_data_folder() {
+    return Instance::claim(TRY(make_data_folder()));
+}
+
+Result<> clear_data() {
+    const auto home = TRY(Home::open(TRY(make_data_folder())));
+    auto removed = home->remove_file("shared_preferences.json");
+    if (!removed && removed.error().kind != ErrorKind::NotFound) return removed;
+    return {};
+}
+
+Task<> run_program(std::unique_ptr<Instance> instance) {
+    const auto tracker = std::make_shared<TaskTracker>();
+    const TaskScope scope(Loop::here(), tracker, Token());
+    {
+        Program program(scope, std::move(instance));
+        co_await program.run();
+        scope.token().cancel();
+        co_await tracker->close_and_wait();
+    }
+}
+
+Task<> show_failure(std::string reason) {
+    Event leaves;
+    Ui* shown = nullptr;
+    StartupFailure failure(reason, {.copy = [&](std::string text) { shown->copy(text); },
+                                    .clear_data = clear_data,
+                                    .leave = [&] { leaves.set(); }});
+    Ui ui(failure.view());
+    shown = &ui;
+    Window window(ui, "quillmont", {680, 580});
+    window.on_close = [&] { leaves.set(); };
+    Signals signals{SIGINT, SIGTERM};
+    const auto left = [](Event* leaves) -> Task<> { co_await leaves->wait(); };
+    (void)co_await race(signals.next(), left(&leaves));
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    // Nothing of this program ever changes the system's proxy, so there is nothing to clear.
+    if (std::ranges::find(arguments, arguments + count, std::string_view("--clear-stale-proxy")) !=
+        arguments + count)
+        return 0;
+    auto instance = claim_data_folder();
+    if (instance && !*instance) return 0;  // the other one has come to the front
+    if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY") && !is_set("QT_QPA_PLATFORM")) {
+        std::fputs(
+            "There is no display to open a window on. To run the core alone: "
+            "QuillmontCore run --help\n",
+            stderr);
+        return 1;
+    }
+    Signals::block({SIGINT, SIGTERM});
+    start_windows(count, arguments);
+    Runtime runtime;
+    if (instance)
+        runtime.run(run_program(*std::move(instance)), host_windows);
+    else
+        runtime.run(show_failure(instance.error().text()), host_windows);
+}

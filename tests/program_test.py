@@ -1,0 +1,83 @@
+"""The program with the window: one of it, with one core, and nothing left behind it."""
+import contextlib
+import os
+import pathlib
+import signal
+import subprocess
+import tempfile
+import time
+import unittest
+
+PROGRAM = os.environ["QUILLMONT"]
+
+
+def wait_for(condition, seconds=60):
+    end = time.monotonic() + seconds
+    while not (result := condition()):
+        assert time.monotonic() < end, "it didn't come"
+        time.sleep(0.02)
+    return result
+
+
+class ProgramTest(unittest.TestCase):
+    def setUp(self):
+        folder = self.enterContext(tempfile.TemporaryDirectory())
+        self.data, self.runtime = pathlib.Path(folder, "data"), pathlib.Path(folder, "runtime")
+        self.runtime.mkdir(mode=0o700)
+        self.environment = {**os.environ, "QT_QPA_PLATFORM": "offscreen",
+                            "XDG_DATA_HOME": str(self.data), "XDG_RUNTIME_DIR": str(self.runtime),
+                            "DBUS_SESSION_BUS_ADDRESS": "none:"}
+
+    def enterContext(self, context):  # older Pythons lack it
+        result = context.__enter__()
+        self.addCleanup(context.__exit__, None, None, None)
+        return result
+
+    def start(self):
+        program = subprocess.Popen([PROGRAM], env=self.environment)
+        self.addCleanup(program.wait)
+        self.addCleanup(lambda: program.poll() is None and program.kill())
+        return program
+
+    def children(self, program):
+        path = pathlib.Path(f"/proc/{program.pid}/task/{program.pid}/children")
+        with contextlib.suppress(FileNotFoundError):
+            return [int(pid) for pid in path.read_text().split()]
+        return []
+
+    def test_one_program_and_one_core(self):
+        both = [self.start(), self.start()]
+        first = wait_for(lambda: next((p for p in both if self.children(p)), None))
+        both.remove(first)
+        self.assertEqual(both[0].wait(timeout=60), 0)
+        [core] = self.children(first)
+
+        first.send_signal(signal.SIGTERM)
+        self.assertEqual(first.wait(timeout=60), 0)
+        self.assertFalse(pathlib.Path(f"/proc/{core}").exists())
+        self.assertEqual(list((self.runtime / "quillmont").iterdir()), [])
+        self.assertEqual((self.data / "quillmont").stat().st_mode & 0o777, 0o700)
+
+    def test_a_killed_program_takes_its_core_with_it(self):
+        program = self.start()
+        [core] = wait_for(lambda: self.children(program))
+        program.kill()
+        wait_for(lambda: not pathlib.Path(f"/proc/{core}").exists())
+
+        again = self.start()
+        wait_for(lambda: self.children(again))
+        again.terminate()
+        self.assertEqual(again.wait(timeout=60), 0)
+
+    def test_a_home_that_cannot_be_written_is_told_in_a_window(self):
+        self.data.write_text("no folder")
+        program = self.start()
+        with self.assertRaises(subprocess.TimeoutExpired):
+            program.wait(timeout=1)  # it shows why, until it's closed
+        self.assertEqual(self.children(program), [])
+        program.terminate()
+        self.assertEqual(program.wait(timeout=60), 0)
+
+
+if __name__ == "__main__":
+    unittest.main()
