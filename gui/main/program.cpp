@@ -13,6 +13,7 @@
 #include "log/log.h"
 #include "platform/signals.h"
 #include "screens/logo.h"
+#include "screens/window_bar.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/text.h"
 
@@ -52,8 +53,9 @@ Program::Program(TaskScope scope, std::unique_ptr<Instance> instance)
       language_(system_language()),
       instance_(std::move(instance)),
       core_(std::make_shared<Core>(scope_, std::make_shared<DirectLauncher>(scope_, core_path()))),
-      ui_(Offer{language_, [this] { return view(); }}),
-      window_(ui_, "quillmont", kSize) {
+      ui_(Offer{language_, [this] { return when(*has_window_, [this] { return view(); }); }}),
+      window_(ui_, "quillmont", kSize, {.has_frame = false}) {
+    has_window_ = true;
     window_.set_least_size(kLeastSize);
     window_.on_close = [this] { close(); };
 }
@@ -142,7 +144,7 @@ View Program::view() {
             ? say("Starting the connection service…", "正在启动连接服务…")
             : say("The connection service is running.", "连接服务正在运行。");
     const auto again = [this] { scope_.spawn_until_cancelled(start_core()); };
-    return Frame{
+    const View content = Frame{
         .width = fill,
         .height = fill,
         .left = 32,
@@ -155,6 +157,10 @@ View Program::view() {
                                 Text{state.reason, type::footnote, theme().soft, any_lines, 0.5},
                                 when(has_failed, FilledButton{say("Try again", "重试"), again})}},
     };
+    const View bar =
+        WindowBar{&window_.state(), [this](const WindowState& next) { window_.set(next); },
+                  [this] { window_.move(); }, [this] { close(); }};
+    return Stack{.children = {content, bar}};
 }
 
 }  // namespace torvale

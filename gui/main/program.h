@@ -48,6 +48,7 @@ class Program {
     const std::unique_ptr<Instance> instance_;
     const std::shared_ptr<Core> core_;
     Cell<CoreState> state_;
+    Cell<bool> has_window_;  // for the views that show its state
     Ui ui_;
     Window window_;
     std::unique_ptr<Tray> tray_;  // null: the desktop has none

@@ -1,0 +1,104 @@
+#include "screens/window_bar.h"
+
+#include "kit/glyphs/glyphs.h"
+#include "kit/theme/language.h"
+#include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/press.h"
+#include "toolkit/boxes/text.h"
+
+namespace torvale {
+namespace {
+
+enum class Caption { Minimize, Maximize, Restore, Close };
+
+struct CaptionIcon {
+    Caption caption;
+    Color color = theme().text;
+    bool operator==(const CaptionIcon&) const = default;
+    Size layout(Box&, Size) const { return {10, 10}; }
+    void paint(Box&, Canvas& canvas) const {
+        switch (caption) {
+            case Caption::Minimize:
+                return canvas.line(Path::line({{0, 5}, {10, 5}}), color, 1);
+            case Caption::Maximize:
+                return canvas.frame({0, 0, 10, 10}, color, 1, 1.5);
+            case Caption::Restore:
+                canvas.frame({0, 2, 8, 8}, color, 1, 1.5);
+                return canvas.line(Path::line({{2.5, 0.5}, {9.5, 0.5, 1.5}, {9.5, 7.5}}), color, 1);
+            case Caption::Close:
+                canvas.line(Path::line({{0.5, 0.5}, {9.5, 9.5}}), color, 1);
+                return canvas.line(Path::line({{9.5, 0.5}, {0.5, 9.5}}), color, 1);
+        }
+    }
+};
+
+View button(std::string name, std::function<void()> on_tap, View icon, double width = 46) {
+    return Press{
+        .name = std::move(name),
+        .on_tap = std::move(on_tap),
+        .radius = 0,
+        .child = Frame{.width = width, .height = WindowBar::kHeight, .child = std::move(icon)},
+    };
+}
+
+// Where the window is dragged, and made large or small again by a double click.
+struct Handle {
+    std::function<void()> move, resize;
+    Size layout(Box&, Size offered) const { return {offered.width, WindowBar::kHeight}; }
+    Claim input(Box& box, const Input& input) const {
+        bool& moves = box.state<bool>();
+        if (input.kind == Input::press) {
+            moves = false;
+            if (input.taps == 2) resize();
+        } else if (input.kind == Input::drag && !moves &&
+                   (input.along(&Point::x) || input.along(&Point::y))) {
+            moves = true;
+            move();
+        }
+        return moves ? Claim::sure : Claim::maybe;
+    }
+};
+
+}  // namespace
+
+View WindowBar::build() const {
+    const WindowState& now = **state;
+    const auto change = [set = set, now](auto act) {
+        return [set, now, act] {
+            WindowState next = now;
+            act(next);
+            set(next);
+        };
+    };
+    const auto resize = change([](WindowState& next) {
+        if (next.full_screen)
+            next.full_screen = false;
+        else
+            next.maximized = !next.maximized;
+    });
+    const char* resize_name = now.full_screen ? say("Exit full screen", "退出全屏")
+                              : now.maximized ? say("Restore down", "向下还原")
+                                              : say("Maximize", "最大化");
+    const View buttons =
+        Row{.children = {
+                button(now.on_top ? say("Unpin window", "取消置顶") : say("Pin window", "窗口置顶"),
+                       change([](WindowState& next) { next.on_top = !next.on_top; }),
+                       Icon{glyphs::pin, 16, theme().text, now.on_top ? 1.0 : 0.0}, 32),
+                button(say("Minimize", "最小化"),
+                       change([](WindowState& next) { next.minimized = true; }),
+                       CaptionIcon{Caption::Minimize}),
+                button(resize_name, resize,
+                       CaptionIcon{now.full_screen || now.maximized ? Caption::Restore
+                                                                    : Caption::Maximize}),
+                button(say("Close", "关闭"), close, CaptionIcon{Caption::Close}),
+            }};
+    const View line = Frame{.width = fill, .height = 1, .color = theme().line, .child = Gap{1}};
+    const View handle = Frame{.width = fill, .child = Handle{move, resize}};
+    return Column{.children = {Frame{.width = fill,
+                                     .height = kHeight,
+                                     .color = theme().header,
+                                     .child = Row{.children = {handle, buttons}}},
+                               line}};
+}
+
+}  // namespace torvale

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <functional>
+
+#include "toolkit/shell/window.h"
+#include "toolkit/view/view.h"
+
+namespace torvale {
+
+// In place of the desktop's title bar: moves the window, and has its buttons.
+struct WindowBar {
+    static constexpr double kHeight = 32;
+
+    const Cell<WindowState>* state;
+    std::function<void(const WindowState&)> set;
+    std::function<void()> move;
+    std::function<void()> close;
+
+    View build() const;
+};
+
+}  // namespace torvale

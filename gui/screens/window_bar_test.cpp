@@ -1,0 +1,45 @@
+#include "screens/window_bar.h"
+
+#include <gtest/gtest.h>
+
+#include "toolkit/boxes/arrange.h"
+#include "toolkit/view/stage.h"
+
+namespace torvale {
+namespace {
+
+TEST(WindowBar, DoesWhatItsButtonsSay) {
+    Cell<WindowState> state;
+    int moved = 0, closed = 0;
+    Stage stage(Frame{.width = fill,
+                      .height = fill,
+                      .align = {0, 0},
+                      .child = WindowBar{&state, [&](const WindowState& next) { state = next; },
+                                         [&] { ++moved; }, [&] { ++closed; }}},
+                {420, 100}, 2);
+    stage.tap(Role::button, "Maximize");
+    EXPECT_TRUE(state->maximized);
+    stage.wait(0.1);
+    stage.tap(Role::button, "Restore down");
+    EXPECT_FALSE(state->maximized);
+    stage.tap(Role::button, "Pin window");
+    stage.wait(0.1);
+    stage.tap(Role::button, "Unpin window");
+    EXPECT_FALSE(state->on_top);
+
+    state = {.maximized = true, .full_screen = true};
+    stage.wait(0.1);
+    stage.tap(Role::button, "Exit full screen");
+    EXPECT_TRUE(state->maximized && !state->full_screen);
+    stage.tap(Role::button, "Minimize");
+    EXPECT_TRUE(state->minimized);
+    stage.tap(Role::button, "Close");
+    EXPECT_EQ(closed, 1);
+
+    stage.drag({50, 10}, {60, 30}, 0.2);
+    EXPECT_EQ(moved, 1);
+    EXPECT_TRUE(stage.is_painted_right());
+}
+
+}  // namespace
+}  // namespace torvale
