@@ -8,12 +8,12 @@
 #include "async/race.h"
 #include "desktop/bus.h"
 #include "kit/controls/button.h"
-#include "kit/theme/language.h"
 #include "link/direct_launcher.h"
 #include "log/log.h"
 #include "platform/signals.h"
 #include "screens/logo.h"
 #include "screens/window_bar.h"
+#include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/text.h"
 
@@ -31,10 +31,8 @@ std::string core_path() {
 
 Language system_language() {
     for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
-        if (const char* locale = std::getenv(name); locale && *locale)
-            return std::string_view(locale).starts_with("zh") ? Language::chinese
-                                                              : Language::english;
-    return Language::english;
+        if (const char* locale = std::getenv(name); locale && *locale) return language_of(locale);
+    return Language::English;
 }
 
 TrayIcon tray_icon() {
@@ -50,11 +48,11 @@ TrayIcon tray_icon() {
 
 Program::Program(TaskScope scope, std::unique_ptr<Instance> instance)
     : scope_(std::move(scope)),
-      language_(system_language()),
       instance_(std::move(instance)),
       core_(std::make_shared<Core>(scope_, std::make_shared<DirectLauncher>(scope_, core_path()))),
-      ui_(Offer{language_, [this] { return when(*has_window_, [this] { return view(); }); }}),
+      ui_([this] { return when(*has_window_, [this] { return view(); }); }),
       window_(ui_, "quillmont", kSize, {.has_frame = false}) {
+    language = system_language();
     has_window_ = true;
     window_.set_least_size(kLeastSize);
     window_.on_close = [this] { close(); };
@@ -109,12 +107,11 @@ Task<> Program::stay_in_tray() {
     }
     scope_.spawn_until_cancelled(Bus::run(*bus));
     tray_ = std::make_unique<Tray>(*bus, [this] { show(); });
-    const bool is_chinese = language_ == Language::chinese;
     tray_->show({.title = "quillmont",
                  .icon = tray_icon(),
-                 .menu = {{is_chinese ? "显示" : "Show", [this] { show(); }},
-                          {},
-                          {is_chinese ? "退出" : "Exit", [this] { leaves_.set(); }}}});
+                 .menu = {{texts::show(), [this] { show(); }}, {}, {texts::exit(), [this] {
+                                                                        leaves_.set();
+                                                                    }}}});
     co_await tray_->run();
 }
 
@@ -138,11 +135,9 @@ void Program::close() {
 View Program::view() {
     const CoreState& state = *state_;
     const bool has_failed = state.phase == CoreState::Failed;
-    const char* text =
-        has_failed ? say("The connection service stopped unexpectedly.", "连接服务意外停止了。")
-        : state.phase == CoreState::Starting
-            ? say("Starting the connection service…", "正在启动连接服务…")
-            : say("The connection service is running.", "连接服务正在运行。");
+    const std::string text = has_failed                           ? texts::core_stopped()
+                             : state.phase == CoreState::Starting ? texts::core_starting()
+                                                                  : texts::core_running();
     const auto again = [this] { scope_.spawn_until_cancelled(start_core()); };
     const View content = Frame{
         .width = fill,
@@ -155,7 +150,7 @@ View Program::view() {
                    .align = 0.5,
                    .children = {Mark{}, Text{text, type::headline, theme().text, any_lines, 0.5},
                                 Text{state.reason, type::footnote, theme().soft, any_lines, 0.5},
-                                when(has_failed, FilledButton{say("Try again", "重试"), again})}},
+                                when(has_failed, FilledButton{texts::try_again(), again})}},
     };
     const View bar =
         WindowBar{&window_.state(), [this](const WindowState& next) { window_.set(next); },

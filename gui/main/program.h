@@ -9,7 +9,6 @@
 #include "async/task_scope.h"
 #include "desktop/instance.h"
 #include "desktop/tray.h"
-#include "kit/theme/language.h"
 #include "link/core.h"
 #include "toolkit/shell/window.h"
 #include "toolkit/view/ui.h"
@@ -44,7 +43,6 @@ class Program {
     Task<> stay_in_tray();
 
     const TaskScope scope_;
-    const Language language_;
     const std::unique_ptr<Instance> instance_;
     const std::shared_ptr<Core> core_;
     Cell<CoreState> state_;

@@ -4,8 +4,8 @@
 #include "kit/controls/button.h"
 #include "kit/floating/dialog.h"
 #include "kit/glyphs/glyphs.h"
-#include "kit/theme/language.h"
 #include "kit/theme/themes.h"
+#include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/scroll.h"
 #include "toolkit/boxes/text.h"
@@ -21,7 +21,7 @@ constexpr double kWidest = 720, kSide = 32, kBar = 72;
 struct ClearButton {
     std::function<void()> on_tap;
     View build() const {
-        const char* name = say("Clear data", "清除数据");
+        const std::string name = texts::clear_data();
         return Press{.name = name,
                      .on_tap = on_tap,
                      .look = PressLook::fade,
@@ -56,7 +56,7 @@ View StartupFailure::page() {
         .color = t.calm,
         .radius = 12,
         .child = Field{.text = &reason_,
-                       .name = say("Error details", "错误详情"),
+                       .name = texts::error_details(),
                        .style = type::footnote,
                        .color = t.on_calm,
                        .lines = any_lines,
@@ -67,21 +67,21 @@ View StartupFailure::page() {
         .height = fill,
         .align = {0, 0},
         .color = t.page,
-        .child = Stack{.children = {
-            Scroll{.top = 28, .side = kSide, .bottom = kBar + 24, .widest = kWidest,
-                   .children = {
-                       badge, Gap{16},
-                       Text{say("Startup failed", "启动失败"), type::title2.strong(700)}, Gap{6},
-                       Text{say("quillmont ran into an error while starting and can't continue. "
-                                "Copy the details to report the problem. If it keeps happening, "
-                                "clearing the data usually lets the app start again.",
-                                "quillmont 启动时出错，无法继续运行。可以复制错误详情用于反馈；"
-                                "如果问题反复出现，清除数据后通常可以重新启动。"),
-                            type::subheadline, t.soft, any_lines},
-                       Gap{20},
-                       Text{say("Error details", "错误详情"), type::footnote.strong(), t.soft},
-                       Gap{6}, box}},
-            actions()}},
+        .child = Stack{.children = {Scroll{.top = 28,
+                                           .side = kSide,
+                                           .bottom = kBar + 24,
+                                           .widest = kWidest,
+                                           .children = {badge, Gap{16},
+                                                        Text{texts::startup_failed(),
+                                                             type::title2.strong(700)},
+                                                        Gap{6},
+                                                        Text{texts::startup_explained(),
+                                                             type::subheadline, t.soft, any_lines},
+                                                        Gap{20},
+                                                        Text{texts::error_details(),
+                                                             type::footnote.strong(), t.soft},
+                                                        Gap{6}, box}},
+                                    actions()}},
     };
 }
 
@@ -95,8 +95,8 @@ View StartupFailure::actions() {
         .color = t.page,
         .child = Row{.gap = 8,
                      .children = {ClearButton{[this] { ask_to_clear(); }},
-                                  OutlinedButton{say("Copy", "复制"), [this] { copy(); }},
-                                  FilledButton{say("Exit", "退出"), ways_.leave}}},
+                                  OutlinedButton{texts::copy(), [this] { copy(); }},
+                                  FilledButton{texts::exit(), ways_.leave}}},
     };
     return Frame{
         .width = fill,
@@ -110,17 +110,14 @@ View StartupFailure::actions() {
 
 void StartupFailure::copy() {
     ways_.copy(*reason_);
-    banners_.show(say("Copied successfully", "复制成功"), BannerLevel::success);
+    banners_.show(texts::copied(), BannerLevel::success);
 }
 
 void StartupFailure::ask_to_clear() {
     floats_.show(Dialog{
-        .title = say("Clear data", "清除数据"),
-        .text =
-            say("This deletes all settings and local data, then closes the app. Open it again to "
-                "start fresh.",
-                "将删除所有设置和本地数据，随后关闭应用。重新打开即可从头开始。"),
-        .actions = {{say("Cancel", "取消")}, {say("Confirm", "确定"), [this] { clear(); }, true}},
+        .title = texts::clear_data(),
+        .text = texts::clear_warning(),
+        .actions = {{texts::cancel()}, {texts::confirm(), [this] { clear(); }, true}},
     });
 }
 
@@ -128,8 +125,7 @@ void StartupFailure::clear() {
     if (const auto cleared = ways_.clear_data())
         ways_.leave();
     else
-        banners_.show(say("Couldn't clear the data: ", "清除数据失败：") + cleared.error().text(),
-                      BannerLevel::error);
+        banners_.show(texts::clear_failed(cleared.error().text()), BannerLevel::error);
 }
 
 }  // namespace torvale

@@ -1,7 +1,7 @@
 #include "screens/window_bar.h"
 
 #include "kit/glyphs/glyphs.h"
-#include "kit/theme/language.h"
+#include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/press.h"
 #include "toolkit/boxes/text.h"
@@ -76,21 +76,20 @@ View WindowBar::build() const {
         else
             next.maximized = !next.maximized;
     });
-    const char* resize_name = now.full_screen ? say("Exit full screen", "退出全屏")
-                              : now.maximized ? say("Restore down", "向下还原")
-                                              : say("Maximize", "最大化");
+    const std::string resize_name = now.full_screen ? texts::exit_full_screen()
+                                    : now.maximized ? texts::restore_down()
+                                                    : texts::maximize();
     const View buttons =
         Row{.children = {
-                button(now.on_top ? say("Unpin window", "取消置顶") : say("Pin window", "窗口置顶"),
+                button(now.on_top ? texts::unpin_window() : texts::pin_window(),
                        change([](WindowState& next) { next.on_top = !next.on_top; }),
                        Icon{glyphs::pin, 16, theme().text, now.on_top ? 1.0 : 0.0}, 32),
-                button(say("Minimize", "最小化"),
-                       change([](WindowState& next) { next.minimized = true; }),
+                button(texts::minimize(), change([](WindowState& next) { next.minimized = true; }),
                        CaptionIcon{Caption::Minimize}),
                 button(resize_name, resize,
                        CaptionIcon{now.full_screen || now.maximized ? Caption::Restore
                                                                     : Caption::Maximize}),
-                button(say("Close", "关闭"), close, CaptionIcon{Caption::Close}),
+                button(texts::close(), close, CaptionIcon{Caption::Close}),
             }};
     const View line = Frame{.width = fill, .height = 1, .color = theme().line, .child = Gap{1}};
     const View handle = Frame{.width = fill, .child = Handle{move, resize}};

@@ -53,4 +53,31 @@ inline constexpr Text no_helper{
 inline constexpr Text something_wrong{"Something went wrong. Try again later.",
                                       "出了点问题，请稍后再试。"};
 
+// When the program starts, and what its window has.
+inline constexpr Text clear_data{"Clear data", "清除数据"};
+inline constexpr Text error_details{"Error details", "错误详情"};
+inline constexpr Text startup_failed{"Startup failed", "启动失败"};
+inline constexpr Text startup_explained{
+    "quillmont ran into an error while starting and can't continue. Copy the details to report the "
+    "problem. If it keeps happening, clearing the data usually lets the app start again.",
+    "quillmont "
+    "启动时出错，无法继续运行。可以复制错误详情用于反馈；如果问题反复出现，清除数据后通常可以重新启"
+    "动。"};
+inline constexpr Text exit{"Exit", "退出"};
+inline constexpr Text copied{"Copied successfully", "复制成功"};
+inline constexpr Text clear_warning{
+    "This deletes all settings and local data, then closes the app. Open it again to start fresh.",
+    "将删除所有设置和本地数据，随后关闭应用。重新打开即可从头开始。"};
+inline constexpr Text clear_failed{"Couldn't clear the data: {}", "清除数据失败：{}"};
+inline constexpr Text exit_full_screen{"Exit full screen", "退出全屏"};
+inline constexpr Text restore_down{"Restore down", "向下还原"};
+inline constexpr Text maximize{"Maximize", "最大化"};
+inline constexpr Text unpin_window{"Unpin window", "取消置顶"};
+inline constexpr Text pin_window{"Pin window", "窗口置顶"};
+inline constexpr Text minimize{"Minimize", "最小化"};
+inline constexpr Text core_starting{"Starting the connection service…", "正在启动连接服务…"};
+inline constexpr Text core_running{"The connection service is running.", "连接服务正在运行。"};
+inline constexpr Text try_again{"Try again", "重试"};
+inline constexpr Text show{"Show", "显示"};
+
 }  // namespace torvale::texts

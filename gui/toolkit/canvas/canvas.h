@@ -30,7 +30,7 @@ class Picture {
     void drop() { pixels_.reset(); }
     explicit operator bool() const { return pixels_ != nullptr; }
     bool save(const std::string& path) const;
-    uint64_t digest() const;  // another one for each look
+    uint64_t digest() const;             // another one for each look
     std::vector<uint8_t> bytes() const;  // alpha, red, green and blue of each pixel
 
   private:
