@@ -55,12 +55,11 @@ View StartupFailure::page() {
         .align = {0, 0},
         .color = t.calm,
         .radius = 12,
-        .child = Field{.text = &reason_,
+        .child = Field{.fixed = reason_,
                        .name = texts::error_details(),
                        .style = type::footnote,
                        .color = t.on_calm,
-                       .lines = any_lines,
-                       .can_change = false},
+                       .lines = any_lines},
     };
     return Frame{
         .width = fill,
@@ -109,7 +108,7 @@ View StartupFailure::actions() {
 }
 
 void StartupFailure::copy() {
-    ways_.copy(*reason_);
+    ways_.copy(reason_);
     banners_.show(texts::copied(), BannerLevel::success);
 }
 

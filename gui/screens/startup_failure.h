@@ -31,7 +31,7 @@ class StartupFailure {
     void ask_to_clear();
     void clear();
 
-    Cell<std::string> reason_;
+    const std::string reason_;
     const Ways ways_;
     Floats floats_;
     Banners banners_;
