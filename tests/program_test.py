@@ -39,18 +39,19 @@ class ProgramTest(unittest.TestCase):
         self.addCleanup(lambda: program.poll() is None and program.kill())
         return program
 
-    def children(self, program):
+    def cores(self, program):  # the leak sanitizer has a child too, as a program ends
         path = pathlib.Path(f"/proc/{program.pid}/task/{program.pid}/children")
-        with contextlib.suppress(FileNotFoundError):
-            return [int(pid) for pid in path.read_text().split()]
+        with contextlib.suppress(FileNotFoundError, ProcessLookupError):
+            return [int(pid) for pid in path.read_text().split()
+                    if pathlib.Path(f"/proc/{pid}/cmdline").read_text().count("QuillmontCore")]
         return []
 
     def test_one_program_and_one_core(self):
         both = [self.start(), self.start()]
-        first = wait_for(lambda: next((p for p in both if self.children(p)), None))
+        first = wait_for(lambda: next((p for p in both if self.cores(p)), None))
         both.remove(first)
         self.assertEqual(both[0].wait(timeout=60), 0)
-        [core] = self.children(first)
+        [core] = self.cores(first)
 
         first.send_signal(signal.SIGTERM)
         self.assertEqual(first.wait(timeout=60), 0)
@@ -60,12 +61,12 @@ class ProgramTest(unittest.TestCase):
 
     def test_a_killed_program_takes_its_core_with_it(self):
         program = self.start()
-        [core] = wait_for(lambda: self.children(program))
+        [core] = wait_for(lambda: self.cores(program))
         program.kill()
         wait_for(lambda: not pathlib.Path(f"/proc/{core}").exists())
 
         again = self.start()
-        wait_for(lambda: self.children(again))
+        wait_for(lambda: self.cores(again))
         again.terminate()
         self.assertEqual(again.wait(timeout=60), 0)
 
@@ -74,7 +75,7 @@ class ProgramTest(unittest.TestCase):
         program = self.start()
         with self.assertRaises(subprocess.TimeoutExpired):
             program.wait(timeout=1)  # it shows why, until it's closed
-        self.assertEqual(self.children(program), [])
+        self.assertEqual(self.cores(program), [])
         program.terminate()
         self.assertEqual(program.wait(timeout=60), 0)
 

@@ -82,6 +82,7 @@ int main(int count, char** arguments) {
     if (std::ranges::find(arguments, arguments + count, std::string_view("--clear-stale-proxy")) !=
         arguments + count)
         return 0;
+    Signals::block({SIGINT, SIGTERM});
     auto instance = claim_data_folder();
     if (instance && !*instance) return 0;  // the other one has come to the front
     if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY") && !is_set("QT_QPA_PLATFORM")) {
@@ -91,7 +92,6 @@ int main(int count, char** arguments) {
             stderr);
         return 1;
     }
-    Signals::block({SIGINT, SIGTERM});
     start_windows(count, arguments);
     Runtime runtime;
     if (instance)
