@@ -1,12 +1,12 @@
 #include "desktop/bus.h"
 
+#include <fmt/format.h>
 #include <unistd.h>
 
 #include <chrono>
 
 #include "async/fd.h"
 #include "async/race.h"
-#include "async/sync.h"
 
 namespace torvale {
 namespace {
@@ -45,6 +45,18 @@ Result<std::shared_ptr<Bus>> Bus::open() {
         return fail(Error::from_errno(-code).while_doing("connect to the session's message bus"));
     sd_bus_set_method_call_timeout(bus, UINT64_MAX);  // `call` has its own
     return std::shared_ptr<Bus>(new Bus(bus));
+}
+
+BusSlot Bus::watch(const char* service, WaitList* changed) {
+    const auto wake = [](sd_bus_message*, void* list, sd_bus_error*) {
+        static_cast<WaitList*>(list)->wake_all();
+        return 0;
+    };
+    const std::string match = fmt::format(
+        "type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='{}'", service);
+    sd_bus_slot* slot = nullptr;
+    sd_bus_add_match_async(get(), &slot, match.c_str(), wake, nullptr, changed);
+    return BusSlot(slot);
 }
 
 Task<> Bus::run(std::shared_ptr<Bus> self) {

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "async/loop.h"
+#include "async/sync.h"
 #include "async/task.h"
 #include "base/error.h"
 
@@ -35,6 +36,9 @@ class Bus {
     static Result<std::shared_ptr<Bus>> open();
 
     sd_bus* get() const { return bus_.get(); }
+
+    // Wakes the list each time that the service with this name comes or goes, while the slot lives.
+    BusSlot watch(const char* service, WaitList* changed);
 
     // Everything on the bus happens while this runs. It ends with the bus.
     static Task<> run(std::shared_ptr<Bus> self);

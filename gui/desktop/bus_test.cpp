@@ -161,5 +161,52 @@ TEST(Keyring, KeepsSecrets) {
     });
 }
 
+// A keyring that is locked, and goes as soon as it should ask for the password.
+struct FragileKeyring {
+    static constexpr const char* kName = "org.freedesktop.secrets";
+
+    std::shared_ptr<Bus> bus;
+
+    static int unlock(sd_bus_message* call, void*, sd_bus_error*) {
+        return sd_bus_reply_method_return(call, "aoo", 0, "/prompt");
+    }
+    static int prompt(sd_bus_message* call, void* self, sd_bus_error*) {
+        sd_bus_release_name_async(static_cast<FragileKeyring*>(self)->bus->get(), nullptr, kName,
+                                  nullptr, nullptr);
+        return sd_bus_reply_method_return(call, "");
+    }
+
+    void open() {
+        static const sd_bus_vtable kService[] = {
+            SD_BUS_VTABLE_START(0),
+            SD_BUS_METHOD("Unlock", "ao", "aoo", unlock, SD_BUS_VTABLE_UNPRIVILEGED),
+            SD_BUS_VTABLE_END,
+        };
+        static const sd_bus_vtable kPrompt[] = {
+            SD_BUS_VTABLE_START(0),
+            SD_BUS_METHOD("Prompt", "s", "", prompt, SD_BUS_VTABLE_UNPRIVILEGED),
+            SD_BUS_VTABLE_END,
+        };
+        sd_bus_add_object_vtable(bus->get(), nullptr, "/org/freedesktop/secrets",
+                                 "org.freedesktop.Secret.Service", kService, this);
+        sd_bus_add_object_vtable(bus->get(), nullptr, "/prompt", "org.freedesktop.Secret.Prompt",
+                                 kPrompt, this);
+        sd_bus_request_name_async(bus->get(), nullptr, kName, 0, nullptr, nullptr);
+    }
+};
+
+TEST(Keyring, MayGoWhileItAsksTheUser) {
+    run_with_bus([](TaskScope scope) -> Task<> {
+        Keyring keyring(connect(scope));
+        FragileKeyring fragile{connect(scope)};
+        fragile.open();
+        Result<> written;
+        do
+            written = co_await keyring.write("key", "secret");
+        while (written.error().kind == ErrorKind::Other);  // it isn't there yet
+        EXPECT_EQ(written.error().kind, ErrorKind::NotConnected) << written.error().text();
+    });
+}
+
 }  // namespace
 }  // namespace torvale

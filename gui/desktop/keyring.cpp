@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "async/race.h"
 #include "async/sync.h"
 
 namespace torvale {
@@ -45,11 +46,19 @@ Task<Result<>> Keyring::prompt(std::string path) {
     sd_bus_match_signal_async(bus_->get(), &slot, kService, path.c_str(), kPrompt, "Completed",
                               take, nullptr, &answer);
     const BusSlot match(slot);
-    CO_TRY(co_await bus_->call({kService, path.c_str(), kPrompt, "Prompt"}, "s", ""));
-    while (!answer.dismissed)
-        co_await answer.given.wait();
-    if (*answer.dismissed) co_return fail(ErrorKind::Cancelled, "the keyring stays locked");
-    co_return Result<>{};
+    WaitList gone;
+    const BusSlot watch = bus_->watch(kService, &gone);
+    const auto ask = [](Bus* bus, const char* path, Answer* answer) -> Task<Result<>> {
+        CO_TRY(co_await bus->call({kService, path, kPrompt, "Prompt"}, "s", ""));
+        while (!answer->dismissed)
+            co_await answer->given.wait();
+        if (*answer->dismissed) co_return fail(ErrorKind::Cancelled, "the keyring stays locked");
+        co_return Result<>{};
+    };
+    const auto wait = [](WaitList* list) -> Task<> { co_await list->wait(); };
+    auto end = co_await race(ask(bus_.get(), path.c_str(), &answer), wait(&gone));
+    if (end.index() == 0) co_return std::move(std::get<0>(end));
+    co_return fail(ErrorKind::NotConnected, "the keyring has gone while it asked the user");
 }
 
 Task<Result<>> Keyring::unlock(std::string object) {

@@ -227,16 +227,7 @@ void Tray::show(TrayContent content) {
 
 Task<> Tray::run() {
     WaitList panel_changed;
-    const auto wake = [](sd_bus_message*, void* list, sd_bus_error*) {
-        static_cast<WaitList*>(list)->wake_all();
-        return 0;
-    };
-    sd_bus_slot* slot = nullptr;
-    const std::string panel = fmt::format(
-        "type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='{}'",
-        kWatcher);
-    sd_bus_add_match_async(bus_->get(), &slot, panel.c_str(), wake, nullptr, &panel_changed);
-    const BusSlot match(slot);
+    const BusSlot watch = bus_->watch(kWatcher, &panel_changed);
     for (bool first = true;; first = false) {
         const auto registered = co_await bus_->call(
             {kWatcher, "/StatusNotifierWatcher", kWatcher, "RegisterStatusNotifierItem"}, "s",
