@@ -1,18 +1,20 @@
 #include "connect/tunnel_signs.h"
 
 #include <algorithm>
-#include <string_view>
+#include <string>
 #include <utility>
+
+#include "connect/core_profile.h"
+#include "ipc/log_signs.h"
 
 namespace torvale {
 namespace {
 
-// The lines begin with these words; elsewhere in one they could be a stranger's. What stands
-// further up outweighs the rest.
-constexpr std::pair<std::string_view, TunnelTrouble> kSigns[] = {
-    {"[Hysteria2] authentication rejected", TunnelTrouble::Rejected},
-    {"[Hysteria2] connection closed by the node", TunnelTrouble::ClosedByNode},
-    {"[TCP] dial quillmont ", TunnelTrouble::Stalled},  // which has failed
+// What stands further up outweighs the rest.
+const std::pair<std::string, TunnelTrouble> kSigns[] = {
+    {std::string(ipc::kNodeRejects), TunnelTrouble::Rejected},
+    {std::string(ipc::kNodeCloses), TunnelTrouble::ClosedByNode},
+    {std::string(ipc::kDialFails) + kNodeName + " ", TunnelTrouble::Stalled},
 };
 
 }  // namespace

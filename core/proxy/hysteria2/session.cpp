@@ -6,6 +6,7 @@
 
 #include "base/number.h"
 #include "base/text.h"
+#include "ipc/log_signs.h"
 #include "log/log.h"
 #include "net/answered_stream.h"
 #include "net/headed_stream.h"
@@ -20,7 +21,7 @@ Task<> watch(std::shared_ptr<quic::Connection> connection) {
     const Error error = co_await connection->closed();
     const auto* end = error.find<quic::ConnectionEnd>();
     if (end && end->by == quic::ConnectionEnd::By::Peer && end->is_application)
-        log_warning("[Hysteria2] connection closed by the node");
+        log_warning("{}", ipc::kNodeCloses);
 }
 
 }  // namespace
@@ -79,7 +80,7 @@ Task<Result<std::shared_ptr<ClientSession>>> ClientSession::log_in(
     const http::Headers answer = CO_TRY(co_await request->receive_fields());
     const std::string_view status = answer.find(":status").value_or("");
     if (status != std::to_string(kAccepted)) {
-        log_warning("[Hysteria2] authentication rejected");
+        log_warning("{}", ipc::kNodeRejects);
         co_return fail(ErrorKind::PermissionDenied,
                        "authentication failed, status code: " + std::string(status));
     }
