@@ -58,8 +58,8 @@ double contrast_of(uint32_t one, uint32_t other) {
 }
 
 TEST(Scheme, IsReadableWhateverTheSeed) {
-    for (const ColorStyle style :
-         {ColorStyle::vivid, ColorStyle::tinted, ColorStyle::soft, ColorStyle::monochrome})
+    for (const SchemeStyle style :
+         {SchemeStyle::vivid, SchemeStyle::tinted, SchemeStyle::soft, SchemeStyle::monochrome})
         for (const uint32_t seed : {0xCE2026, 0x6750A4, 0xFFEB3B, 0x00FF00, 0x000000, 0xFFFFFF}) {
             const Scheme s = seeded_scheme(seed, style);
             const struct {

@@ -65,14 +65,14 @@ Hct without_bile(const Hct& color) {  // few like a dark yellowish green
 
 struct Seed {
     Hct source;
-    ColorStyle style;
+    SchemeStyle style;
     Palette primary, secondary, tertiary, neutral, neutral_variant;
     Palette error{25, 84};
 
-    bool plain() const { return style == ColorStyle::monochrome; }
-    bool faithful() const { return style == ColorStyle::vivid || style == ColorStyle::tinted; }
+    bool plain() const { return style == SchemeStyle::monochrome; }
+    bool faithful() const { return style == SchemeStyle::vivid || style == SchemeStyle::tinted; }
 
-    Seed(uint32_t rgb, ColorStyle style) : source(rgb), style(style) {
+    Seed(uint32_t rgb, SchemeStyle style) : source(rgb), style(style) {
         const double hue = source.hue, chroma = source.chroma;
         if (plain()) {
             primary = secondary = tertiary = neutral = neutral_variant = {hue, 0};
@@ -255,14 +255,14 @@ Fill container_of(const Palette& palette) {
 
 }  // namespace
 
-Scheme seeded_scheme(uint32_t rgb, ColorStyle style) {
+Scheme seeded_scheme(uint32_t rgb, SchemeStyle style) {
     const Seed seed(rgb, style);
     const Tones light(seed, false), dark(seed, true);
     const auto role = [&](const Palette& palette, double Tones::* tone) {
         return palette.at(light.*tone, dark.*tone);
     };
     const auto faint = [&](const Palette& palette, double most) {
-        return style == ColorStyle::tinted
+        return style == SchemeStyle::tinted
                    ? Palette(palette.hue, std::min(seed.source.chroma / 6, 10.0))
                    : palette.at_most(most);
     };

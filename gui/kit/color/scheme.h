@@ -7,7 +7,7 @@
 
 namespace torvale {
 
-enum class ColorStyle { vivid, tinted, soft, monochrome };
+enum class SchemeStyle { vivid, tinted, soft, monochrome };
 
 struct Fill {
     Color color, ink;  // and what is drawn on it
@@ -31,7 +31,7 @@ struct Scheme {
     bool operator==(const Scheme&) const = default;
 };
 
-Scheme seeded_scheme(uint32_t seed, ColorStyle style = ColorStyle::vivid);
+Scheme seeded_scheme(uint32_t seed, SchemeStyle style = SchemeStyle::vivid);
 
 // The program's own colours over a seeded scheme.
 Scheme branded(Scheme scheme);
