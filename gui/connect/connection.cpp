@@ -21,6 +21,12 @@ constexpr int kReconnects = 6;
 
 }  // namespace
 
+const NodeInfo* current_node(const std::vector<NodeInfo>& nodes, const ConnectionState& now,
+                             const std::optional<std::string>& wanted) {
+    const NodeInfo* node = now.phase == Disconnected ? nullptr : find_node(nodes, now.node);
+    return node ? node : pick_node(nodes, wanted.value_or(""));
+}
+
 Connection::Connection(ConnectAccount* account, Tunnel* tunnel, PreferencesFile* preferences)
     : account_(*account),
       tunnel_(*tunnel),
@@ -47,13 +53,19 @@ void Connection::connect(std::string node) {
     work_.start(run(std::move(node)));
 }
 
+void Connection::choose(std::string node) {
+    preferences_.current.update([&](Preferences& now) { now.last_node = node; });
+    if (state->node == node) return;
+    if (state->is_on()) return connect(std::move(node));
+    if (state->phase == Failed) disconnect();  // the failure was another node's
+}
+
 void Connection::toggle() {
     if (state->is_on()) return disconnect();
     if (!*account_.user) return;
     const auto nodes = account_.nodes();
-    const NodeInfo* node = state->phase == Disconnected ? nullptr : find_node(nodes, state->node);
-    if (!node) node = pick_node(nodes, preferences_.current->last_node.value_or(""));
-    if (node) connect(node->code);
+    if (auto* node = current_node(nodes, *state, preferences_.current->last_node))
+        connect(node->code);
 }
 
 void Connection::resume() {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "async/task.h"
 #include "async/task_slot.h"
@@ -57,6 +58,10 @@ struct ConnectionState {
     bool operator==(const ConnectionState&) const = default;
 };
 
+// The node that the big button acts on. `wanted`: the user's last choice.
+const NodeInfo* current_node(const std::vector<NodeInfo>& nodes, const ConnectionState& now,
+                             const std::optional<std::string>& wanted);
+
 // The user's connection: brings it up through the first of a node's addresses that works, and keeps
 // it up, until the user wants something else. The newest wish always wins: what was under way for
 // an older one is dropped at once. Reactions to `state` must not call this object back.
@@ -67,6 +72,7 @@ class Connection {
     Cell<ConnectionState> state;
 
     void connect(std::string node);  // which is also the user's choice from now on
+    void choose(std::string node);   // the same, but connects only if another one is in use
     void disconnect() { work_.start(stop(false)); }
     void toggle();  // what the big button does
 

@@ -173,6 +173,26 @@ TEST(Connection, TellsWhatKeepsItFromConnecting) {
         });
 }
 
+TEST(Connection, FollowsAChoiceOnlyWhileItIsOn) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.choose("a");
+        EXPECT_EQ(co_await world.rest(), "disconnected");
+        world.connection.toggle();
+        EXPECT_EQ(co_await world.rest(), "connected a1");
+        world.connection.choose("a");
+        EXPECT_EQ(world.connection.state->phase, Connected);
+        world.connection.choose("b");
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+
+        world.dead = {"b1"};
+        world.connection.connect("b");
+        EXPECT_EQ(co_await world.rest(), "failed unreachable");
+        world.connection.choose("a");
+        EXPECT_EQ(co_await world.rest(), "disconnected");
+    });
+}
+
 // Whenever it comes, the newest wish decides, for the screen and for the core.
 TEST(Connection, EndsInTheStateThatWasChosenLast) {
     for (auto moment = 0ms; moment < 1200ms; moment += 37ms)

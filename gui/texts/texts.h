@@ -79,5 +79,107 @@ inline constexpr Text core_starting{"Starting the connection service…", "正�
 inline constexpr Text core_running{"The connection service is running.", "连接服务正在运行。"};
 inline constexpr Text try_again{"Try again", "重试"};
 inline constexpr Text show{"Show", "显示"};
+// The big button, and what is said below it.
+inline constexpr Text not_connected{"Not connected", "未连接"};
+inline constexpr Text connecting{"Connecting…", "正在连接…"};
+inline constexpr Text reconnecting{"Reconnecting…", "正在重新连接…"};
+inline constexpr Text connected{"Connected", "已连接"};
+inline constexpr Text disconnecting{"Disconnecting…", "正在断开…"};
+inline constexpr Text awaits_network{"Waiting for network", "等待网络"};
+inline constexpr Text getting_nodes{"Getting nodes…", "正在获取节点…"};
+inline constexpr Text no_nodes{"No node is available right now", "暂时没有可用的节点"};
+inline constexpr Text try_later{"Try again later.", "请稍后再试。"};
+inline constexpr Text retry{"Retry", "重试"};
+inline constexpr Text account_changed{"Your account changed. Connect again.",
+                                      "账号已切换，请重新连接。"};
+
+// Why there is no connection, and what to do about it.
+inline constexpr Text no_such_node{"This node is no longer available. Choose another one.",
+                                   "这个节点已不可用，请换一个。"};
+inline constexpr Text no_device{
+    "This phone or computer isn't ready to connect yet. Check your account in Settings.",
+    "本机还没准备好连接，请在设置里查看账号状态。"};
+inline constexpr Text node_rejects{"The node refused the connection. Try again later.",
+                                   "节点拒绝了连接，请稍后再试。"};
+inline constexpr Text node_unreachable{
+    "Can't reach the node. Check your network or choose another node.",
+    "连不上节点，请检查网络或换一个节点。"};
+inline constexpr Text rights_needed{
+    "Administrator permission is needed to route this computer's traffic. Connect again and allow "
+    "it.",
+    "需要管理员授权才能接管电脑的网络。请重新连接，并在弹出的窗口里允许。"};
+inline constexpr Text not_resumed{
+    "Couldn't load your nodes after reopening, so the VPN was turned off to keep your traffic from "
+    "bypassing it. Check your network and connect again.",
+    "重新打开时没能取到节点信息，为免流量不经节点，已关闭 VPN。请检查网络后重新连接。"};
+inline constexpr Text routing_missing{
+    "The data for the current routing mode is missing. Update it or switch modes.",
+    "当前路由方式的数据缺失，请更新或换一种方式。"};
+inline constexpr Text update_first{"Update to the new version first.", "请先升级到新版本。"};
+inline constexpr Text no_vip_data{"You have no VIP data. VIP nodes need VIP data.",
+                                  "你没有 VIP 流量，VIP 节点需要 VIP 流量才能使用。"};
+inline constexpr Text vip_debt{
+    "You used more VIP data than you had. New VIP data will cover it first.",
+    "你多用了 VIP 流量，新获得的 VIP 流量会先抵扣。"};
+inline constexpr Text all_data_used{
+    "Today's free data and your VIP data are used up. Free data resets at {}.",
+    "今天的免费流量和 VIP 流量都已用完，免费流量 {} 刷新。"};
+inline constexpr Text node_unusable{"This node isn't available right now.",
+                                    "这个节点暂时不能使用。"};
+inline constexpr Text too_many_devices{"Too many phones and computers signed in",
+                                       "登录的手机和电脑太多"};
+inline constexpr Text get_vip_data{"Get VIP data", "获取 VIP 流量"};
+inline constexpr Text download{"Download", "去下载"};
+
+// The nodes.
+inline constexpr Text choose_node{"Choose a node", "选择节点"};
+inline constexpr Text free_nodes{"Free nodes", "免费节点"};
+inline constexpr Text vip_nodes{"VIP nodes", "VIP 节点"};
+inline constexpr Text idle{"Idle", "空闲"};
+inline constexpr Text busy{"Busy", "较忙"};
+inline constexpr Text very_busy{"Very busy", "繁忙"};
+inline constexpr Text testing{"Testing…", "测速中…"};
+inline constexpr Text timed_out{"Timed out", "超时"};
+inline constexpr Text failed{"Failed", "失败"};
+inline constexpr Text refresh{"Refresh", "刷新"};
+
+// The other places of the program.
+inline constexpr Text home{"Home", "首页"};
+inline constexpr Text routing{"Routing", "路由方式"};
+inline constexpr Text remaining_data{"Remaining data", "剩余流量"};
+inline constexpr Text free_data{"Free data", "免费流量"};
+inline constexpr Text vip_data{"VIP data", "VIP 流量"};
+inline constexpr Text vip_paused{"VIP nodes are paused", "VIP 节点已暂停"};
+inline constexpr Text why_vip_paused{
+    "You used {} more VIP data than you had. New VIP data will cover it first; until then, VIP "
+    "nodes are paused.",
+    "你多用了 {} VIP 流量。新获得的 VIP 流量会先抵扣，在此之前 VIP 节点暂停使用。"};
+inline constexpr Text using_vip{"Now using VIP data", "正在使用 VIP 流量"};
+inline constexpr Text why_using_vip{
+    "Today's free data is used up (it resets at {}), so this free node now uses your VIP data.",
+    "今天的免费流量已用完（{} 刷新），这个免费节点现在使用你的 VIP 流量。"};
+inline constexpr Text got_it{"Got it", "知道了"};
+inline constexpr Text settings{"Settings", "设置"};
+inline constexpr Text account{"Account", "账号"};
+inline constexpr Text dashboard{"Dashboard", "用户中心"};
+inline constexpr Text log_out{"Log out", "退出登录"};
+inline constexpr Text ask_log_out{
+    "Log out of this account? You will be disconnected and need to log in again to connect.",
+    "退出这个账号？退出后会断开连接，需要重新登录才能连接。"};
+inline constexpr Text general{"General", "常规"};
+inline constexpr Text language{"Language", "语言"};
+inline constexpr Text theme{"Theme", "主题"};
+inline constexpr Text follow_system{"Follow system", "跟随系统"};
+inline constexpr Text light{"Light", "浅色"};
+inline constexpr Text dark{"Dark", "深色"};
+inline constexpr Text launch_at_startup{"Launch at startup", "开机自启"};
+inline constexpr Text check_for_updates{"Check for updates", "检查更新"};
+inline constexpr Text checking{"Checking…", "正在检查…"};
+inline constexpr Text up_to_date{"You're up to date", "已是最新版本"};
+inline constexpr Text check_failed{"Couldn't check. Try again later.", "检查失败，请稍后再试"};
+inline constexpr Text about{"About", "关于"};
+inline constexpr Text has_new_version{"New version", "有新版本"};
+inline constexpr Text new_version{"New version {}", "新版本 {}"};
+inline constexpr Text licenses{"Licenses", "许可证"};
 
 }  // namespace torvale::texts

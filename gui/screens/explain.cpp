@@ -1,0 +1,68 @@
+#include "screens/explain.h"
+
+#include "texts/format.h"
+#include "texts/texts.h"
+
+namespace torvale {
+
+std::string reset_time(const DataLeft& data) {
+    return data.free_resets ? format_time(*data.free_resets, *language) : "--:--";
+}
+
+std::string explain(std::optional<UnusableReason> reason, const DataLeft& data) {
+    switch (reason.value_or(UnusableReason::Other)) {
+        case UnusableReason::NoTraffic:
+            return texts::no_vip_data();
+        case UnusableReason::Debt:
+            return texts::vip_debt();
+        case UnusableReason::FreeQuota:
+            return texts::all_data_used(reset_time(data));
+        case UnusableReason::Other:
+            break;
+    }
+    return texts::node_unusable();
+}
+
+std::string explain(const ConnectFailure& failure, const DataLeft& data) {
+    switch (failure.kind) {
+        case FailureKind::NoNode:
+            return texts::no_such_node();
+        case FailureKind::NoDevice:
+            return texts::no_device();
+        case FailureKind::Unusable:
+            return explain(failure.reason, data);
+        case FailureKind::Rejected:
+            return texts::node_rejects();
+        case FailureKind::Unreachable:
+            return texts::node_unreachable();
+        case FailureKind::TunDenied:
+            return texts::rights_needed();
+        case FailureKind::ResumeFailed:
+            return texts::not_resumed();
+        case FailureKind::Engine:
+            break;
+        case FailureKind::RoutingMissing:
+            return texts::routing_missing();
+        case FailureKind::UpdateRequired:
+            return texts::update_first();
+    }
+    return texts::core_failed();
+}
+
+std::optional<NextStep> next_step(App& app, std::optional<UnusableReason> reason) {
+    if (reason.value_or(UnusableReason::Other) == UnusableReason::Other) return {};
+    return NextStep{texts::get_vip_data(), [&app] { app.open_web("/app/invite"); }};
+}
+
+std::optional<NextStep> next_step(App& app, const ConnectFailure& failure) {
+    switch (failure.kind) {
+        case FailureKind::UpdateRequired:
+            return NextStep{texts::download(), app.download_update};
+        case FailureKind::RoutingMissing:
+            return NextStep{texts::routing(), [&app] { app.open(Place::Routing); }};
+        default:
+            return next_step(app, failure.reason);
+    }
+}
+
+}  // namespace torvale

@@ -1,0 +1,126 @@
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "kit/controls/button.h"
+#include "kit/glyphs/glyphs.h"
+#include "kit/pages/page.h"
+#include "screens/connect_button.h"
+#include "screens/explain.h"
+#include "screens/node_parts.h"
+#include "screens/notice.h"
+#include "screens/wordmark.h"
+#include "texts/format.h"
+#include "texts/texts.h"
+
+namespace torvale {
+namespace {
+
+View traffic_notice(App& app) {
+    const DataLeft& data = *app.data;
+    switch (*app.notice) {
+        case TrafficNotice::Debt:
+            return Notice{
+                .glyph = glyphs::warning,
+                .title = texts::vip_paused(),
+                .text = texts::why_vip_paused(format_bytes(data.vip_debt)),
+                .actions = {TextButton{texts::dashboard(), [&app] { app.open_web("/app"); }}},
+                .is_error = true};
+        case TrafficNotice::UsingVip:
+            return Notice{.glyph = glyphs::info,
+                          .title = texts::using_vip(),
+                          .text = texts::why_using_vip(reset_time(data)),
+                          .actions = {TextButton{texts::got_it(), app.dismiss_notice}}};
+        case TrafficNotice::None:
+            break;
+    }
+    return Gap{0};
+}
+
+View current_node(App& app) {
+    const auto open_nodes = [&app] {
+        app.open(Place::Nodes);
+        app.measure_missing();
+    };
+    if (const auto node = app.current_node())
+        return ListRow{
+            .name = node->name,
+            .lead = node_flag(*node),
+            .title = node_title(*node),
+            .subtitle = node_details(*node),
+            .trail = forward(node_delay(app, *node)),
+            .on_tap = open_nodes,
+        };
+    return ListRow{
+        .name = texts::choose_node(),
+        .title = Text{texts::choose_node()},
+        .subtitle = Text{*app.account.bootstrap ? texts::no_nodes() : texts::getting_nodes(),
+                         type::subheadline, theme().soft},
+        .trail = forward(),
+        .on_tap = open_nodes,
+    };
+}
+
+View routing(App& app) {
+    return ListRow{
+        .name = texts::routing(),
+        .lead = Icon{glyphs::routing},
+        .title = Text{texts::routing()},
+        .trail = forward(Text{*app.routing, type::caption, theme().soft}),
+        .on_tap = [&app] { app.open(Place::Routing); },
+    };
+}
+
+std::string megabytes(int64_t bytes) {  // with one decimal, halves rounded up
+    constexpr int64_t megabyte = 1 << 20;
+    const int64_t whole = std::max<int64_t>(bytes, 0) / megabyte,
+                  rest = std::max<int64_t>(bytes, 0) % megabyte;
+    const int64_t tenths = 10 * whole + (20 * rest + megabyte) / (2 * megabyte);
+    return fmt::format("{}.{}", tenths / 10, tenths % 10);
+}
+
+View amount(std::string label, std::optional<int64_t> bytes) {
+    const Text unit{"MB", type::footnote, theme().soft};
+    return Card{Column{.gap = 4,
+                       .children = {
+                           Text{label, type::footnote, theme().soft},
+                           Row{.gap = 4,
+                               .align = baseline,
+                               .children = {Text{bytes ? megabytes(*bytes) : "—",
+                                                 type::title2.strong(700).figures()},
+                                            when(bytes.has_value(), unit)}},
+                       }}};
+}
+
+View refresh_data(App& app) {
+    return RoundButton{texts::refresh(), glyphs::refresh,
+                       *app.is_refreshing_data ? nullptr : app.refresh_data, 36, 20};
+}
+
+View data_left(App& app) {
+    return Row{.gap = 12,
+               .children = {amount(texts::free_data(), app.data->free),
+                            amount(texts::vip_data(), app.data->vip)}};
+}
+
+}  // namespace
+
+View home(App& app) {
+    return Page{
+        .bar = {.title = Wordmark{}},
+        .children = {
+            Gap{20},
+            [&app] { return connect_button(app); },
+            [&app] { return traffic_notice(app); },
+            Gap{43},
+            Group{{
+                [&app] { return current_node(app); },
+                [&app] { return routing(app); },
+            }},
+            SectionTitle{texts::remaining_data(), [&app] { return refresh_data(app); }},
+            [&app] { return data_left(app); },
+        },
+    };
+}
+
+}  // namespace torvale

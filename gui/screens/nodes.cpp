@@ -1,0 +1,115 @@
+#include <algorithm>
+
+#include "kit/controls/button.h"
+#include "kit/floating/dialog.h"
+#include "kit/glyphs/glyphs.h"
+#include "kit/pages/page.h"
+#include "screens/explain.h"
+#include "screens/node_parts.h"
+#include "texts/texts.h"
+
+namespace torvale {
+namespace {
+
+void tell_why_not(App& app, const NodeInfo& node) {
+    Dialog dialog{.title = node.name, .text = explain(node.unusable_reason, *app.data)};
+    if (const auto next = next_step(app, node.unusable_reason))
+        dialog.actions = {{texts::cancel()}, {next->name, next->take}};
+    else
+        dialog.actions = {{texts::confirm()}};
+    app.floats.show(dialog);
+}
+
+struct NodeRow {
+    App* app;
+    std::string key;  // the node's code
+    NodeInfo node;
+    bool selected;
+    bool operator==(const NodeRow&) const = default;
+    View build() const {
+        const bool marked = selected && node.usable;
+        return ListRow{
+            .name = node.name,
+            .lead = node_flag(node),
+            .title = node_title(node),
+            .subtitle =
+                node_details(node, node.usable ? "" : explain(node.unusable_reason, *app->data)),
+            .trail = end(marked),
+            .selected = marked,
+            .on_tap = [app = app, node = node] { choose(*app, node); },
+        };
+    }
+
+  private:
+    View end(bool marked) const {
+        const View delay = node_delay(*app, node);
+        if (!marked) return delay;
+        return Row{.gap = 8, .children = {delay, Icon{glyphs::check, 20, theme().mark}}};
+    }
+    static void choose(App& app, const NodeInfo& node) {
+        if (!node.usable) return tell_why_not(app, node);
+        app.back();
+        app.choose(node.code);
+    }
+};
+
+View legend() {
+    return Frame{.width = fill,
+                 .top = 16,
+                 .child = Row{.gap = 16,
+                              .children = {load_legend(NodeLoad::Idle), load_legend(NodeLoad::Busy),
+                                           load_legend(NodeLoad::Full)}}};
+}
+
+View nothing(App& app) {
+    if (!*app.account.bootstrap)
+        return Frame{.width = fill, .top = 48, .child = Heading{texts::getting_nodes()}};
+    return Frame{.width = fill,
+                 .top = 48,
+                 .child = Column{.align = 0.5,
+                                 .children = {
+                                     Heading{texts::no_nodes()},
+                                     Gap{8},
+                                     Text{texts::try_later(), type::subheadline, theme().soft},
+                                     Gap{12},
+                                     TextButton{texts::retry(), app.refresh_nodes},
+                                 }}};
+}
+
+std::vector<View> rows(App& app) {
+    const auto nodes = app.account.nodes();
+    if (nodes.empty()) return {Gap{35}, nothing(app)};
+    const auto current = app.current_node();
+    std::vector<View> free, vip;
+    for (const NodeInfo& node : nodes)
+        (node.tier == NodeTier::Free ? free : vip)
+            .push_back(NodeRow{&app, node.code, node, current && current->code == node.code});
+    std::vector<View> rows;
+    const auto add = [&](std::string title, std::vector<View> section) {
+        if (section.empty()) return;
+        rows.push_back(SectionTitle{title});
+        rows.push_back(Group{std::move(section)});
+    };
+    add(texts::free_nodes(), std::move(free));
+    add(texts::vip_nodes(), std::move(vip));
+    if (std::ranges::any_of(nodes, [](const NodeInfo& node) { return node.load.has_value(); }))
+        rows.push_back(legend());
+    return rows;
+}
+
+}  // namespace
+
+View nodes(App& app) {
+    const bool is_testing = !app.latency.testing->empty();
+    return Page{
+        .bottom = 24,
+        .keep = "nodes",
+        .bar = {.lead = RoundButton{texts::back(), glyphs::back, [&app] { app.back(); }},
+                .title = Heading{texts::choose_node()},
+                .action = RoundButton{texts::refresh(), glyphs::refresh,
+                                      is_testing ? nullptr : app.refresh_nodes}},
+        .children = rows(app),
+    };
+}
+
+}  // namespace torvale

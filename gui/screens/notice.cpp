@@ -1,0 +1,30 @@
+#include "screens/notice.h"
+
+#include "kit/controls/list.h"
+
+namespace torvale {
+
+View Notice::build() const {
+    const Theme& t = theme();
+    const View heading =
+        Row{.gap = 10,
+            .children = {Icon{glyph, 24, is_error ? t.mark : t.primary}, wide(Heading{title})}};
+    const View explanation =
+        Frame{.right = 8, .child = Text{text, type::subheadline, t.soft, any_lines}};
+    const View buttons =
+        Frame{.width = fill, .align = {1, 0.5}, .child = Row{.gap = 4, .children = actions}};
+    const View card = Frame{
+        .width = fill,
+        .left = 16,
+        .top = 14,
+        .right = 8,
+        .bottom = 6,
+        .align = {0, 0},
+        .color = t.card,
+        .radius = 12,
+        .child = Column{.gap = 6, .children = {heading, explanation, buttons}},
+    };
+    return Frame{.width = fill, .top = 16, .align = {0, 0}, .child = card};
+}
+
+}  // namespace torvale
