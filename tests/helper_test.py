@@ -187,13 +187,25 @@ class Helper(unittest.TestCase):
             self.assertEqual(trace(), before)
 
     def test_gives_an_ordinary_user_the_network_device(self):
-        self.install()
-        with self.core() as core, tcp_server(answer_with(b"hello")) as server:
+        def open_device(core):
             core.run("mode: direct\nhosts: {web.test: 127.0.0.1}\n"
                      "dns: {enable: true, enhanced-mode: fake-ip, nameserver: [127.0.0.1]}\n"
                      "tun: {auto-route: true, dns-hijack: ['any:53']}\n")
             core.call("engine.start")
             core.call("tun.start", source={"kind": "device"})
+
+        def rules():
+            return subprocess.check_output(["ip", "rule"])
+
+        self.install()
+        before = rules()
+        with self.core() as core:
+            open_device(core)
+            self.assertNotEqual(rules(), before)
+            self.gui("stop", core.token)
+            self.assertEqual(rules(), before)
+        with self.core() as core, tcp_server(answer_with(b"hello")) as server:
+            open_device(core)
             dig = ["dig", "+short", "web.test", "@192.0.2.53"]
             address = subprocess.run(dig, capture_output=True, text=True, check=True).stdout.strip()
             self.assertEqual(curl(f"http://{address}:{server}/"), b"hello")

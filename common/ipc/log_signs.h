@@ -8,7 +8,6 @@ namespace torvale::ipc {
 
 inline constexpr std::string_view kNodeRejects = "[Hysteria2] authentication rejected";
 inline constexpr std::string_view kNodeCloses = "[Hysteria2] connection closed by the node";
-inline constexpr std::string_view kDialFails =
-    "[TCP] dial ";  // then the node or group, and a space
+inline constexpr std::string_view kDialFails = "[TCP] dial ";  // then a node or group and a space
 
 }  // namespace torvale::ipc

@@ -18,6 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr auto kPatience = 1500ms;  // while the core takes back its routes
 constexpr auto kEndLimit = 1500ms;
 
 std::unexpected<Refusal> refuse(uint16_t status, std::string code, std::string message) {
@@ -91,8 +92,10 @@ Task<Result<>> CoreSlot::end_core() {
     if (!core_) co_return Result<>{};
     const auto core = core_;
     core->is_unwanted = true;
-    core->process->signal(SIGKILL);
     const auto until_gone = [](std::shared_ptr<Core> c) -> Task<> { co_await c->gone.wait(); };
+    core->process->signal(SIGTERM);
+    if (co_await timeout(kPatience, until_gone(core))) co_return Result<>{};
+    core->process->signal(SIGKILL);
     if (!co_await timeout(kEndLimit, until_gone(core)))
         co_return fail(ErrorKind::TimedOut, "Core did not exit after termination");
     co_return Result<>{};
