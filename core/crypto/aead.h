@@ -10,6 +10,8 @@ struct evp_aead_ctx_st;
 
 namespace torvale {
 
+class AeadCipher;
+
 // Encrypts and authenticates messages under one key. Make one for each key, not for each message.
 // A nonce must never serve twice under the same key.
 class Aead {
@@ -20,6 +22,12 @@ class Aead {
         Aes256Gcm,
         ChaCha20Poly1305,
         XChaCha20Poly1305,
+        Aes128GcmSiv,
+        Aes256GcmSiv,
+        Aes128Ccm,
+        Aes256Ccm,
+        ChaCha8Poly1305,
+        XChaCha8Poly1305,
     };
     static constexpr size_t kTagSize = 16;
 
@@ -30,6 +38,9 @@ class Aead {
     static size_t nonce_size(Kind kind);
 
     Aead(Kind kind, Bytes key);  // of just that size, as are the nonces
+    Aead(Aead&&) noexcept;
+    Aead& operator=(Aead&&) noexcept;
+    ~Aead();
 
     // Both work in place and may run in several threads at once. `associated` is authenticated too,
     // but not part of the message.
@@ -50,6 +61,7 @@ class Aead {
 
   private:
     std::unique_ptr<evp_aead_ctx_st, void (*)(evp_aead_ctx_st*)> context_;
+    std::unique_ptr<const AeadCipher> own_;  // in its place, for the rarer kinds
 };
 
 }  // namespace torvale

@@ -24,6 +24,8 @@ BENCHMARK_CAPTURE(seal, aes_192_gcm, Aead::Kind::Aes192Gcm);
 BENCHMARK_CAPTURE(seal, aes_256_gcm, Aead::Kind::Aes256Gcm);
 BENCHMARK_CAPTURE(seal, chacha20_poly1305, Aead::Kind::ChaCha20Poly1305);
 BENCHMARK_CAPTURE(seal, xchacha20_poly1305, Aead::Kind::XChaCha20Poly1305);
+BENCHMARK_CAPTURE(seal, chacha8_poly1305, Aead::Kind::ChaCha8Poly1305);
+BENCHMARK_CAPTURE(seal, aes_128_ccm, Aead::Kind::Aes128Ccm);
 
 }  // namespace
 }  // namespace torvale

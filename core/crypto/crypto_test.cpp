@@ -7,6 +7,7 @@
 #include "crypto/aes.h"
 #include "crypto/blake3.h"
 #include "crypto/hkdf.h"
+#include "crypto/stream_cipher.h"
 #include "crypto/uuid.h"
 #include "crypto/x25519.h"
 
@@ -97,6 +98,33 @@ TEST(Aes, GivesThePublishedTexts) {  // NIST SP 800-38A, F.1, F.3.13 and F.5.5
     EXPECT_EQ(to_hex(pieces), "601ec313775789a5b7a7f504bbf3d228f443e3ca4d62b59aca84e990cacaf5c5");
 }
 
+TEST(StreamCipher, GoesOnFromCallToCall) {
+    std::string text = "Plaintext";
+    Rc4Cipher(as_bytes("Key")).apply({reinterpret_cast<uint8_t*>(text.data()), text.size()});
+    EXPECT_EQ(to_hex(as_bytes(text)), "bbf316e8d940af0ad3");
+
+    const std::string zero_key_stream =
+        "76b8e0ada0f13d90405d6ae55386bd28bdd219b8a08ded1aa836efcc8b770dc7";
+    for (const char* name :
+         {"rc4-md5", "aes-192-ctr", "aes-256-cfb", "chacha20-ietf", "chacha20", "xchacha20"}) {
+        const StreamCipher::Method& method = *StreamCipher::find(name);
+        const std::vector<uint8_t> key(method.key_size), nonce(method.nonce_size), clear(1000);
+        auto whole = clear, pieces = clear;
+        StreamCipher(method, key, nonce).encrypt(whole);
+        if (method.kind == StreamCipher::Kind::ChaCha && method.nonce_size != 24)
+            EXPECT_EQ(to_hex(Bytes(whole).first(32)), zero_key_stream);
+        StreamCipher cipher(method, key, nonce);
+        size_t at = 0;
+        for (const size_t size : {1, 62, 1, 3, 64, 130, 739}) {
+            cipher.encrypt(std::span(pieces).subspan(at, size));
+            at += size;
+        }
+        EXPECT_EQ(pieces, whole) << name;
+        StreamCipher(method, key, nonce).decrypt(whole);
+        EXPECT_EQ(whole, clear) << name;
+    }
+}
+
 TEST(Aead, SealsAndOpensPublishedMessages) {
     const std::string gcm_text =
         "d9313225f88406e5a55909c5aff5269a86a7a9531534f7da2e4c303d8a318a72"
@@ -139,6 +167,8 @@ TEST(Aead, SealsAndOpensPublishedMessages) {
          "2f8c9ba40db5d945b11b69b982c1bb9e3f3fac2bc369488f76b2383565d3fff9"
          "21f9664c97637da9768812f615c68b13b52e"
          "c0875924c1c7987947deafd8780acf49"},
+        {Aead::Kind::Aes128GcmSiv, "01" + std::string(30, '0'), "03" + std::string(22, '0'), "01",
+         "0200000000000000", "1e6daba35669f4273b0a1a2560969cdf790d99759abd1508"},
     };
     for (const Case& c : cases) {
         const auto key = hex(c.key), nonce = hex(c.nonce), associated = hex(c.associated);
