@@ -1,4 +1,4 @@
-"""BLAKE3 and ML-KEM-768, plain and slow, for peers that share no code with the core."""
+"""BLAKE3, ChaCha8-Poly1305 and ML-KEM-768, plain and slow, for peers that share no code with the core."""
 import hashlib
 import os
 import struct
@@ -45,6 +45,66 @@ def blake3(data, key=START, mode=0, chunk=0, root=8):
 
 def derive(context, material):
     return blake3(material, struct.unpack("<8I", blake3(context, mode=32)), 64)
+
+
+def chacha(key, last):
+    """The state before and after 8 rounds; `last` are the counter and the nonce."""
+    start = struct.unpack("<16I", b"expand 32-byte k" + key + last)
+    v = list(start)
+    for _ in range(4):
+        for a, b, c, d in MIXES:
+            for x, y, z, bits in (a, b, d, 16), (c, d, b, 12), (a, b, d, 8), (c, d, b, 7):
+                v[x] = (v[x] + v[y]) & 0xffffffff
+                v[z] ^= v[x]
+                v[z] = (v[z] << bits | v[z] >> 32 - bits) & 0xffffffff
+    return start, v
+
+
+class ChaCha8Poly1305:
+    """With nonces of 12 bytes, or of 24."""
+
+    def __init__(self, key):
+        self.key = key
+
+    def begin(self, nonce):
+        """What each block of the key stream is."""
+        key = self.key
+        if len(nonce) == 24:
+            _, v = chacha(key, nonce[:16])
+            key, nonce = struct.pack("<8I", *v[:4], *v[12:]), bytes(4) + nonce[16:]
+
+        def block(number):
+            start, v = chacha(key, number.to_bytes(4, "little") + nonce)
+            return struct.pack("<16I", *((a + b) & 0xffffffff for a, b in zip(start, v)))
+        return block
+
+    @staticmethod
+    def mask(block, data):
+        stream = b"".join(block(1 + i) for i in range((len(data) + 63) // 64))
+        return bytes(a ^ b for a, b in zip(data, stream))
+
+    @staticmethod
+    def tag(block, data):
+        key = block(0)[:32]
+        factor = int.from_bytes(key[:16], "little") & 0x0ffffffc0ffffffc0ffffffc0fffffff
+        text = data + bytes(-len(data) % 16) + struct.pack("<QQ", 0, len(data))
+        value = 0
+        for at in range(0, len(text), 16):
+            piece = int.from_bytes(text[at:at + 16] + b"\1", "little")
+            value = (value + piece) * factor % ((1 << 130) - 5)
+        value += int.from_bytes(key[16:], "little")
+        return (value & (1 << 128) - 1).to_bytes(16, "little")
+
+    def encrypt(self, nonce, data, _):
+        block = self.begin(nonce)
+        sealed = self.mask(block, data)
+        return sealed + self.tag(block, sealed)
+
+    def decrypt(self, nonce, data, _):
+        block = self.begin(nonce)
+        if self.tag(block, data[:-16]) != data[-16:]:
+            raise ValueError("forged")
+        return self.mask(block, data[:-16])
 
 
 Q, RANK = 3329, 3

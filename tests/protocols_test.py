@@ -38,6 +38,42 @@ PROTOCOLS = {
     "trojan, shadowsocks inside": (
         TROJAN_SERVER + "    ss-option: {enabled: true, password: inner}\n",
         TROJAN_NODE + ", ss-opts: {enabled: true, password: inner}"),
+    "shadowsocks": ("""
+    cipher: aes-128-gcm
+    password: secret
+""", "cipher: aes-128-gcm, password: secret"),
+    "shadowsocks, old cipher": ("""
+    cipher: aes-256-cfb
+    password: secret
+""", "cipher: aes-256-cfb, password: secret"),
+    "shadowsocks, not encrypted": ("""
+    cipher: none
+    password: secret
+""", "cipher: none, password: secret, udp-over-tcp: true"),
+    "shadowsocks, many users, disguised": ("""
+    cipher: chacha20-ietf-poly1305
+    users: {a: first, b: second}
+    simple-obfs: {enable: true, mode: http}
+""", "cipher: chacha20-ietf-poly1305, password: second, plugin: obfs, plugin-opts: {mode: http}"),
+    "shadowsocks, 2022": (f"""
+    cipher: 2022-blake3-chacha20-poly1305
+    password: {43 * "A"}=
+""", f"cipher: 2022-blake3-chacha20-poly1305, password: {43 * 'A'}="),
+    "shadowsocks, 2022, 8 rounds, datagrams in a stream": (f"""
+    cipher: 2022-blake3-chacha8-poly1305
+    password: {43 * "A"}=
+""", f"cipher: 2022-blake3-chacha8-poly1305, password: {43 * 'A'}=, "
+     "udp-over-tcp: true, udp-over-tcp-version: 2"),
+    "shadowsocks, 2022, many users": (f"""
+    cipher: 2022-blake3-aes-128-gcm
+    password: {22 * "A"}==
+    users: {{a: {21 * "B"}A==, b: {21 * "C"}A==}}
+""", f"cipher: 2022-blake3-aes-128-gcm, password: '{22 * 'A'}==:{21 * 'C'}A=='"),
+    "anytls": ("""
+    users: {a: secret}
+    certificate: certificate.pem
+    private-key: key.pem
+""", "password: secret, skip-cert-verify: true"),
     "vless": ("""
     users: [{username: a, uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11}]
     allow-insecure: true
@@ -213,6 +249,7 @@ class Protocols(unittest.TestCase):
         """The port of a core whose traffic all goes through a node, which is another core."""
         listener, node = PROTOCOLS[protocol]
         kind, server, port = protocol.split(",")[0], free_port(), free_port()
+        node_kind = "ss" if kind == "shadowsocks" else kind
         self.enterContext(Core(f"""
 listeners:
   - name: server
@@ -221,7 +258,7 @@ listeners:
     port: {server}{listener}""", self.files))
         self.enterContext(Core(f"""
 mixed-port: {port}
-proxies: [{{name: node, type: {kind}, server: 127.0.0.1, port: {server}, {node}}}]
+proxies: [{{name: node, type: {node_kind}, server: 127.0.0.1, port: {server}, {node}}}]
 rules: ["MATCH,node"]
 """))
         return port
@@ -234,7 +271,8 @@ rules: ["MATCH,node"]
                     udp_echo() as echo:
                 proxy = self.start(protocol)
                 # There, an end would end both directions.
-                tells_size = ", ws" in protocol or "by smux" in protocol
+                tells_size = ", ws" in protocol or "by smux" in protocol or \
+                    protocol == "anytls"
                 with connect(proxy, greeter) as silent:  # the server speaks first
                     self.assertEqual(receive(silent, 100), b"welcome")
                 if not tells_size:

@@ -20,6 +20,7 @@ TEST(AeadStream, OpensWhatWasSealedAndNothingElse) {
             AeadStream writer(std::move(below), key);
             const std::string text(40'000, 'x');
             must(co_await writer.write(as_bytes("!")));
+            must(co_await writer.write_buffer(Buffer::copy_of(as_bytes("?"))));
             must(co_await writer.write(as_bytes(text)));
 
             std::string salt;
@@ -27,7 +28,7 @@ TEST(AeadStream, OpensWhatWasSealedAndNothingElse) {
                 return std::exchange(salt, as_text(s)) != as_text(s);
             };
             AeadStream reader(std::make_unique<ScriptedStream>(sealed, 1000), key, admit);
-            EXPECT_TRUE(co_await testing::read_all(&reader) == "!" + text);
+            EXPECT_TRUE(co_await testing::read_all(&reader) == "!?" + text);
             AeadStream replay(std::make_unique<ScriptedStream>(sealed), key, admit);
             EXPECT_EQ((co_await replay.read()).error().kind, ErrorKind::PermissionDenied);
 
@@ -37,8 +38,8 @@ TEST(AeadStream, OpensWhatWasSealedAndNothingElse) {
 
             sealed.back() ^= 1;
             AeadStream forged(std::make_unique<ScriptedStream>(sealed), key);
-            EXPECT_EQ(co_await testing::read_all(&forged, 1 + 2 * 0x3fff),
-                      "!" + text.substr(0, 2 * 0x3fff));
+            EXPECT_EQ(co_await testing::read_all(&forged, 2 + 2 * 0x3fff),
+                      "!?" + text.substr(0, 2 * 0x3fff));
             EXPECT_EQ((co_await forged.read()).error().kind, ErrorKind::InvalidData);
         }
     }());

@@ -1,0 +1,44 @@
+#include "proxy/shadowsocks/packet_window.h"
+
+#include <gtest/gtest.h>
+
+namespace torvale::shadowsocks {
+namespace {
+
+TEST(PacketWindow, TakesEachNumberOnceAndNoneFarBehind) {
+    PacketWindow window;
+    const struct {
+        uint64_t number;
+        bool is_new;
+    } kCases[] = {
+        {0, true},
+        {0, false},
+        {1000, true},
+        {999, true},
+        {999, false},
+        {0, false},
+        {1, true},
+        {9128, true},
+        {1000, false},
+        {999, false},
+        {1001, true},
+        {9128 - 8129, false},
+        {1 << 20, true},
+        {9128, false},
+        {(1 << 20) - 1, true},
+        {(1 << 20) - 8128, true},
+        {(1 << 20) - 8128, false},
+        {(1 << 20) - 8129, false},
+        {UINT64_MAX, true},
+        {UINT64_MAX, false},
+        {UINT64_MAX - 8128, true},
+        {0, false},
+    };
+    for (const auto& [number, is_new] : kCases) {
+        EXPECT_EQ(window.is_new(number), is_new) << number;
+        if (is_new) window.add(number);
+    }
+}
+
+}  // namespace
+}  // namespace torvale::shadowsocks
