@@ -18,8 +18,9 @@ namespace {
 class TrojanReader final : public RequestReader {
   public:
     TrojanReader(const std::vector<Credential>& users,
-                 std::shared_ptr<const shadowsocks::AeadKey> cipher)
-        : cipher_(std::move(cipher)) {
+                 std::shared_ptr<const shadowsocks::AeadKey> cipher,
+                 std::shared_ptr<ReplayFilter> salts)
+        : cipher_(std::move(cipher)), salts_(std::move(salts)) {
         for (const auto& [name, password] : users)
             users_.insert_or_assign(trojan_key(password), name);
     }
@@ -56,7 +57,7 @@ class TrojanReader final : public RequestReader {
   private:
     std::map<TrojanKey, std::string> users_;                    // names
     const std::shared_ptr<const shadowsocks::AeadKey> cipher_;  // null: none
-    const std::shared_ptr<ReplayFilter> salts_ = std::make_shared<ReplayFilter>();
+    const std::shared_ptr<ReplayFilter> salts_;
 };
 
 }  // namespace
@@ -65,8 +66,9 @@ Result<InboundServer> build_trojan_server(const ListenerOptions* options,
                                           const ServerSupplies& supplies) {
     const auto& own = static_cast<const TrojanListenerOptions&>(*options);
     auto cipher = TRY(make_trojan_key(own.cipher));
-    return build_front(std::make_shared<TrojanReader>(own.users, std::move(cipher)), own.security,
-                       own.paths, supplies, own.mux);
+    return build_front(
+        std::make_shared<TrojanReader>(own.users, std::move(cipher), supplies.hellos), own.security,
+        own.paths, supplies, own.mux);
 }
 
 }  // namespace torvale
