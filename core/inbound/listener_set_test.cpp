@@ -187,7 +187,7 @@ listeners:
 - {name: b, type: tunnel, port: 9, network: [tcp], target: "a.org:80"}
 - {name: c, type: tunnel, port: 9, network: [tcp], target: a.org}
 - {name: d, type: redir, listen: 127.0.0.1}
-- {name: e, type: anytls, port: 9, users: {u: p}, certificate: x, private-key: x}
+- {name: e, type: mieru, port: 9, transport: TCP, users: {u: p}}
 tunnels:
 - {network: [tcp, udp], address: "127.0.0.1:10", target: "8.8.8.8:53"}
 )"));
@@ -195,7 +195,7 @@ tunnels:
               "socks a a :7 :8; tunnel b b :9; Tunnel tcp/udp,127.0.0.1:10,8.8.8.8:53 "
               "Tunnel tcp/udp,127.0.0.1:10,8.8.8.8:53 127.0.0.1:10; "
               "tunnel c : invalid target a.org; redir d : no port to listen on; "
-              "anytls e : this core has no server for anytls; ");
+              "mieru e : this core has no server for mieru; ");
 }
 
 }  // namespace

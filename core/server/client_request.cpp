@@ -108,6 +108,7 @@ Task<bool> take_reserved(ClientRequest* request, const ServerContext* context) {
 
 Task<> serve_request(ClientRequest request, PeerAddresses client,
                      std::shared_ptr<const ServerContext> context) {
+    if (request.serve) co_return request.serve(client, std::move(context));
     if (request.is_mux)
         co_return co_await serve_mux(std::move(request), client, std::move(context));
     if (!request.datagrams && request.mux && is(request.destination.domain(), kMultiplexing))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -19,6 +20,9 @@ struct ClientRequest {
     bool takes_datagrams = false;                // also when a reserved destination asks for them
     bool is_mux = false;                         // the stream has many requests, in mux frames
     std::optional<ListenerMux> mux;  // absent: no reserved destination asks for many streams in one
+
+    // Takes over in place of all this, for protocols whose streams have many requests of their own.
+    std::move_only_function<void(PeerAddresses, std::shared_ptr<const ServerContext>)> serve = {};
 };
 
 // Gives a connection to the tunnel, or serves the datagrams that its stream carries until that

@@ -122,7 +122,7 @@ Result<InboundServer> build_shadowsocks_server(const ListenerOptions* options,
         reader = std::make_shared<ShadowsocksReader>(users, own.obfuscation, supplies.used_proofs);
         packets = serve_packets(users);
     }
-    InboundServer server = TRY(build_front(std::move(reader), own.security, {}, supplies));
+    InboundServer server = TRY(build_front(std::move(reader), own.security, {}, supplies, own.mux));
     if (own.udp) server.datagrams = std::move(packets);
     return server;
 }
