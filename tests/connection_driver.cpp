@@ -10,6 +10,7 @@
 #include "async/runtime.h"
 #include "base/text.h"
 #include "connect/connection.h"
+#include "connect/network_watch.h"
 #include "link/direct_launcher.h"
 #include "log/log_watch.h"
 
@@ -33,7 +34,8 @@ void follow(Connection& connection, std::string_view order) {
 }
 
 void tell(const ConnectionState& state) {
-    fmt::print("{}{}{}\n", word_of(state.phase), state.is_reconnecting ? " again" : "",
+    fmt::print("{}{}{}{}\n", word_of(state.phase), state.is_reconnecting ? " again" : "",
+               state.awaits_network ? " offline" : "",
                state.failure ? fmt::format(" {}", word_of(state.failure->kind)) : "");
     std::fflush(stdout);
 }
@@ -64,6 +66,8 @@ Task<> run(Arguments arguments) {
 
         Connection connection(&account, &tunnel, preferences.get());
         const Watch watch([&] { return *connection.state; }, tell);
+        TaskSlot network;
+        network.start(follow_network(&connection, &tunnel, core));
         fcntl(STDIN_FILENO, F_SETFL, O_NONBLOCK);
         Fd input(dup(STDIN_FILENO));
         std::array<uint8_t, 4096> room;

@@ -94,6 +94,17 @@ class ConnectionTest(MachineWithInternet):
         for host in ("web.example", "203.0.113.7", "[2001:db8::7]"):
             self.assertIn(b"tun_test.py", self.fetch(f"http://{host}/"))
 
+        # Another network, after a while without any.
+        shell("ip -6 route del default && ip route del default && ip addr del 10.77.0.2/24 dev cable")
+        self.gui.wait_for("connected offline")
+        shell("""ip addr add 10.77.0.3/24 dev cable && ip route add default via 10.77.0.1
+                 ip -6 route add default via fd77::1""")
+        self.gui.wait_for("connected")
+        self.fetch("http://web.example/")
+        shell("""ip addr del 10.77.0.3/24 dev cable && ip addr add 10.77.0.2/24 dev cable
+                 ip route add default via 10.77.0.1""")
+        self.fetch("http://web.example/", "--retry", "5", "--retry-all-errors")
+
         self.nodes[ADDRESSES[0]].terminate()
         until(lambda: "connecting again" in self.gui.states)
         self.gui.wait_for("connected", 60)
