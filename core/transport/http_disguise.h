@@ -13,7 +13,8 @@ namespace torvale {
 // written travel behind a head, and the peer's head is left out. Plain bytes follow.
 class HttpDisguise final : public LayeredStream {
   public:
-    using WriteHead = std::function<std::string(size_t first_bytes)>;
+    // May take some of the first bytes into the head.
+    using WriteHead = std::function<std::string(Bytes& first)>;
     using ReadHead = std::function<Task<Result<>>(StreamReader*)>;
 
     HttpDisguise(std::unique_ptr<Stream> below, WriteHead write_head, ReadHead read_head)

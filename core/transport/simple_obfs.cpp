@@ -57,7 +57,7 @@ std::string date_now() {
             std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", gmtime_r(&now, &parts))};
 }
 
-std::string web_socket_answer(size_t) {
+std::string web_socket_answer(Bytes) {
     static const std::string server =  // which stays the same
         fmt::format("nginx/1.{}.{}", random_below(11), random_below(12));
     return fmt::format(
@@ -86,7 +86,8 @@ std::unique_ptr<Stream> disguise_as_request(std::unique_ptr<Stream> stream,
                                             const HttpHeadSettings& settings, std::string host) {
     return std::make_unique<HttpDisguise>(
         std::move(stream),
-        [settings, host](size_t first) { return any_request(settings, host, first); }, read_answer);
+        [settings, host](Bytes first) { return any_request(settings, host, first.size()); },
+        read_answer);
 }
 
 std::unique_ptr<Stream> disguise_client(std::unique_ptr<Stream> stream, ObfsDisguise disguise,
@@ -96,7 +97,7 @@ std::unique_ptr<Stream> disguise_client(std::unique_ptr<Stream> stream, ObfsDisg
         return TlsDisguise::client(std::move(stream), std::move(host));
     if (port != 80) host += ":" + std::to_string(port);
     return std::make_unique<HttpDisguise>(
-        std::move(stream), [host](size_t first) { return web_socket_request(host, first); },
+        std::move(stream), [host](Bytes first) { return web_socket_request(host, first.size()); },
         read_answer);
 }
 

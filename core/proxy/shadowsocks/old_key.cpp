@@ -14,8 +14,12 @@ namespace {
 // Each direction begins with a random nonce in the clear.
 class CipherStream final : public LayeredStream {
   public:
-    CipherStream(std::unique_ptr<Stream> below, std::shared_ptr<const OldKey> key)
-        : LayeredStream(std::move(below)), key_(std::move(key)), reader_(*below_) {}
+    CipherStream(std::unique_ptr<Stream> below, std::shared_ptr<const OldKey> key,
+                 std::vector<uint8_t> nonce)
+        : LayeredStream(std::move(below)),
+          key_(std::move(key)),
+          nonce_(std::move(nonce)),
+          reader_(*below_) {}
 
     Task<Result<Buffer>> read() override {
         if (!incoming_) {
@@ -40,10 +44,9 @@ class CipherStream final : public LayeredStream {
             outgoing_->encrypt(data.mutable_data());
             co_return co_await below_->write_buffer(std::move(data));
         }
-        Buffer first = Buffer::take(key_->nonce_size() + data.size());
-        const auto nonce = first.append(key_->nonce_size());
-        fill_random(nonce);
-        outgoing_.emplace(*key_->method, key_->bytes, nonce);
+        outgoing_.emplace(*key_->method, key_->bytes, nonce_);
+        Buffer first = Buffer::take(nonce_.size() + data.size());
+        std::ranges::copy(nonce_, first.append(nonce_.size()).begin());
         const auto text = first.append(data.size());
         std::ranges::copy(data.data(), text.begin());
         outgoing_->encrypt(text);
@@ -54,6 +57,7 @@ class CipherStream final : public LayeredStream {
 
   private:
     const std::shared_ptr<const OldKey> key_;
+    const std::vector<uint8_t> nonce_;
     StreamReader reader_;
     std::optional<StreamCipher> incoming_;
     std::optional<StreamCipher> outgoing_;
@@ -69,30 +73,44 @@ std::shared_ptr<const OldKey> read_old_key(std::string_view method, std::string_
         OldKey{known, key_of_password(password, known->key_size)});
 }
 
-std::unique_ptr<Stream> encrypt(std::unique_ptr<Stream> stream, std::shared_ptr<const OldKey> key) {
-    if (!key->method) return stream;
-    return std::make_unique<CipherStream>(std::move(stream), std::move(key));
+std::vector<uint8_t> draw_nonce(const OldKey& key) {
+    std::vector<uint8_t> nonce(key.nonce_size());
+    fill_random(nonce);
+    return nonce;
 }
 
-Result<> seal_packet(const OldKey& key, const Address& peer, Buffer& data) {
-    TRY(add_address(peer, data));
-    if (!key.method) return {};
+std::unique_ptr<Stream> encrypt(std::unique_ptr<Stream> stream, std::shared_ptr<const OldKey> key,
+                                std::vector<uint8_t> nonce) {
+    if (!key->method) return stream;
+    return std::make_unique<CipherStream>(std::move(stream), std::move(key), std::move(nonce));
+}
+
+void encrypt_packet(const OldKey& key, Buffer& data) {
+    if (!key.method) return;
     const auto nonce = prepend(data, key.nonce_size());
     fill_random(nonce);
     StreamCipher(*key.method, key.bytes, nonce)
         .encrypt(data.mutable_data().subspan(key.nonce_size()));
+}
+
+Result<> decrypt_packet(const OldKey& key, Buffer& data) {
+    if (data.size() < key.nonce_size()) return fail(ErrorKind::InvalidData, "short packet");
+    if (!key.method) return {};
+    const auto all = data.mutable_data();
+    StreamCipher(*key.method, key.bytes, all.first(key.nonce_size()))
+        .decrypt(all.subspan(key.nonce_size()));
+    data.consume(key.nonce_size());
+    return {};
+}
+
+Result<> seal_packet(const OldKey& key, const Address& peer, Buffer& data) {
+    TRY(add_address(peer, data));
+    encrypt_packet(key, data);
     return {};
 }
 
 Result<Address> open_packet(const OldKey& key, Buffer& data) {
-    if (data.size() < key.nonce_size())
-        return fail(ErrorKind::InvalidData, "short shadowsocks udp packet");
-    if (key.method) {
-        const auto all = data.mutable_data();
-        StreamCipher(*key.method, key.bytes, all.first(key.nonce_size()))
-            .decrypt(all.subspan(key.nonce_size()));
-        data.consume(key.nonce_size());
-    }
+    TRY(decrypt_packet(key, data));
     return take_address(data);
 }
 

@@ -1,12 +1,14 @@
 #pragma once
 
 #include "proxy/kind.h"
+#include "proxy/ssr/client.h"
 #include "proxy/ssr/link.h"
 #include "proxy/ssr/node.h"
 
 namespace torvale {
 
-inline constexpr ProxyKind kShadowsocksRKind{.node = {"ssr", {"ShadowsocksR"}, read_ssr_options},
-                                             .links = {"ssr", decode_ssr_link, encode_ssr_link}};
+inline constexpr ProxyKind kShadowsocksRKind{
+    .node = {"ssr", {"ShadowsocksR"}, read_ssr_options, build_ssr},
+    .links = {"ssr", decode_ssr_link, encode_ssr_link}};
 
 }  // namespace torvale
