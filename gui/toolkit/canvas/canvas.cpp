@@ -46,6 +46,15 @@ void Picture::record(Size size, double scale, const std::function<void(Canvas&)>
     pixels_ = image;
 }
 
+Picture Picture::decode(Bytes file) {
+    Picture picture;
+    const QImage image = QImage::fromData(file.data(), int(file.size()));
+    if (!image.isNull())
+        picture.pixels_ =
+            std::make_shared<QImage>(image.convertToFormat(QImage::Format_ARGB32_Premultiplied));
+    return picture;
+}
+
 bool Picture::operator==(const Picture& other) const {
     return *pixels_ == *other.pixels_;
 }
@@ -168,6 +177,14 @@ void Canvas::set(const Line& line, Point base, Color color) {
 
 void Canvas::picture(const Picture& picture, Point at) {
     painter_.drawImage(QPointF(at.x, at.y), *picture.pixels_);
+}
+
+void Canvas::picture(const Picture& picture, Rect area) {
+    if (!picture.pixels_) return;
+    painter_.save();
+    painter_.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter_.drawImage(qt(area), *picture.pixels_);
+    painter_.restore();
 }
 
 void Canvas::save() {

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/bytes.h"
 #include "toolkit/canvas/color.h"
 #include "toolkit/canvas/geometry.h"
 #include "toolkit/canvas/glyph.h"
@@ -25,6 +26,9 @@ class Picture {
   public:
     // Draws all of it anew, or only the part that is given, in whole pixels.
     void record(Size size, double scale, const std::function<void(Canvas&)>& draw, Rect part = {});
+
+    // Of an image file, whatever it holds; empty when that can't be shown.
+    static Picture decode(Bytes file);
 
     bool operator==(const Picture& other) const;  // each pixel
     void drop() { pixels_.reset(); }
@@ -67,6 +71,7 @@ class Canvas {
     void text(std::string_view text, Rect area, TextStyle style, Color color);  // cut with "…"
     void paragraph(const Paragraph& paragraph, Point at);
     void picture(const Picture& picture, Point at);
+    void picture(const Picture& picture, Rect area);  // stretched to it
 
     // Until `restore`, everything is moved, zoomed or clipped.
     void save();
