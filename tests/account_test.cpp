@@ -1,15 +1,9 @@
-#include "account/account.h"
+#include "account_world.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
-#include "account_service/service.h"
-#include "async/runtime.h"
 #include "async/task_set.h"
-#include "base/base64.h"
-#include "platform/testing.h"
 
 // The program's account against the small account service, in virtual time.
 namespace torvale {
@@ -26,61 +20,6 @@ using ::testing::IsEmpty;
 using ::testing::Not;
 using enum AccountPhase;
 
-constexpr const char* kEmail = "you@example.com";
-
-// A computer, the service, and the way between them.
-struct World {
-    World() { service.add_user(kEmail, "correct horse"); }
-
-    Task<Result<WebReply>> fetch(WebRequest request) {
-        co_await sleep(50ms);
-        if (!is_online) co_return fail({ErrorKind::NotConnected, std::make_shared<NotSent>("off")});
-        http::RequestHead head{.method = request.method,
-                               .target = request.url.substr(request.url.find("/api"))};
-        for (const auto [name, value] : request.headers)
-            head.headers.add(name, value);
-        const http::Answer answer = service.answer(head, request.body);
-        co_await sleep(50ms);
-        if (service.requests.back() == loses_answer_to) {
-            loses_answer_to.clear();
-            co_return fail(ErrorKind::TimedOut);
-        }
-        co_return WebReply{answer.status, {}, answer.body};
-    }
-
-    std::unique_ptr<Account> start_program() {
-        return std::make_unique<Account>(
-            Service({"https://first", "https://second"}, preferences.get(),
-                    [this](WebRequest request) { return fetch(std::move(request)); }),
-            VaultFile(home, [this] { return Task<Result<std::string>>(keyring); }), "laptop");
-    }
-
-    std::vector<std::string> take_requests() { return std::exchange(service.requests, {}); }
-
-    std::string all_files() const {
-        std::string all;
-        for (const auto& file : std::filesystem::recursive_directory_iterator(folder.path))
-            if (file.is_regular_file())
-                all += folder.read(std::filesystem::relative(file.path(), folder.path));
-        return all;
-    }
-
-    testing::TemporaryFolder folder;
-    std::shared_ptr<const Home> home = Home::open(folder.path).value();
-    std::unique_ptr<PreferencesFile> preferences = PreferencesFile::open(home).value();
-    AccountService service;
-    Result<std::string> keyring = to_base64(std::vector<uint8_t>(32, 7));
-    bool is_online = true;
-    std::string loses_answer_to;  // once
-};
-
-void run(auto test) {
-    World world;
-    Runtime(0, Loop::Time::Virtual).run([](auto* test, World* world) -> Task<> {
-        co_await (*test)(world);
-    }(&test, &world));
-}
-
 std::string code_of(const auto& result) {
     if (result) return "";
     const auto* refusal = result.error().template find<ServiceRefusal>();
@@ -88,7 +27,7 @@ std::string code_of(const auto& result) {
 }
 
 TEST(Account, StaysSignedInAndKeepsItsSecrets) {
-    run([](World* world) -> Task<> {
+    run_in_world([](World* world) -> Task<> {
         {
             const auto account = world->start_program();
             co_await account->start();
@@ -118,7 +57,7 @@ TEST(Account, StaysSignedInAndKeepsItsSecrets) {
 }
 
 TEST(Account, SignsUpAndResetsThePasswordWithMailedCodes) {
-    run([](World* world) -> Task<> {
+    run_in_world([](World* world) -> Task<> {
         std::string code;
         world->service.send_mail = [&](auto, std::string_view mailed) { code = mailed; };
         const auto account = world->start_program();
@@ -154,7 +93,7 @@ TEST(Account, SignsUpAndResetsThePasswordWithMailedCodes) {
 }
 
 TEST(Account, RenewsAnExpiredTokenOnceForAllWhoNeedIt) {
-    run([](World* world) -> Task<> {
+    run_in_world([](World* world) -> Task<> {
         const auto account = world->start_program();
         co_await account->start();
         (void)co_await account->sign_in(kEmail, "correct horse");
@@ -196,7 +135,7 @@ TEST(Account, RenewsAnExpiredTokenOnceForAllWhoNeedIt) {
 }
 
 TEST(Account, RegistersThisComputerJustOnce) {
-    run([](World* world) -> Task<> {
+    run_in_world([](World* world) -> Task<> {
         const auto& devices = world->service.users[kEmail].devices;
         const auto account = world->start_program();
         co_await account->start();
@@ -236,7 +175,7 @@ TEST(Account, RegistersThisComputerJustOnce) {
 }
 
 TEST(Account, OutlivesANetworkThatFails) {
-    run([](World* world) -> Task<> {
+    run_in_world([](World* world) -> Task<> {
         {
             const auto account = world->start_program();
             co_await account->start();
@@ -264,7 +203,7 @@ TEST(Account, OutlivesANetworkThatFails) {
 
 // What the program can't read today is there tomorrow.
 TEST(Account, NeverLosesWhatItCannotRead) {
-    run([](World* world) -> Task<> {
+    run_in_world([](World* world) -> Task<> {
         const auto signs_in = [&]() -> Task<> {
             const auto account = world->start_program();
             co_await account->start();
@@ -301,7 +240,7 @@ TEST(Account, NeverLosesWhatItCannotRead) {
 }
 
 TEST(Service, SendsNothingTwiceThatMayHaveArrived) {
-    run([](World* world) -> Task<> {
+    run_in_world([](World* world) -> Task<> {
         struct Case {
             const char* method;
             Error failure;

@@ -15,7 +15,7 @@ const texts::Text* find_text(std::string_view code) {
         {"INVALID_CREDENTIALS", &texts::wrong_login},
         {"EMAIL_TAKEN", &texts::email_taken},
         {"CODE_INVALID", &texts::code_invalid},
-        {"RATE_LIMITED", &texts::try_later},
+        {"RATE_LIMITED", &texts::too_many_attempts},
         {"VALIDATION_FAILED", &texts::wrong_fields},
         {"FORBIDDEN", &texts::account_disabled},
         {"CAPTCHA_REQUIRED", &texts::please_check},
@@ -48,7 +48,7 @@ bool is_network_error(const Error& error) {
 std::string explain_account(const Error& error) {
     if (const auto* refusal = error.find<ServiceRefusal>()) {
         if (refusal->code == "RATE_LIMITED" && refusal->retry_after)
-            return texts::try_again_in(refusal->retry_after->count());
+            return texts::too_many_attempts_for(refusal->retry_after->count());
         if (const auto* text = find_text(refusal->code)) return (*text)();
         if (refusal->request == "POST /api/v1/auth/refresh") return texts::signed_out();
         return refusal->status >= 500 ? texts::service_busy() : texts::something_wrong();

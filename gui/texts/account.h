@@ -65,9 +65,10 @@ inline constexpr Text wrong_login{"Incorrect email or password.", "邮箱或密�
 inline constexpr Text email_taken{"This email is already registered. Log in instead.",
                                   "这个邮箱已经注册过，请直接登录。"};
 inline constexpr Text code_invalid{"The code is wrong or has expired.", "验证码不正确或已过期。"};
-inline constexpr Text try_again_in{"Too many attempts. Try again in {} seconds.",
-                                   "操作太频繁，请 {} 秒后再试。"};
-inline constexpr Text try_later{"Too many attempts. Try again later.", "操作太频繁，请稍后再试。"};
+inline constexpr Text too_many_attempts_for{"Too many attempts. Try again in {} seconds.",
+                                            "操作太频繁，请 {} 秒后再试。"};
+inline constexpr Text too_many_attempts{"Too many attempts. Try again later.",
+                                        "操作太频繁，请稍后再试。"};
 inline constexpr Text wrong_fields{"Some fields aren't valid. Check them and try again.",
                                    "填写的内容不符合要求，请检查后重试。"};
 inline constexpr Text account_disabled{"This account has been disabled.", "这个账号已被停用。"};

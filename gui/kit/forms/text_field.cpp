@@ -54,6 +54,7 @@ View TextField::build() const {
         .name = name,
         .hint = hint,
         .lines = lines,
+        .least_lines = least_lines,
         .most = most,
         .secret = hidden,
         .takes_focus = takes_focus,

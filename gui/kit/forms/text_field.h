@@ -15,6 +15,7 @@ struct TextField {
     std::string hint = name;  // as long as it's empty
     std::string error = {};
     int lines = 1;        // as many are seen, more are scrolled
+    int least_lines = 1;  // there is always room for these
     size_t most = 0;      // visible characters; 0: any number
     bool secret = false;  // hidden until someone asks to see it
     bool filled = false;  // as in a dialog: a surface in place of the line around it

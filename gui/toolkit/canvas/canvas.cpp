@@ -179,7 +179,7 @@ void Canvas::picture(const Picture& picture, Point at) {
     painter_.drawImage(QPointF(at.x, at.y), *picture.pixels_);
 }
 
-void Canvas::picture(const Picture& picture, Rect area) {
+void Canvas::stretched(const Picture& picture, Rect area) {
     if (!picture.pixels_) return;
     painter_.save();
     painter_.setRenderHint(QPainter::SmoothPixmapTransform);

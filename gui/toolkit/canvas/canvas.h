@@ -71,7 +71,7 @@ class Canvas {
     void text(std::string_view text, Rect area, TextStyle style, Color color);  // cut with "…"
     void paragraph(const Paragraph& paragraph, Point at);
     void picture(const Picture& picture, Point at);
-    void picture(const Picture& picture, Rect area);  // stretched to it
+    void stretched(const Picture& picture, Rect area);
 
     // Until `restore`, everything is moved, zoomed or clipped.
     void save();

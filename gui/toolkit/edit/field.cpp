@@ -237,7 +237,8 @@ Size Field::layout(Box& box, Size offered) const {
     if (auto spans = make_spans(*this, s); !s.laid || spans != s.spans || text_room != s.room)
         s.laid.emplace(s.spans = std::move(spans), s.room = text_room);
     const Size whole = s.laid->size();
-    const Size shown{offered.width, std::min(whole.height, lines * style.line)};
+    const Size shown{offered.width,
+                     std::clamp(whole.height, least_lines * style.line, lines * style.line)};
     const Rect caret = caret_in(*this, s);
     const auto follow = [](double& scrolled, double from, double to, double length, double all) {
         scrolled = std::clamp(scrolled, to - length, from);

@@ -23,8 +23,9 @@ struct Field {
     std::string hint = {};  // while there is no text
     TextStyle style = type::body;
     Color color = theme().text;
-    int lines = 1;    // it grows up to as many, then it scrolls
-    size_t most = 0;  // visible characters; 0: any number
+    int lines = 1;        // it grows up to as many, then it scrolls
+    int least_lines = 1;  // as high as these when there are fewer
+    size_t most = 0;      // visible characters; 0: any number
     bool secret = false;
     bool takes_focus = false;             // as soon as it's there
     std::function<void()> on_enter = {};  // without it, who is around hears the key
