@@ -1,4 +1,4 @@
-#include "account_world.h"
+#include "account_test.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "account_world.h"
+#include "account_test.h"
 #include "async/task_scope.h"
 #include "toolkit/boxes/pages.h"
 #include "toolkit/view/stage.h"
@@ -38,10 +38,8 @@ struct Window {
     Task<> wait(Clock::duration time = 1s) {
         for (Clock::duration past{}; past < time; past += 50ms) {
             co_await sleep(50ms);
-            stage->wait(0.05);
+            stage->frame(0.05);
         }
-        if (const char* folder = std::getenv("PICTURES"))
-            stage->shown.save(fmt::format("{}/{:02}.png", folder, ++pictures));
     }
     Task<> tap(std::string name, Role role = Role::button) {
         stage->tap(role, name);
@@ -72,14 +70,13 @@ struct Window {
                         .back = [this] { back(); }}};
     Cell<std::vector<View>> route = std::vector<View>{[this] { return pages.list(); }};
     std::unique_ptr<Stage> stage;
-    int pictures = 0;
 };
 
 TEST(RoutingPages, LetTheUserWriteDownAWayOfHisOwn) {
     run_in_world([](World* world) -> Task<> {
         Window window(world);
         co_await window.choice.load();
-        window.stage = std::make_unique<Stage>(window.view());
+        window.stage = std::make_unique<Stage>(window.view(), Size{420, 960}, 1);
         co_await window.wait();
         co_await window.tap("Sites in China direct");
         EXPECT_EQ(window.choice.state->selected, "builtin:china-direct");
@@ -90,9 +87,40 @@ TEST(RoutingPages, LetTheUserWriteDownAWayOfHisOwn) {
         window.write("Direct", "nas.example.com\nlocalhost");
         co_await window.tap("Save");
         EXPECT_TRUE(window.tells("Not a website or IP range: localhost"));
-        window.stage->ui.input({.kind = Input::key, .text = "A", .control = true});
-        window.write("Direct", "x");
-        co_await window.wait();
+        window.write("Direct", "");  // the caret comes to the end
+        for (int i = 0; i < 9; ++i)
+            window.stage->ui.input({.kind = Input::key, .text = "Backspace"});
+        co_await window.tap("Save");
+        const auto made = window.choice.state->find("user:1");
+        EXPECT_EQ(made->entries, (std::vector<RoutingEntry>{{"nas.example.com"}}));
+
+        co_await window.tap("Home office");
+        EXPECT_EQ(window.choice.state->selected, "user:1");
+        co_await window.tap("More");
+        co_await window.tap("Edit");
+        co_await window.tap("Block");
+        co_await window.tap("Save");
+        EXPECT_EQ(window.in_force->value().rules.back(), "MATCH,REJECT");
+
+        co_await window.tap("More");
+        co_await window.tap("Rename");
+        window.write("Rename", " 2");
+        co_await window.tap("Submit");
+        EXPECT_EQ(window.choice.state->find("user:1")->name, "Home office 2");
+
+        co_await window.tap("Add from a Zemra link");
+        window.write("Name", "Team rules");
+        window.write("Link (https://…)", "http://rules.example.com/team");
+        co_await window.tap("Save");
+        EXPECT_TRUE(window.tells("Enter an https:// link."));
+        co_await window.tap("Back");
+
+        co_await window.tap("Refresh");
+        EXPECT_TRUE(window.tells("Couldn't update. Still using your current routing modes."));
+        co_await window.tap("More");
+        co_await window.tap("Delete");
+        co_await window.tap("Delete");
+        EXPECT_EQ(window.choice.state->selected, "all");
     });
 }
 

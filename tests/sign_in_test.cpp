@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "account_world.h"
+#include "account_test.h"
 #include "async/task_scope.h"
 #include "toolkit/view/stage.h"
 
@@ -30,10 +30,8 @@ struct Window {
     Task<> wait(Clock::duration time = 1s) {
         for (Clock::duration past{}; past < time; past += 50ms) {
             co_await sleep(50ms);
-            stage.wait(0.05);
+            stage.frame(0.05);
         }
-        if (const char* folder = std::getenv("PICTURES"))
-            stage.shown.save(fmt::format("{}/{:02}.png", folder, ++pictures));
     }
     void write(std::string_view field, std::string_view text) {
         stage.tap(Role::field, field);
@@ -70,8 +68,7 @@ struct Window {
                     .scope = scope,
                     .api = "https://first",
                     .open_browser = [this](const std::string& url) { return opened = url, true; }}};
-    Stage stage{view()};
-    int pictures = 0;
+    Stage stage{view(), {420, 720}, 1};
 };
 
 TEST(SignIn, LetsPeopleInWhoSolveThePuzzle) {

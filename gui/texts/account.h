@@ -97,8 +97,6 @@ inline constexpr Text no_network{"Network error. Check your connection and try a
                                  "网络连接失败，请检查网络后重试。"};
 
 // Notices about the account, where the program is used.
-inline constexpr Text too_many_devices{"Too many phones and computers signed in",
-                                       "登录的手机和电脑太多"};
 inline constexpr Text device_limit{
     "This account can be signed in on up to {} phones or computers. Remove the ones you no longer "
     "use from your account on the website, then try again.",
@@ -108,7 +106,6 @@ inline constexpr Text some_device_limit{
     "no longer use from your account on the website, then try again.",
     "这个账号登录的手机和电脑已达上限。请在官网的用户中心移除不再使用的，然后重试。"};
 inline constexpr Text open_website{"Open website", "打开官网"};
-inline constexpr Text retry{"Retry", "重试"};
 inline constexpr Text no_service{"Can't reach the server", "暂时连不上服务器"};
 inline constexpr Text rest_works{
     "Check your network and try again. The rest of the app still works.",

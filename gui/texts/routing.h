@@ -5,8 +5,6 @@
 // What the program says about the ways to lead traffic.
 namespace torvale::texts {
 
-inline constexpr Text refresh{"Refresh", "刷新"};
-inline constexpr Text routing{"Routing", "路由方式"};
 inline constexpr Text all_through_vpn{"Everything through VPN", "全部走 VPN"};
 inline constexpr Text presets{"Presets", "预设"};
 inline constexpr Text updated_at{"Updated {}", "更新于 {}"};

@@ -255,7 +255,9 @@ void Field::paint(Box& box, Canvas& canvas) const {
     canvas.save();
     canvas.clip(box.area());
     if (s.editor.text().empty() && !s.is_composing())
-        canvas.text(hint, {0, 0, box.size.width, style.line}, style, theme().soft);
+        canvas.paragraph(Paragraph({{hint, style, theme().soft}},
+                                   {.width = box.size.width, .lines = least_lines}),
+                         {});
     canvas.move(s.scrolled * -1);
     const size_t start = to_shown(*this, s.editor.text(), s.editor.start());
     const size_t end = to_shown(*this, s.editor.text(), s.editor.end());
