@@ -89,7 +89,9 @@ class Planner {
             server = fail(ErrorKind::InvalidInput, "no port to listen on");
         if (!server) {
             log_warning("listener {} is not started: {}", entry.name, server.error().text());
-            plan.faults.push_back({id, text, {}, server.error()});
+            const auto addresses = listen_addresses(entry.listen);
+            plan.faults.push_back(
+                {id, text, addresses.empty() ? "" : addresses[0].text(), server.error()});
             return;
         }
         plan.listeners.push_back({.id = id,

@@ -194,8 +194,8 @@ tunnels:
     EXPECT_EQ(plan({}, profile.listeners),
               "socks a a :7 :8; tunnel b b :9; Tunnel tcp/udp,127.0.0.1:10,8.8.8.8:53 "
               "Tunnel tcp/udp,127.0.0.1:10,8.8.8.8:53 127.0.0.1:10; "
-              "tunnel c : invalid target a.org; redir d : no port to listen on; "
-              "mieru e : this core has no server for mieru; ");
+              "tunnel c :9: invalid target a.org; redir d : no port to listen on; "
+              "mieru e :9: this core has no server for mieru; ");
 }
 
 }  // namespace
