@@ -253,6 +253,11 @@ Task<Result<>> Http2Driver::until_idle() {
         while (!streams_.empty())
             co_await came_or_went_.wait();
     } while (co_await timeout(kIdleLimit, wait_for(&came_or_went_)));
+    nghttp2_submit_shutdown_notice(session_);
+    wake_writer();
+    co_await sleep(kFarewell);  // for requests that were on their way
+    while (!streams_.empty())
+        co_await came_or_went_.wait();
     nghttp2_session_terminate_session(session_, NGHTTP2_NO_ERROR);
     wake_writer();
     co_await sleep(kFarewell);

@@ -12,6 +12,7 @@ namespace torvale::http {
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_view_literals;
 using namespace torvale::testing;
 using http::testing::Http2Server;
 
@@ -198,6 +199,20 @@ TEST(Http2Server, ClosesWhatNobodyUses) {
         const auto start = Clock::now();
         co_await serve_http2(std::move(far), [](auto) {});
         EXPECT_EQ(Clock::now() - start, 2s);
+    }());
+}
+
+TEST(Http2Server, ServesWhatWasOnItsWayAsItLeft) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        int served = 0;
+        scope().spawn_until_cancelled(serve_http2(std::move(far), [&](auto) { ++served; }));
+        must(co_await near->write(as_bytes(
+            "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n\0\0\0\4\0\0\0\0\0"sv)));  // with its settings
+        co_await sleep(30s + 100ms);
+        must(co_await near->write(as_bytes("\0\0\6\1\5\0\0\0\1\x82\x87\x84\x41\1a"sv)));  // GET /
+        co_await sleep(1s);
+        EXPECT_EQ(served, 1);
     }());
 }
 
