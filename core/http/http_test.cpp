@@ -5,7 +5,9 @@
 
 #include "http/body.h"
 #include "http/head.h"
+#include "http/server.h"
 #include "http/url.h"
+#include "net/pipe.h"
 #include "net/testing.h"
 
 namespace torvale::http {
@@ -228,6 +230,38 @@ TEST(HttpBody, WrittenChunksReadTheSame) {
     }(&stream, data));
     EXPECT_TRUE(stream.written == "186a0\r\n" + data + "\r\n1\r\ny\r\n0\r\nX-Sum: 1\r\n\r\n");
     EXPECT_TRUE(read_as_stream(stream.written, read_chunked) == data + "y|X-Sum=1~");
+}
+
+// A prober compares these.
+TEST(HttpServer, RefusesWhatItCannotServe) {
+    struct Case {
+        std::string_view request, status, text;
+    };
+    const Case cases[] = {
+        {"GET / HTTP/1.1\r\n\r\n", "400 Bad Request: missing required Host header", {}},
+        {"GET / HTTP/1.1\r\nHost: a b\r\n\r\n", "400 Bad Request: malformed Host header", {}},
+        {"GET / HTTP/1.1\r\nHost: a\r\nTransfer-Encoding: gzip\r\n\r\n", "501 Not Implemented",
+         "Unsupported transfer encoding"},
+        {"GET / HTTP/2.0\r\nHost: a\r\n\r\n",
+         "505 HTTP Version Not Supported: unsupported protocol version",
+         {}},
+        {"GET  / HTTP/1.1\r\nHost: a\r\n\r\n", "400 Bad Request", {}},
+        {"nonsense\r\n", "400 Bad Request", {}},
+    };
+    Runtime().run([](std::span<const Case> cases) -> Task<> {
+        for (const auto& [request, status, text] : cases) {
+            auto [near, far] = make_pipe();
+            must(co_await near->write(as_bytes(request)));
+            co_await serve_connection(std::move(far), [](Request*) -> Task<Reply> {
+                ADD_FAILURE();
+                return Reply();
+            });
+            EXPECT_EQ(co_await read_all(near.get()),
+                      fmt::format("HTTP/1.1 {}\r\nContent-Type: text/plain; charset=utf-8\r\n"
+                                  "Connection: close\r\n\r\n{}",
+                                  status, text.empty() ? status : text));
+        }
+    }(cases));
 }
 
 TEST(HttpUrl, ReferencesLeadOn) {

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <cctype>
 #include <utility>
 
 #include "async/race.h"
@@ -12,6 +14,14 @@
 namespace torvale::http {
 namespace {
 
+bool names_its_host(const RequestHead& head) {
+    const auto host = head.headers.find("Host");
+    if (!host) return head.minor_version == 0;
+    return std::ranges::all_of(*host, [](unsigned char c) {
+        return std::isalnum(c) || std::string_view("!$%&'()*+,-.:;=[]_~").contains(c);
+    });
+}
+
 std::string write_head(const Reply& reply, const BodyFraming& framing, bool keep_alive) {
     std::string head = fmt::format("HTTP/1.1 {} {}\r\n", reply.status, reason_of(reply.status));
     reply.headers.write_to(head);
@@ -20,6 +30,28 @@ std::string write_head(const Reply& reply, const BodyFraming& framing, bool keep
         if (!keep_alive) head += "Connection: close\r\n";
     }
     return head + "\r\n";
+}
+
+// What a client hears whose request can't be served, worded as the most common server words it: a
+// listener that poses as a site is not to be told from one by its mistakes.
+std::string refusal(const Result<RequestHead>& head, std::string_view unread) {
+    std::string_view status = "400 Bad Request", text = status;
+    if (!head) {
+        const std::string_view line = unread.substr(0, unread.find_first_of("\r\n"));
+        const size_t version = line.rfind(" HTTP/");
+        if (version != line.npos && line.substr(version).size() == 9 && line[version + 6] != '1')
+            status = text = "505 HTTP Version Not Supported: unsupported protocol version";
+    } else if (!names_its_host(*head)) {
+        status = text = head->headers.has("Host") ? "400 Bad Request: malformed Host header"
+                                                  : "400 Bad Request: missing required Host header";
+    } else if (head->headers.has("Transfer-Encoding")) {
+        status = "501 Not Implemented";
+        text = "Unsupported transfer encoding";
+    }
+    return fmt::format(
+        "HTTP/1.1 {}\r\nContent-Type: text/plain; charset=utf-8\r\n"
+        "Connection: close\r\n\r\n{}",
+        status, text);
 }
 
 bool wants_to_stay(const RequestHead& head) {
@@ -86,14 +118,12 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
     for (;;) {
         auto head = co_await timeout(limits.head_time, read_request_head(&reader, limits.head));
         std::optional<BodyFraming> framing;
-        if (head)
+        if (head && names_its_host(*head))
             if (auto read = request_framing(*head)) framing = std::move(*read);
         if (!framing) {
             const bool is_http2 = as_text(reader.buffered()).starts_with("PRI * HTTP/2.0");
             if (!is_http2 && (head || head.error().kind == ErrorKind::InvalidData)) {
-                const std::string refusal =
-                    write_head({.status = 400}, {.form = BodyFraming::Form::Sized}, false);
-                (void)co_await stream->write(as_bytes(refusal));
+                (void)co_await stream->write(as_bytes(refusal(head, as_text(reader.buffered()))));
                 (void)co_await stream->shutdown();
             }
             co_return;

@@ -76,8 +76,6 @@ http::Reply accept_upgrade(const http::Headers& headers, ServeStream serve) {
 
 http::Reply answer(const http::RequestHead& request, const ListenerPaths& paths,
                    const ServeStream& serve) {
-    if (request.minor_version > 0 && !request.headers.has("Host"))
-        return refusal(400, "400 Bad Request: missing required Host header");
     if (paths.web_socket.empty() || !leads_to(paths.web_socket, path_of(request)))
         return refusal(404, "404 page not found");
     if (!request.headers.has_token("Upgrade", "websocket")) return refusal(400, "Bad Request");
@@ -112,6 +110,8 @@ Task<> answer(std::unique_ptr<http::Http2Exchange> exchange, const ListenerPaths
         if (!exchange->answer(200, headers)) return std::monostate();
         return serve(std::make_unique<GrpcStream>(std::move(exchange)));
     }
+    if (!percent_decode_strict(path))
+        return send_refusal(std::move(exchange), refusal(400, "bad request"));
     const bool wants_web_socket = !paths.web_socket.empty() && leads_to(paths.web_socket, path);
     return send_refusal(std::move(exchange), wants_web_socket
                                                  ? refusal(500, "invalid connection, maybe HTTP/2")
