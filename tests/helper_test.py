@@ -361,6 +361,7 @@ class Helper(unittest.TestCase):
         self.install()
         with open(INSTALLED / "QuillmontCore", "ab") as core:
             core.write(b"changed")
+        os.chmod(INSTALLED / "QuillmontHelperService", 0o700)
         refused = self.gui("start", "\\\\.\\pipe\\QuillmontCore_" + "0" * 32, core_token())
         self.assertEqual(refused, "HelperException(coreVerificationFailed, "
                                   "Core executable SHA256 mismatch, null)")

@@ -29,7 +29,7 @@ Task<std::string> ask_for_end(std::shared_ptr<HelperClient> helper) {
         co_await sleep(100ms);
         if (auto end = co_await helper->core_end()) co_return *std::move(end);
     }
-    co_return "nobody knows how";
+    co_return "unknown reason";
 }
 
 // A process of this user that another program has started.

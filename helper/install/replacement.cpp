@@ -39,7 +39,10 @@ Result<> Replacement::make_folder(const std::string& path) {
 
 Result<> Replacement::put(const std::string& path, Bytes content, mode_t mode) {
     const auto present = read_file(path, UINT64_MAX);
-    if (present && std::ranges::equal(as_bytes(*present), content)) return {};
+    struct stat facts{};
+    if (present && std::ranges::equal(as_bytes(*present), content) &&
+        stat(path.c_str(), &facts) == 0 && (facts.st_mode & 07777) == mode)
+        return {};
 
     const std::string temporary = path + ".new";
     auto written = write_new(temporary, content, mode);

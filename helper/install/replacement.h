@@ -20,7 +20,7 @@ class Replacement {
 
     Result<> make_folder(const std::string& path);  // fine if there is one
 
-    // A file that has this content already is left alone.
+    // A file that has this content and mode already is left alone.
     Result<> put(const std::string& path, Bytes content, mode_t mode);
 
     void keep();
