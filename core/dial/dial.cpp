@@ -117,9 +117,10 @@ Task<Result<std::unique_ptr<Stream>>> dial_node_server(NodeDialSettings node, Di
         co_return co_await context.services->outbounds->dial_tcp(detour, std::move(inner), server);
     }
     DialChain way = CO_TRY(context.enter(node.name)).chain;
+    SocketOptions options = node.over(context.services->socket_defaults);
+    options.short_queue = context.is_shared;
     auto stream = CO_TRY(co_await dial_host_in_time(server_context(context, node),
-                                                    node.over(context.services->socket_defaults),
-                                                    node.ip_version, server));
+                                                    std::move(options), node.ip_version, server));
     hold(context.services->own_sockets.get(), *stream, std::move(way));
     if (context.trace) context.trace->mark(ConnectionPhase::Connected);
     co_return stream;

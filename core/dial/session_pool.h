@@ -112,6 +112,7 @@ class SessionPool {
         DialContext own = context;
         if (!own.barred_node) own.deadline.reset();
         own.trace.reset();
+        own.is_shared = true;
         return carrier->session.acquire(std::move(context),
                                         timeout(settings_.dial_limit, dial_(std::move(own))));
     }

@@ -76,14 +76,15 @@ struct ListenerSet::Running {
 
     // False: it has to start anew.
     bool follow(const ListenerSpec& spec, const std::shared_ptr<InboundHandler>& tunnel,
-                const SocketOptions& options) {
+                SocketOptions options) {
         handler = spec.server.streams;
         ServerContext lent{scope, tunnel, spec.inbound};
         if (!spec.datagram_name.empty()) lent.datagram_name = spec.datagram_name;
         context = std::make_shared<ServerContext>(std::move(lent));
         packet_handler = packet_handler_of(spec.server);
+        options.short_queue = spec.server.has_shared_connections;
         if (streams)
-            if (const auto set = streams->keep_alive(options); !set)
+            if (const auto set = streams->set(options); !set)
                 log_warning("{}: {}", spec.text, set.error().text());
         const auto next = socket_server_of(spec.server);
         if (socket_server) return socket_server->update(*next, context);

@@ -90,6 +90,11 @@ Result<> set_keep_alive(int fd, const SocketOptions& options) {
     return times;
 }
 
+Result<> shorten_queue(int fd) {
+    constexpr int kMostUnsent = 64 * 1024;
+    return set_option(fd, IPPROTO_TCP, TCP_NOTSENT_LOWAT, kMostUnsent, "unsent bytes");
+}
+
 Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress to,
                                                                  SocketOptions options) {
     to = map_address(to);
@@ -98,6 +103,7 @@ Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress t
     auto stream = std::make_unique<TcpStream>(fd);
     CO_TRY(hold(fd, to.ip, options));
     CO_TRY(set_keep_alive(fd, options));
+    if (options.short_queue) CO_TRY(shorten_queue(fd));
     if (options.fast_open) {
         CO_TRY(set_option(fd, IPPROTO_TCP, TCP_FASTOPEN_CONNECT, 1, "fast open"));
         stream->begin_with_bytes();

@@ -13,6 +13,9 @@ class RoutingMarks;
 // a listening socket inherits that.
 Result<> set_keep_alive(int fd, const SocketOptions& options);
 
+// What can't leave yet waits in the program, where other streams of the connection can overtake it.
+Result<> shorten_queue(int fd);
+
 // The sockets of this machine.
 class SystemSockets final : public SocketFactory {
   public:

@@ -59,7 +59,8 @@ SocketAddress TcpListener::address() const {
     return *local_address_of(fd_.get());
 }
 
-Result<> TcpListener::keep_alive(const SocketOptions& options) {
+Result<> TcpListener::set(const SocketOptions& options) {
+    if (options.short_queue) TRY(shorten_queue(fd_.get()));
     return set_keep_alive(fd_.get(), options);
 }
 

@@ -23,7 +23,7 @@ class TcpListener {
 
     SocketAddress address() const;  // with the port that the system chose
 
-    Result<> keep_alive(const SocketOptions& options);  // for what is accepted from now on
+    Result<> set(const SocketOptions& options);  // for what is accepted from now on
 
     // Errors of one connection are passed over; those of the listener or the process are returned.
     Task<Result<std::unique_ptr<TcpStream>>> accept();
