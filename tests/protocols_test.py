@@ -22,6 +22,14 @@ TROJAN_SERVER = """
 TROJAN_NODE = "password: secret, skip-cert-verify: true, udp: true"
 WEB_SOCKET_SERVER = TROJAN_SERVER + "    ws-path: /tunnel\n"
 
+XHTTP_SERVER = """
+    users: [{uuid: any text}]
+    certificate: certificate.pem
+    private-key: key.pem
+    xhttp-config: {path: /stream}
+"""
+XHTTP_NODE = "uuid: any text, udp: true, tls: true, skip-cert-verify: true, network: xhttp, "
+
 # Name, then the options of the listener and of the node beside type, server and port.
 PROTOCOLS = {
     "trojan": (TROJAN_SERVER, TROJAN_NODE),
@@ -88,6 +96,14 @@ PROTOCOLS = {
     allow-insecure: true
     ws-path: /tunnel
 """, "uuid: any text, udp: true, network: ws, ws-opts: {path: /tunnel}"),
+    "vless, xhttp, posts": (XHTTP_SERVER, XHTTP_NODE + "xhttp-opts: {path: /stream}"),
+    "vless, xhttp, posts over HTTP/1.1": (
+        XHTTP_SERVER, XHTTP_NODE + "alpn: [http/1.1], xhttp-opts: {path: /stream}"),
+    "vless, xhttp, two requests": (
+        XHTTP_SERVER, XHTTP_NODE + "xhttp-opts: {path: /stream, mode: stream-up}"),
+    "vless, xhttp, one request over HTTP/1.1": (
+        XHTTP_SERVER, XHTTP_NODE +
+        "alpn: [http/1.1], xhttp-opts: {path: /stream, mode: stream-one}"),
     "vless, Vision": ("""
     users: [{uuid: any text, flow: xtls-rprx-vision}]
     certificate: certificate.pem
@@ -271,8 +287,8 @@ rules: ["MATCH,node"]
                     udp_echo() as echo:
                 proxy = self.start(protocol)
                 # There, an end would end both directions.
-                tells_size = ", ws" in protocol or "by smux" in protocol or \
-                    protocol == "anytls"
+                tells_size = protocol == "anytls" or any(
+                    word in protocol for word in (", ws", "by smux", "posts"))
                 with connect(proxy, greeter) as silent:  # the server speaks first
                     self.assertEqual(receive(silent, 100), b"welcome")
                 if not tells_size:

@@ -6,6 +6,7 @@
 
 #include "api/context.h"
 #include "controller/replies.h"
+#include "http/url.h"
 
 // One function for each area of the controller. They read the request, ask the engine and shape the
 // answer; nothing else here knows HTTP.
@@ -22,7 +23,7 @@ struct Call {
     const std::string& method() const { return request->head.method; }
     bool is(std::string_view method) const { return request->head.method == method; }
     std::optional<std::string> param(std::string_view name) const {
-        return query_param(request->head.target, name);
+        return http::query_param(request->head.target, name);
     }
 };
 

@@ -8,6 +8,7 @@
 #include "base/host_port.h"
 #include "base/text.h"
 #include "crypto/secret.h"
+#include "http/url.h"
 
 namespace torvale::controller {
 namespace {
@@ -52,7 +53,7 @@ bool is_authorised(const std::string& secret, const http::RequestHead& head) {
     };
     // Browsers can't set headers on a WebSocket.
     if (head.headers.find("upgrade") == "websocket")
-        if (const auto token = query_param(head.target, "token"); token && !token->empty())
+        if (const auto token = http::query_param(head.target, "token"); token && !token->empty())
             return equals(*token);
     const auto parts = split_once(head.headers.find("authorization").value_or(""), " ");
     return parts && parts->first == "Bearer" && equals(parts->second);

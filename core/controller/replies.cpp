@@ -27,13 +27,6 @@ http::Reply typed_reply(uint16_t status, std::string_view type, std::string body
     return reply;
 }
 
-std::string decode(std::string_view text) {
-    std::string plain(text);
-    for (char& c : plain)
-        if (c == '+') c = ' ';
-    return repair_utf8(percent_decode(plain));
-}
-
 Task<Result<std::string>> read_all(http::Request* request) {
     constexpr size_t kLongest = 64 << 20;
     const auto announced =
@@ -76,17 +69,6 @@ http::Reply no_such_page() {
 
 http::Reply invalid_body() {
     return error_reply(400, "Body invalid");
-}
-
-std::optional<std::string> query_param(std::string_view target, std::string_view name) {
-    const auto query = split_once(target, "?");
-    if (!query) return {};
-    for (const std::string_view pair : Split(query->second, '&')) {
-        const auto parts = split_once(pair, "=");
-        if (decode(parts ? parts->first : pair) == name)
-            return parts ? decode(parts->second) : std::string();
-    }
-    return {};
 }
 
 Task<std::optional<json::Value>> read_json(http::Request* request) {

@@ -20,9 +20,6 @@ http::Reply not_found();     // something that the path names
 http::Reply no_such_page();  // the path itself
 http::Reply invalid_body();  // or query
 
-// The first parameter of this name in the target's query.
-std::optional<std::string> query_param(std::string_view target, std::string_view name);
-
 // Nothing when the body is too long, too slow, broken or no JSON.
 Task<std::optional<json::Value>> read_json(http::Request* request);
 

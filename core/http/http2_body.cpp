@@ -23,6 +23,11 @@ Task<Result<Buffer>> Http2Body::read() {
     co_return data;
 }
 
+Task<> Http2Body::broken() {
+    while (!failure_)
+        co_await readable_.wait();
+}
+
 // Until the stream below has taken all that was to be sent.
 Task<Result<>> Http2Body::flush() {
     // Should the writer be dropped, its memory goes with it.

@@ -24,6 +24,9 @@ class Http2Body : public Stream {
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> shutdown() override;
 
+    // Until the peer has given this up, or the connection has ended.
+    Task<> broken();
+
   protected:
     friend class Http2Driver;
 

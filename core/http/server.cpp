@@ -143,6 +143,9 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
             reply = std::get<0>(std::move(first));
         }
 
+        if (reply.status == 0)
+            co_return co_await reply.upgrade(with_prefix(reader.take_rest(), std::move(stream)));
+
         // What the handler left of the body stands before the next request.
         bool is_read = true;
         bool keep_alive =

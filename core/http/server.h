@@ -31,7 +31,8 @@ struct Reply {
     std::string body;
     std::unique_ptr<PieceSource> pieces;  // in place of `body`
 
-    // With status 101: takes over the connection.
+    // With status 101: takes over the connection. With status 0 it does so before anything is
+    // answered or read of the request's body.
     std::move_only_function<Task<>(std::unique_ptr<Stream>)> upgrade;
 };
 

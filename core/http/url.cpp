@@ -7,6 +7,7 @@
 #include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
+#include "base/utf8.h"
 
 namespace torvale::http {
 namespace {
@@ -25,6 +26,13 @@ std::string settle_path(std::string_view path) {
     for (const std::string_view step : steps)
         settled.append("/").append(step);
     return settled;
+}
+
+std::string decode_query(std::string_view text) {
+    std::string plain(text);
+    for (char& c : plain)
+        if (c == '+') c = ' ';
+    return repair_utf8(percent_decode(plain));
 }
 
 }  // namespace
@@ -85,6 +93,17 @@ std::string Url::host_header() const {
     std::string text = host.find(':') == host.npos ? host : "[" + host + "]";
     if (port != (tls ? 443 : 80)) text += ":" + std::to_string(port);
     return text;
+}
+
+std::optional<std::string> query_param(std::string_view target, std::string_view name) {
+    const auto query = split_once(target, "?");
+    if (!query) return {};
+    for (const std::string_view pair : Split(query->second, '&')) {
+        const auto parts = split_once(pair, "=");
+        if (decode_query(parts ? parts->first : pair) == name)
+            return parts ? decode_query(parts->second) : std::string();
+    }
+    return {};
 }
 
 }  // namespace torvale::http

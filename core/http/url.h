@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -24,5 +25,8 @@ struct Url {
     Address address() const { return Address::from_host_port(host, port); }
     std::string host_header() const;
 };
+
+// The first parameter of this name in the query of a request's target.
+std::optional<std::string> query_param(std::string_view target, std::string_view name);
 
 }  // namespace torvale::http

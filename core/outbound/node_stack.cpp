@@ -1,8 +1,12 @@
 #include "outbound/node_stack.h"
 
+#include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "transport/request_headers.h"
+#include "transport/xhttp_client.h"
 
 namespace torvale {
 
@@ -27,6 +31,54 @@ Result<NodeTls> tls_under(const NodeTransport& transport, NodeTls tls) {
     return tls;
 }
 
+Result<NodeServer> server_of(const NodeConfig& node, const Endpoint& server, const NodeTls& tls,
+                             const NodeSupplies& supplies) {
+    NodeServer end{.dial = dial_settings_of(node),
+                   .address = Address::from_host_port(server.server, server.port),
+                   .name = tls.server_name};
+    if (!tls.enabled) return end;
+    if (!supplies.tls)
+        return fail(ErrorKind::Unsupported, "TLS to the node's server is not supported yet");
+    end.tls = TRY(supplies.tls->get(
+        TRY(to_client_options(tls, tls.alpn.value_or(std::vector<std::string>()), true))));
+    return end;
+}
+
+// What the node offers within TLS says which version of HTTP its requests are of.
+Result<XhttpCarrier::Server> xhttp_server_of(const NodeConfig& node, const Endpoint& server,
+                                             NodeTls tls, const NodeSupplies& supplies) {
+    using enum XhttpCarrier::Version;
+    auto version = Http2;
+    if (tls.alpn == std::vector<std::string>{"h3"}) {
+        version = Http3;
+        const char* refused = !tls.enabled     ? "requires TLS"
+                              : tls.shadow_tls ? "does not support ShadowTLS"
+                              : tls.jls        ? "does not support JLS"
+                              : tls.reality    ? "does not support REALITY"
+                                               : nullptr;
+        if (refused) return fail(ErrorKind::InvalidInput, std::string("xhttp HTTP/3 ") + refused);
+    } else if (tls.alpn == std::vector<std::string>{"http/1.1"}) {
+        version = Http1;
+    } else {
+        tls.alpn = {"h2"};
+    }
+    return XhttpCarrier::Server{TRY(server_of(node, server, tls, supplies)), version};
+}
+
+Result<NodeStack> build_xhttp_stack(const NodeConfig& node, const Endpoint& server,
+                                    const NodeTls& tls, const XhttpSettings& xhttp,
+                                    const NodeSupplies& supplies) {
+    const auto up = TRY(xhttp_server_of(node, server, tls, supplies));
+    std::optional<XhttpCarrier::Server> down;
+    if (const XhttpDownload* download = xhttp.download.get()) {
+        if (const auto checked = check_security(download->tls); !checked)
+            return fail(checked.error().while_doing("xhttp download-settings"));
+        down = TRY(xhttp_server_of(node, download->server, download->tls, supplies));
+    }
+    auto way = TRY(make_xhttp_client(xhttp, up, down, tls.reality.has_value(), supplies.scope));
+    return NodeStack{up.node, std::move(way)};
+}
+
 }  // namespace
 
 NodeDialSettings dial_settings_of(const NodeConfig& node) {
@@ -47,17 +99,11 @@ Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, co
 
 Result<NodeStack> build_stack(const NodeConfig& node, const Endpoint& server, const NodeTls& tls,
                               const NodeTransport& transport, const NodeSupplies& supplies) {
-    NodeServer end{.dial = dial_settings_of(node),
-                   .address = Address::from_host_port(server.server, server.port),
-                   .name = tls.server_name};
     TRY(check_security(tls));
-    const NodeTls own = TRY(tls_under(transport, tls));
-    if (tls.enabled) {
-        if (!supplies.tls)
-            return fail(ErrorKind::Unsupported, "TLS to the node's server is not supported yet");
-        end.tls = TRY(supplies.tls->get(
-            TRY(to_client_options(own, own.alpn.value_or(std::vector<std::string>()), true))));
-    }
+    if (const auto* xhttp = std::get_if<XhttpSettings>(&transport))
+        return build_xhttp_stack(node, server, tls, *xhttp, supplies);
+    NodeServer end = TRY(server_of(node, server, TRY(tls_under(transport, tls)), supplies));
+    end.name = tls.server_name;
     auto way = TRY(make_client_transport(transport, end, supplies.scope));
     return NodeStack{std::move(end), std::move(way)};
 }

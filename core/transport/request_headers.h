@@ -10,6 +10,9 @@
 
 namespace torvale {
 
+// A header's value as profiles say it: whatever could begin a line of its own becomes a space.
+std::string clean_field_value(std::string_view value);
+
 // The headers of a request that has to look like one of a usual program: names in their canonical
 // form, sorted. What profiles say is made harmless on the way, and a host without a name
 // is none.

@@ -15,6 +15,7 @@
 #include "transport/grpc_client.h"
 #include "transport/grpc_stream.h"
 #include "transport/websocket.h"
+#include "transport/xhttp_server.h"
 
 namespace torvale {
 namespace {
@@ -69,7 +70,7 @@ http::Reply accept_upgrade(const http::Headers& headers, ServeStream serve) {
         if (is_framed)
             stream = std::make_unique<websocket::WebSocketStream>(std::move(stream),
                                                                   websocket::Role::Server);
-        return serve(with_prefix(std::move(early), std::move(stream)));
+        return serve(with_prefix(std::move(early), std::move(stream)), nullptr);
     };
     return reply;
 }
@@ -97,10 +98,14 @@ Task<> send_refusal(std::unique_ptr<http::Http2Exchange> exchange, http::Reply r
 }
 
 // One request over HTTP/2.
-Task<> answer(std::unique_ptr<http::Http2Exchange> exchange, const ListenerPaths& paths,
-              const ServeStream& serve) {
+Task<> answer(std::unique_ptr<http::Http2Exchange> exchange, const ServerTransports& transports,
+              const TaskScope& scope, const ServeStream& serve) {
+    const ListenerPaths& paths = transports.paths;
     const http::RequestHead& request = exchange->request();
     const std::string_view path = path_of(request);
+    if (transports.xhttp && transports.xhttp->takes(path))
+        return holding(transports.xhttp,
+                       transports.xhttp->answer(std::move(exchange), scope, serve));
     if (!paths.grpc_service.empty() && request.method == "POST" &&
         percent_decode(path) == grpc_path(paths.grpc_service) &&
         request.headers.find("content-type").value_or("").starts_with("application/grpc")) {
@@ -108,7 +113,7 @@ Task<> answer(std::unique_ptr<http::Http2Exchange> exchange, const ListenerPaths
         headers.add("content-type", "application/grpc");
         headers.add("te", "trailers");
         if (!exchange->answer(200, headers)) return std::monostate();
-        return serve(std::make_unique<GrpcStream>(std::move(exchange)));
+        return serve(std::make_unique<GrpcStream>(std::move(exchange)), nullptr);
     }
     if (!percent_decode_strict(path))
         return send_refusal(std::move(exchange), refusal(400, "bad request"));
@@ -122,29 +127,41 @@ Task<> answer(std::unique_ptr<http::Http2Exchange> exchange, const ListenerPaths
 
 std::vector<std::string> alpn_of(const ListenerPaths& paths) {
     std::vector<std::string> names;
-    if (!paths.grpc_service.empty()) names.push_back("h2");
-    if (!paths.web_socket.empty()) names.push_back("http/1.1");
+    if (!paths.grpc_service.empty() || paths.xhttp) names.push_back("h2");
+    if (!paths.web_socket.empty() || paths.xhttp) names.push_back("http/1.1");
     return names;
 }
 
-Task<> serve_transports(std::unique_ptr<Stream> connection, ListenerPaths paths, TaskScope scope,
-                        ServeStream serve) {
+Result<ServerTransports> ServerTransports::make(const ListenerPaths& paths) {
+    ServerTransports transports{paths, nullptr};
+    if (paths.xhttp) transports.xhttp = TRY(XhttpServer::make(*paths.xhttp));
+    return transports;
+}
+
+Task<> serve_transports(std::unique_ptr<Stream> connection, ServerTransports transports,
+                        TaskScope scope, ServeStream serve) {
+    const ListenerPaths& paths = transports.paths;
     StreamReader reader(*connection);
     const auto is_http2 = co_await timeout(kHeadLimit, speaks_http2(&reader));
-    if (!is_http2 || (*is_http2 ? paths.grpc_service : paths.web_socket).empty()) co_return;
+    if (!is_http2) co_return;
+    const std::string& path = *is_http2 ? paths.grpc_service : paths.web_socket;
+    if (path.empty() && !transports.xhttp) co_return;
     connection = with_prefix(reader.take_rest(), std::move(connection));
     if (*is_http2) {
         co_await http::serve_http2(
             std::move(connection), [&](std::unique_ptr<http::Http2Exchange> exchange) {
-                scope.spawn_until_cancelled(answer(std::move(exchange), paths, serve));
+                scope.spawn_until_cancelled(answer(std::move(exchange), transports, scope, serve));
             });
         co_return;
     }
-    co_await http::serve_connection(std::move(connection),
-                                    [&](http::Request* request) -> Task<http::Reply> {
-                                        return answer(request->head, paths, serve);
-                                    },
-                                    {.head = 1024 * 1024, .head_time = kHeadLimit});
+    co_await http::serve_connection(
+        std::move(connection),
+        [&](http::Request* request) -> Task<http::Reply> {
+            if (transports.xhttp && transports.xhttp->takes(path_of(request->head)))
+                return transports.xhttp->answer(request, scope, serve);
+            return answer(request->head, paths, serve);
+        },
+        {.head = 1024 * 1024, .head_time = kHeadLimit});
 }
 
 }  // namespace torvale

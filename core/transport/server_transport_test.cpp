@@ -29,8 +29,8 @@ TEST(ServerTransport, AnswersRequestsOverHttp2) {
         auto [near, far] = make_pipe();
         const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
         scope.spawn_until_cancelled(
-            serve_transports(std::move(far), {.web_socket = "/ws", .grpc_service = "calls"}, scope,
-                             [](std::unique_ptr<Stream> stream) -> Task<> {
+            serve_transports(std::move(far), {{.web_socket = "/ws", .grpc_service = "calls"}},
+                             scope, [](std::unique_ptr<Stream> stream, auto) -> Task<> {
                                  must(co_await stream->shutdown());
                                  (void)co_await stream->read();
                              }));

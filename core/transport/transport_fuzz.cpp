@@ -23,7 +23,12 @@ Task<> answer_all(std::unique_ptr<Stream> stream) {
 Task<> run(std::string_view bytes) {
     const auto peer = [&] { return std::make_unique<testing::ScriptedStream>(bytes, 100); };
     const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
-    co_await serve_transports(peer(), {"/", "/"}, scope, answer_all);
+    const auto serve = [](std::unique_ptr<Stream> stream, auto) {
+        return answer_all(std::move(stream));
+    };
+    co_await serve_transports(peer(), {{"/", "/"}}, scope, serve);
+    const XhttpListener requests{.padding_bytes = {0, 1000}, .max_post_bytes = {1000, 1000}};
+    co_await serve_transports(peer(), *ServerTransports::make({.xhttp = requests}), scope, serve);
     for (const ObfsDisguise disguise : {ObfsDisguise::Http, ObfsDisguise::Tls}) {
         co_await answer_all(disguise_server(peer(), disguise));
         co_await answer_all(disguise_client(peer(), disguise, "a.test", 1));

@@ -75,11 +75,11 @@ TEST(Upgrade, BorrowsLooksWhereItHasNone) {
 Task<std::string> ask(std::string path, std::string request) {
     auto [client, server] = make_pipe();
     const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
-    scope.spawn_until_cancelled(serve_transports(std::move(server), {.web_socket = path}, scope,
-                                                 [](std::unique_ptr<Stream> stream) -> Task<> {
-                                                     (void)co_await stream->write(
-                                                         must(co_await stream->read()).data());
-                                                 }));
+    scope.spawn_until_cancelled(
+        serve_transports(std::move(server), {{.web_socket = path}}, scope,
+                         [](std::unique_ptr<Stream> stream, auto) -> Task<> {
+                             (void)co_await stream->write(must(co_await stream->read()).data());
+                         }));
     must(co_await client->write(as_bytes(request)));
     must(co_await client->shutdown());
     co_return co_await testing::read_all(client.get());

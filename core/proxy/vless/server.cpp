@@ -110,7 +110,8 @@ class VlessReader final : public RequestReader {
 Result<InboundServer> build_vless_server(const ListenerOptions* options,
                                          const ServerSupplies& supplies) {
     const auto& own = static_cast<const VlessListenerOptions&>(*options);
-    if (own.xhttp) return fail(ErrorKind::Unsupported, "this core serves no XHTTP yet");
+    ListenerPaths paths = own.paths;
+    paths.xhttp = own.xhttp;
     std::shared_ptr<EncryptionServer> encryption;
     if (!own.decryption.empty())
         encryption =
@@ -118,10 +119,10 @@ Result<InboundServer> build_vless_server(const ListenerOptions* options,
     const bool has_tls = std::holds_alternative<ListenerTls>(own.security) ||
                          std::holds_alternative<RealityListener>(own.security) ||
                          std::holds_alternative<JlsListener>(own.security);
-    const bool has_bare_tls = has_tls && own.paths.are_empty();
+    const bool has_bare_tls = has_tls && paths.are_empty();
     return build_front(
         std::make_shared<VlessReader>(own.users, has_bare_tls, std::move(encryption)), own.security,
-        own.paths, supplies, own.mux);
+        paths, supplies, own.mux);
 }
 
 }  // namespace torvale

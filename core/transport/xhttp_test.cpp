@@ -1,0 +1,169 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+#include "async/race.h"
+#include "async/runtime.h"
+#include "net/pipe.h"
+#include "net/testing.h"
+#include "transport/xhttp_check.h"
+#include "transport/xhttp_padding.h"
+#include "transport/xhttp_request.h"
+#include "transport/xhttp_sessions.h"
+
+namespace torvale {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::HasSubstr;
+using ::testing::MatchesRegex;
+
+XhttpSession::Packet packet(std::string_view text) {
+    XhttpSession::Packet packet;
+    packet.push_back(Buffer::copy_of(as_bytes(text)));
+    return packet;
+}
+
+Task<std::string> next(XhttpSession* session) {
+    const auto data = co_await timeout(1s, session->read());
+    co_return data ? std::string(as_text(data->data())) : data.error().text();
+}
+
+void in_virtual_time(Task<> task) {
+    Runtime(0, Loop::Time::Virtual).run(std::move(task));
+}
+
+TaskScope scope_here() {
+    return TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+}
+
+TEST(XhttpSession, PutsPacketsInOrder) {
+    in_virtual_time([]() -> Task<> {
+        XhttpSession session("a", 1, 3);
+        for (const auto& [number, text] :
+             {std::pair(2, "two"), {0, "first try"}, {0, "zero"}, {1, "one"}})
+            EXPECT_TRUE(co_await session.push(uint64_t(number), packet(text)));
+        EXPECT_EQ(co_await next(&session), "zero");
+        EXPECT_EQ(co_await session.push(0, packet("again")), 0);
+        EXPECT_EQ(co_await next(&session), "one");
+        EXPECT_EQ(co_await next(&session), "two");
+
+        for (const uint64_t number : {4, 5, 6, 7})
+            EXPECT_TRUE(co_await session.push(number, packet("x")));
+        EXPECT_EQ(co_await next(&session), "packet queue is too large");
+
+        auto [client, end] = make_pipe();
+        EXPECT_TRUE(session.attach(std::move(end)));
+        EXPECT_EQ(co_await session.push(8, packet("x")),
+                  std::unexpected(XhttpSession::Refusal::HasStream));
+        (void)co_await client->write(as_bytes("streamed"));
+        EXPECT_EQ(co_await next(&session), "streamed");
+    }());
+}
+
+TEST(XhttpSessions, TheOldestStrangersMakeWay) {
+    in_virtual_time([]() -> Task<> {
+        const auto sessions = std::make_shared<XhttpSessions>(30);
+        const TaskScope scope = scope_here();
+        constexpr size_t kMegabyte = 1024 * 1024;
+        const auto member = *sessions->join("member");
+        sessions->prove(*member);
+        EXPECT_EQ(sessions->charged(), 0u);
+        const auto old = *sessions->expect("old", 10 * kMegabyte, scope);
+        const auto young = *sessions->expect("young", 10 * kMegabyte, scope);
+        EXPECT_TRUE(sessions->expect("third", 10 * kMegabyte, scope));
+        EXPECT_TRUE(sessions->has(*old));
+        EXPECT_TRUE(sessions->expect("young", 5 * kMegabyte, scope));
+        EXPECT_FALSE(sessions->has(*old));
+        EXPECT_TRUE(old->is_closed());
+        EXPECT_FALSE(sessions->expect("young", 15 * kMegabyte, scope));  // none is older
+        EXPECT_FALSE(sessions->has(*young));
+        EXPECT_TRUE(sessions->expect("member", 100 * kMegabyte, scope));
+        EXPECT_FALSE(sessions->expect("giant", 33 * kMegabyte, scope));
+
+        const auto third = *sessions->join("third");
+        sessions->settle(*third, 10 * kMegabyte, 3);
+        EXPECT_LT(sessions->charged(), 3000u);
+        EXPECT_EQ(sessions->join("third"), std::unexpected(XhttpSessions::Refusal::HasAnswers));
+        const auto lonely = *sessions->expect("lonely", 1, scope);
+        co_await sleep(31s);
+        EXPECT_FALSE(sessions->has(*lonely));  // nobody has asked for its answers
+        EXPECT_TRUE(sessions->has(*third));
+        sessions->remove(third);
+        sessions->remove(member);
+        EXPECT_EQ(sessions->charged(), 0u);
+    }());
+}
+
+TEST(XhttpPadding, IsAsLongAsItCounts) {
+    for (const size_t length : {1, 100, 1000})
+        for (const char* method : {"", "tokenish"}) {
+            const std::string text = padding_text(method, length);
+            EXPECT_TRUE(is_padding(method, text, {length, length})) << method << length << text;
+        }
+    EXPECT_TRUE(is_padding("tokenish", std::string(98 * 8 / 5, '0'), {100, 1000}));  // 5 bits each
+    EXPECT_FALSE(is_padding("tokenish", std::string(96 * 8 / 5, '0'), {100, 1000}));
+    EXPECT_FALSE(is_padding("", "", {0, 10}));
+}
+
+TEST(XhttpRequest, LooksLikeABrowser) {
+    XhttpRequest request("POST", "a.test", "/a b/",
+                         browser_headers({{"x-own", "1\r\n2"}, {"cookie", "k=v"}}));
+    request.pad({}, {3, 3});
+    request.place({XhttpLayout::In::Path, ""}, "session");
+    request.place({XhttpLayout::In::Cookie, "x_seq"}, "7");
+    EXPECT_THAT(request.write_head("Content-Length: 2\r\n"),
+                MatchesRegex("POST /a%20b/session HTTP/1.1\r\nHost: a.test\r\n"
+                             "User-Agent: Mozilla/5.0 [^\r]*Chrome/[0-9]+[^\r]*\r\n"
+                             "Content-Length: 2\r\nAccept: [*]/[*]\r\nAccept-Language: [^\r]*\r\n"
+                             "Cache-Control: no-cache\r\nCookie: k=v; x_seq=7\r\nDNT: 1\r\n"
+                             "Pragma: no-cache\r\nPriority: u=1, i\r\n"
+                             "Referer: https://a.test/a%20b/[?]x_padding=XXX\r\n"
+                             "Sec-CH-UA: [^\r]*\r\n(Sec-[^\r]*\r\n)+X-Own: 1  2\r\n\r\n"));
+    EXPECT_THAT(
+        XhttpRequest("GET", "a", "/", browser_headers({{"User-Agent", "golang"}})).write_head(""),
+        HasSubstr("User-Agent: Go-http-client/1.1\r\n\r\n"));
+}
+
+TEST(XhttpRequest, SessionsHaveNamesThatNobodyGuesses) {
+    const auto fault = [](const char* table, const char* length) {
+        const auto names = SessionNames::parse(table, length);
+        return names ? "" : names.error().text();
+    };
+    EXPECT_EQ(fault("number", "9"), "session-table or session-length is too small");
+    EXPECT_EQ(fault("number", "10"), "");
+    EXPECT_EQ(fault("ab", "1-30"), "session-table or session-length is too small");
+    EXPECT_EQ(fault("hex", "0-40"), "session-length must be greater than 0");
+    EXPECT_EQ(fault("\u00e9", ""), "session-table must contain only ASCII characters");
+    EXPECT_EQ(fault("a", "1-18446744073709551615"), "session-table or session-length is too small");
+    EXPECT_THAT(SessionNames::parse("", "")->next(), MatchesRegex("[0-9a-f]{32}"));
+    EXPECT_THAT(SessionNames::parse("uuid", "?")->next(), MatchesRegex("[0-9a-f-]{36}"));
+    EXPECT_THAT(SessionNames::parse("HEX", "12")->next(), MatchesRegex("[0-9A-F]{12}"));
+}
+
+// A packet whose data stand in headers or cookies, in pieces.
+TEST(XhttpCheck, JoinsDataOfTheHead) {
+    const auto check = [](const char* placement,
+                          std::vector<std::pair<const char*, const char*>> more) {
+        XhttpRules rules{.options = {.padding_bytes = {1, 1}, .max_post_bytes = {6, 6}}};
+        rules.layout =
+            *XhttpLayout::parse({.uplink_data_placement = placement, .uplink_data_key = "d"});
+        rules.path = "/";
+        http::RequestHead head{.method = "POST", .target = "/session/1?x_padding=X"};
+        for (const auto& [name, value] : more)
+            head.headers.add(name, value);
+        const auto asked = check_xhttp_request(rules, head, 0);
+        if (!asked) return std::to_string(asked.error().status) + " " + asked.error().body;
+        return std::string(asked->data.begin(), asked->data.end());
+    };
+    EXPECT_EQ(check("header", {{"D-1", "j"}, {"d-0", "YWJ"}, {"d-3", "YWJj"}}), "abc");
+    EXPECT_EQ(check("header", {{"d-0", "YWJj"}, {"d-1", ""}, {"d-2", "YWJj"}}), "abc");
+    EXPECT_EQ(check("cookie", {{"Cookie", "d_0=YW; d_1=\"\""}, {"Cookie", "d_2=Jj"}}), "abc");
+    EXPECT_EQ(check("header", {{"d-0", "?"}}), "400 invalid base64 in header's payload\n");
+    EXPECT_EQ(check("cookie", {{"Cookie", "d_0=YWJjYWJjYWJj"}}), "413 body too large\n");
+    EXPECT_FALSE(XhttpLayout::parse({.uplink_data_placement = "Header"}));
+}
+
+}  // namespace
+}  // namespace torvale
