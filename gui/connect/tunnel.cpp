@@ -1,6 +1,7 @@
 #include "connect/tunnel.h"
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 #include "async/race.h"
@@ -23,11 +24,37 @@ constexpr auto kProbeLimit = 10s;
 constexpr auto kLogDelay = 100ms;  // its lines come a little later than answers
 
 // The profile on its way to the core. It holds the node's password, so it is there no longer than
-// the core needs it.
-struct ProfileOnDisk {
-    std::shared_ptr<const Home> home;
+// the core needs it. Who drops it in the midst of saving waits for that to end: a moment later it
+// could write over the next one.
+class ProfileOnDisk {
+  public:
+    explicit ProfileOnDisk(std::shared_ptr<const Home> home)
+        : file_(std::make_shared<File>(std::move(home))) {}
+    ProfileOnDisk(const ProfileOnDisk&) = delete;
+    ~ProfileOnDisk() {
+        const std::lock_guard lock(file_->changing);
+        file_->is_wanted = false;
+        (void)file_->home->remove_file(kProfileFile);
+    }
 
-    ~ProfileOnDisk() { (void)home->remove_file(kProfileFile); }
+    Task<Result<>> save(std::string text) const {
+        return run_blocking([file = file_, text = std::move(text)]() -> Result<> {
+            const std::lock_guard lock(file->changing);
+            if (!file->is_wanted) return {};
+            TRY(file->home->save(kProfileFile, as_bytes(text)));
+            return {};
+        });
+    }
+
+  private:
+    struct File {
+        explicit File(std::shared_ptr<const Home> h) : home(std::move(h)) {}
+
+        const std::shared_ptr<const Home> home;
+        std::mutex changing;
+        bool is_wanted = true;
+    };
+    const std::shared_ptr<File> file_;
 };
 
 ipc::HostSettings host_settings(const Preferences& preferences) {
@@ -112,10 +139,8 @@ Task<Result<>> Tunnel::prepare(Session session) {
 }
 
 Task<Result<>> Tunnel::apply(Session session, std::string profile) {
-    const ProfileOnDisk file{parts_.home};
-    CO_TRY(co_await run_blocking([home = parts_.home, text = std::move(profile)] {
-        return home->save(kProfileFile, as_bytes(text));
-    }));
+    const ProfileOnDisk file(parts_.home);
+    CO_TRY(co_await file.save(std::move(profile)));
     const Preferences& preferences = *parts_.preferences->current;
     ipc::ConfigApplyParams params;
     params.options.test_url = parts_.test_url;
