@@ -38,8 +38,14 @@ Result<std::string> make_data_folder() {
     return folder;
 }
 
-Result<std::unique_ptr<Instance>> claim_data_folder() {
-    return Instance::claim(TRY(make_data_folder()));
+// Everything that may fail for good. Without an instance: another one has come to the front.
+Result<Program::Parts> prepare() {
+    const std::string folder = TRY(make_data_folder());
+    Program::Parts parts{.instance = TRY(Instance::claim(folder))};
+    if (!parts.instance) return parts;
+    parts.home = TRY(Home::open(folder));
+    parts.preferences = TRY(PreferencesFile::open(parts.home));
+    return parts;
 }
 
 Result<> clear_data() {
@@ -49,11 +55,11 @@ Result<> clear_data() {
     return {};
 }
 
-Task<> run_program(std::unique_ptr<Instance> instance) {
+Task<> run_program(Program::Parts parts) {
     const auto tracker = std::make_shared<TaskTracker>();
     const TaskScope scope(Loop::here(), tracker, Token());
     {
-        Program program(scope, std::move(instance));
+        Program program(scope, std::move(parts));
         co_await program.run();
         scope.token().cancel();
         co_await tracker->close_and_wait();
@@ -83,8 +89,8 @@ int main(int count, char** arguments) {
         arguments + count)
         return 0;
     Signals::block({SIGINT, SIGTERM});
-    auto instance = claim_data_folder();
-    if (instance && !*instance) return 0;  // the other one has come to the front
+    auto parts = prepare();
+    if (parts && !parts->instance) return 0;
     if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY") && !is_set("QT_QPA_PLATFORM")) {
         std::fputs(
             "There is no display to open a window on. To run the core alone: "
@@ -94,8 +100,8 @@ int main(int count, char** arguments) {
     }
     start_windows(count, arguments);
     Runtime runtime;
-    if (instance)
-        runtime.run(run_program(*std::move(instance)), host_windows);
+    if (parts)
+        runtime.run(run_program(*std::move(parts)), host_windows);
     else
-        runtime.run(show_failure(instance.error().text()), host_windows);
+        runtime.run(show_failure(parts.error().text()), host_windows);
 }

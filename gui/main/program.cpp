@@ -25,14 +25,15 @@ using namespace std::chrono_literals;
 constexpr Size kSize{420, 720}, kLeastSize{360, 600};
 constexpr auto kExitLimit = 3s;
 
-std::string core_path() {
-    return std::filesystem::read_symlink("/proc/self/exe").replace_filename("QuillmontCore");
+std::string own_folder() {
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path();
 }
 
-Language system_language() {
-    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
-        if (const char* locale = std::getenv(name); locale && *locale) return language_of(locale);
-    return Language::English;
+std::shared_ptr<Bus> open_bus() {
+    auto bus = Bus::open();
+    if (bus) return *std::move(bus);
+    log_info("{}", bus.error().text());
+    return nullptr;
 }
 
 TrayIcon tray_icon() {
@@ -46,24 +47,30 @@ TrayIcon tray_icon() {
 
 }  // namespace
 
-Program::Program(TaskScope scope, std::unique_ptr<Instance> instance)
+Program::Program(TaskScope scope, Parts parts)
     : scope_(std::move(scope)),
-      instance_(std::move(instance)),
-      core_(std::make_shared<Core>(scope_, std::make_shared<DirectLauncher>(scope_, core_path()))),
+      instance_(std::move(parts.instance)),
+      bus_(open_bus()),
+      mind_({.scope = scope_,
+             .home = std::move(parts.home),
+             .preferences = std::move(parts.preferences),
+             .bus = bus_,
+             .folder = own_folder(),
+             .show_window = [this] { show(); }}),
       ui_([this] { return when(*has_window_, [this] { return view(); }); }),
       window_(ui_, "quillmont", kSize, {.has_frame = false}) {
-    language = system_language();
     has_window_ = true;
     window_.set_least_size(kLeastSize);
     window_.on_close = [this] { close(); };
 }
 
 Task<> Program::run() {
-    scope_.spawn_until_cancelled(start_core());
-    scope_.spawn_until_cancelled(watch_core());
     scope_.spawn_until_cancelled(hear_starts());
     scope_.spawn_until_cancelled(hear_signals());
-    scope_.spawn_until_cancelled(stay_in_tray());
+    if (bus_) {
+        scope_.spawn_until_cancelled(Bus::run(bus_));
+        scope_.spawn_until_cancelled(stay_in_tray());
+    }
     co_await leaves_.wait();
 
     // The user sees it gone at once, however long the core takes.
@@ -71,21 +78,7 @@ Task<> Program::run() {
     state.shown = false;
     window_.set(state);
     tray_.reset();
-    if (!co_await timeout(kExitLimit, core_->close())) log_warning("the core was left running");
-}
-
-Task<> Program::start_core() {
-    state_ = {CoreState::Starting};
-    const auto started = co_await core_->start();
-    if (!started)
-        state_ = {CoreState::Failed, started.error().text()};
-    else if (started->session)  // else the program ends
-        state_ = {CoreState::Running, started->session->connection->hello().server.version};
-}
-
-Task<> Program::watch_core() {
-    while (const auto loss = co_await core_->next_loss())
-        state_ = {CoreState::Failed, loss->text()};
+    if (!co_await timeout(kExitLimit, mind_.close())) log_warning("the core was left running");
 }
 
 Task<> Program::hear_starts() {
@@ -100,13 +93,7 @@ Task<> Program::hear_signals() {
 }
 
 Task<> Program::stay_in_tray() {
-    const auto bus = Bus::open();
-    if (!bus) {
-        log_info("{}", bus.error().text());
-        co_return;
-    }
-    scope_.spawn_until_cancelled(Bus::run(*bus));
-    tray_ = std::make_unique<Tray>(*bus, [this] { show(); });
+    tray_ = std::make_unique<Tray>(bus_, [this] { show(); });
     tray_->show({.title = "quillmont",
                  .icon = tray_icon(),
                  .menu = {{texts::show(), [this] { show(); }}, {}, {texts::exit(), [this] {
@@ -122,6 +109,7 @@ void Program::show(std::string activation_token) {
     state.minimized = false;
     window_.set(state);
     window_.raise();
+    mind_.window_shown();
 }
 
 // The program goes on in the tray, if that's how to come back.
@@ -133,28 +121,14 @@ void Program::close() {
 }
 
 View Program::view() {
-    const CoreState& state = *state_;
-    const bool has_failed = state.phase == CoreState::Failed;
-    const std::string text = has_failed                           ? texts::core_stopped()
-                             : state.phase == CoreState::Starting ? texts::core_starting()
-                                                                  : texts::core_running();
-    const auto again = [this] { scope_.spawn_until_cancelled(start_core()); };
-    const View content = Frame{
-        .width = fill,
-        .height = fill,
-        .left = 32,
-        .right = 32,
-        .color = theme().page,
-        .child =
-            Column{.gap = 16,
-                   .align = 0.5,
-                   .children = {Mark{}, Text{text, type::headline, theme().text, any_lines, 0.5},
-                                Text{state.reason, type::footnote, theme().soft, any_lines, 0.5},
-                                when(has_failed, FilledButton{texts::try_again(), again})}},
-    };
     const View bar =
         WindowBar{&window_.state(), [this](const WindowState& next) { window_.set(next); },
                   [this] { window_.move(); }, [this] { close(); }};
+    const View content = Frame{.width = fill,
+                               .height = fill,
+                               .top = WindowBar::kHeight,
+                               .color = theme().page,
+                               .child = mind_.view()};
     return Stack{.children = {content, bar}};
 }
 

@@ -9,7 +9,7 @@
 #include "async/task_scope.h"
 #include "desktop/instance.h"
 #include "desktop/tray.h"
-#include "link/core.h"
+#include "main/mind.h"
 #include "toolkit/shell/window.h"
 #include "toolkit/view/ui.h"
 
@@ -18,34 +18,29 @@ namespace torvale {
 // The program from its first frame on: the window, its icon in the tray, and the core behind them.
 class Program {
   public:
-    Program(TaskScope scope, std::unique_ptr<Instance> instance);
+    struct Parts {
+        std::unique_ptr<Instance> instance;
+        std::shared_ptr<const Home> home;
+        std::unique_ptr<PreferencesFile> preferences;
+    };
+    Program(TaskScope scope, Parts parts);
 
     // Until the user leaves, or the system ends the program. The core has ended then.
     Task<> run();
 
   private:
-    // What the user is told of the core.
-    struct CoreState {
-        enum { Starting, Running, Failed } phase = Starting;
-        std::string reason = {};
-
-        bool operator==(const CoreState&) const = default;
-    };
-
     View view();
     void show(std::string activation_token = "");
     void close();
 
-    Task<> start_core();
-    Task<> watch_core();
     Task<> hear_starts();
     Task<> hear_signals();
     Task<> stay_in_tray();
 
     const TaskScope scope_;
     const std::unique_ptr<Instance> instance_;
-    const std::shared_ptr<Core> core_;
-    Cell<CoreState> state_;
+    const std::shared_ptr<Bus> bus_;  // null: the desktop has none
+    Mind mind_;
     Cell<bool> has_window_;  // for the views that show its state
     Ui ui_;
     Window window_;

@@ -9,12 +9,17 @@ namespace torvale {
 namespace {
 
 View new_version(App& app) {
-    const auto& version = *app.new_version;
-    if (!version) return Gap{0};
+    const std::string version = app.new_version();
+    if (version.empty()) return Gap{0};
     return Column{.gap = 12,
                   .align = 0.5,
-                  .children = {Text{texts::new_version(*version)},
+                  .children = {Text{texts::new_version(version)},
                                FilledButton{texts::download(), app.download_update}}};
+}
+
+View licenses(App& app) {
+    return Page{.bar = {.lead = RoundButton{texts::back(), glyphs::back, [&app] { app.back(); }},
+                        .title = Heading{texts::licenses()}}};
 }
 
 }  // namespace
@@ -31,18 +36,17 @@ View about(App& app) {
                                          Text{app.version, type::footnote, theme().soft}, Gap{32},
                                          [&app] { return new_version(app); }}}}},
     };
-    const View licenses = Press{
+    const View link = Press{
         .name = texts::licenses(),
-        .on_tap = [&app] { app.open(Place::Licenses); },
+        .on_tap = [&app] { app.open([&app] { return licenses(app); }); },
         .look = PressLook::fade,
         .radius = 20,
         .child = Label{texts::licenses(), theme().soft, 0, 12, type::footnote},
     };
-    return Stack{.children = {page, Frame{.width = fill,
-                                          .height = fill,
-                                          .bottom = 16,
-                                          .align = {0.5, 1},
-                                          .child = licenses}}};
+    return Stack{
+        .children = {
+            page,
+            Frame{.width = fill, .height = fill, .bottom = 16, .align = {0.5, 1}, .child = link}}};
 }
 
 }  // namespace torvale

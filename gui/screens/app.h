@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -9,25 +8,16 @@
 
 #include "connect/connection.h"
 #include "connect/latency.h"
-#include "connect/usage.h"
+#include "connect/traffic_meter.h"
+#include "kit/floating/banners.h"
 #include "kit/layers/floats.h"
 #include "settings/preferences.h"
 #include "toolkit/view/view.h"
 
 namespace torvale {
 
-enum class Place : uint8_t { Main, Nodes, About, Routing, Licenses };
-
 // How far a check for updates is that the user has asked for.
 enum class UpdateCheck : uint8_t { None, Running, UpToDate, Failed };
-
-struct DataLeft {  // in bytes
-    std::optional<int64_t> free, vip;
-    int64_t vip_debt = 0;
-    std::optional<std::chrono::system_clock::time_point> free_resets;
-
-    bool operator==(const DataLeft&) const = default;
-};
 
 // What the screens watch, and what they ask for. They decide nothing themselves.
 struct App {
@@ -36,12 +26,16 @@ struct App {
     Cell<Preferences>& preferences;
     const LatencyTester& latency;
 
-    Cell<std::string> email;  // of the account
-    Cell<DataLeft> data;
-    Cell<bool> is_refreshing_data;
-    Cell<TrafficNotice> notice;
-    Cell<std::string> routing;                     // the name of the user's choice
-    Cell<std::optional<std::string>> new_version;  // none: this one is the newest
+    // Made of cells, so that views which call them follow what they say.
+    std::function<std::string()> email;              // of the account
+    std::function<std::optional<Allowance>()> left;  // of its data
+    std::function<TrafficNotice()> notice;
+    std::function<std::string()> routing;      // the name of the user's choice
+    std::function<std::string()> new_version;  // empty: this one is the newest
+    std::function<bool()> is_refreshing_data;
+
+    Cell<std::optional<TrafficMeter::Refresh>> refreshed;  // the data, a moment ago
+    Cell<bool> is_refreshing_nodes;
     Cell<UpdateCheck> update_check;
     std::string version;
 
@@ -51,24 +45,35 @@ struct App {
     std::function<void()> dismiss_notice;
     std::function<void()> refresh_nodes;    // and how far each of them is
     std::function<void()> measure_missing;  // those of which that isn't known yet
+    std::function<void()> open_routing;
     std::function<void()> check_for_updates;
     std::function<void()> download_update;
     std::function<void(std::string page)> open_web;  // of the account's site
     std::function<void()> log_out;
 
     Floats floats;
+    Banners banners;
     Cell<size_t> tab;
-    Cell<std::vector<Place>> route = std::vector{Place::Main};  // the last is on top
 
-    void open(Place place) {
-        route.edit([&](auto& places) { places.push_back(place); });
+    struct Opened {
+        size_t key;
+        View page;
+    };
+    Cell<std::vector<Opened>> opened;  // over the main places; the last is on top
+
+    void open(View page) {
+        opened.edit([&](auto& pages) { pages.push_back({++last_key, std::move(page)}); });
     }
     void back() {
-        route.edit([](auto& places) { places.pop_back(); });
+        opened.edit([](auto& pages) {
+            if (!pages.empty()) pages.pop_back();
+        });
     }
 
     // The one that the big button acts on.
     std::optional<NodeInfo> current_node() const;
+
+    size_t last_key = 0;  // of those that were opened
 };
 
 View home(App& app);

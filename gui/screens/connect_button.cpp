@@ -72,7 +72,7 @@ View failure_notice(App& app, const ConnectFailure& failure) {
         .align = 0.5,
         .children = {
             Gap{12},
-            Text{explain(failure, *app.data), type::subheadline, theme().mark, any_lines, 0.5},
+            Text{explain(app, failure), type::subheadline, theme().mark, any_lines, 0.5},
             next ? View(TextButton{next->name, next->take}) : View(),
             when(has_many_devices, Text{texts::too_many_devices(), type::footnote, theme().soft}),
         }};

@@ -1,36 +1,39 @@
 #include "screens/explain.h"
 
+#include "base/iso_time.h"
 #include "texts/format.h"
 #include "texts/texts.h"
 
 namespace torvale {
 
-std::string reset_time(const DataLeft& data) {
-    return data.free_resets ? format_time(*data.free_resets, *language) : "--:--";
+std::string reset_time(const App& app) {
+    const auto left = app.left();
+    const auto time = left ? parse_iso_time(left->free_resets_at) : std::nullopt;
+    return time ? format_time(*time, *language) : "--:--";
 }
 
-std::string explain(std::optional<UnusableReason> reason, const DataLeft& data) {
+std::string explain(const App& app, std::optional<UnusableReason> reason) {
     switch (reason.value_or(UnusableReason::Other)) {
         case UnusableReason::NoTraffic:
             return texts::no_vip_data();
         case UnusableReason::Debt:
             return texts::vip_debt();
         case UnusableReason::FreeQuota:
-            return texts::all_data_used(reset_time(data));
+            return texts::all_data_used(reset_time(app));
         case UnusableReason::Other:
             break;
     }
     return texts::node_unusable();
 }
 
-std::string explain(const ConnectFailure& failure, const DataLeft& data) {
+std::string explain(const App& app, const ConnectFailure& failure) {
     switch (failure.kind) {
         case FailureKind::NoNode:
             return texts::no_such_node();
         case FailureKind::NoDevice:
             return texts::no_device();
         case FailureKind::Unusable:
-            return explain(failure.reason, data);
+            return explain(app, failure.reason);
         case FailureKind::Rejected:
             return texts::node_rejects();
         case FailureKind::Unreachable:
@@ -59,7 +62,7 @@ std::optional<NextStep> next_step(App& app, const ConnectFailure& failure) {
         case FailureKind::UpdateRequired:
             return NextStep{texts::download(), app.download_update};
         case FailureKind::RoutingMissing:
-            return NextStep{texts::routing(), [&app] { app.open(Place::Routing); }};
+            return NextStep{texts::routing(), app.open_routing};
         default:
             return next_step(app, failure.reason);
     }

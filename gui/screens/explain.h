@@ -9,11 +9,11 @@
 namespace torvale {
 
 // When there is free data again, as far as that is known.
-std::string reset_time(const DataLeft& data);
+std::string reset_time(const App& app);
 
 // Why a node can't be used, and why there is no connection.
-std::string explain(std::optional<UnusableReason> reason, const DataLeft& data);
-std::string explain(const ConnectFailure& failure, const DataLeft& data);
+std::string explain(const App& app, std::optional<UnusableReason> reason);
+std::string explain(const App& app, const ConnectFailure& failure);
 
 struct NextStep {
     std::string name;

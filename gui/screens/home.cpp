@@ -17,19 +17,18 @@ namespace torvale {
 namespace {
 
 View traffic_notice(App& app) {
-    const DataLeft& data = *app.data;
-    switch (*app.notice) {
+    switch (app.notice()) {
         case TrafficNotice::Debt:
             return Notice{
                 .glyph = glyphs::warning,
                 .title = texts::vip_paused(),
-                .text = texts::why_vip_paused(format_bytes(data.vip_debt)),
+                .text = texts::why_vip_paused(format_bytes(app.left()->vip_debt)),
                 .actions = {TextButton{texts::dashboard(), [&app] { app.open_web("/app"); }}},
                 .is_error = true};
         case TrafficNotice::UsingVip:
             return Notice{.glyph = glyphs::info,
                           .title = texts::using_vip(),
-                          .text = texts::why_using_vip(reset_time(data)),
+                          .text = texts::why_using_vip(reset_time(app)),
                           .actions = {TextButton{texts::got_it(), app.dismiss_notice}}};
         case TrafficNotice::None:
             break;
@@ -39,7 +38,7 @@ View traffic_notice(App& app) {
 
 View current_node(App& app) {
     const auto open_nodes = [&app] {
-        app.open(Place::Nodes);
+        app.open([&app] { return nodes(app); });
         app.measure_missing();
     };
     if (const auto node = app.current_node())
@@ -66,8 +65,8 @@ View routing(App& app) {
         .name = texts::routing(),
         .lead = Icon{glyphs::routing},
         .title = Text{texts::routing()},
-        .trail = forward(Text{*app.routing, type::caption, theme().soft}),
-        .on_tap = [&app] { app.open(Place::Routing); },
+        .trail = forward(Text{app.routing(), type::caption, theme().soft}),
+        .on_tap = app.open_routing,
     };
 }
 
@@ -94,13 +93,18 @@ View amount(std::string label, std::optional<int64_t> bytes) {
 
 View refresh_data(App& app) {
     return RoundButton{texts::refresh(), glyphs::refresh,
-                       *app.is_refreshing_data ? nullptr : app.refresh_data, 36, 20};
+                       app.is_refreshing_data() ? nullptr : app.refresh_data, 36, 20};
 }
 
 View data_left(App& app) {
+    const auto left = app.left();
+    const auto part = [&](int64_t Allowance::* bytes) -> std::optional<int64_t> {
+        if (!left) return {};
+        return (*left).*bytes;
+    };
     return Row{.gap = 12,
-               .children = {amount(texts::free_data(), app.data->free),
-                            amount(texts::vip_data(), app.data->vip)}};
+               .children = {amount(texts::free_data(), part(&Allowance::free)),
+                            amount(texts::vip_data(), part(&Allowance::vip))}};
 }
 
 }  // namespace

@@ -16,8 +16,10 @@ int main(int count, char** arguments) {
     const auto phase = [](ConnectionPhase phase) {
         return [phase](Sample& sample) { sample.connection = {phase, "2"}; };
     };
-    const auto place = [](Place place) {
-        return [place](Sample& sample) { sample.app.open(place); };
+    const auto page = [](View (*page)(App&)) {
+        return [page](Sample& sample) {
+            sample.app.open([page, &sample] { return page(sample.app); });
+        };
     };
     const struct {
         const char* name;
@@ -30,23 +32,23 @@ int main(int count, char** arguments) {
         {"home-failure",
          [](Sample& sample) {
              const ConnectFailure failure{FailureKind::Unusable, UnusableReason::FreeQuota};
-             sample.app.data = DataLeft{0, 0};
+             sample.left = Allowance{.free_resets_at = "2026-12-24T08:00:00Z"};
              sample.connection = {ConnectionPhase::Failed, "0", failure};
          },
          779},
         {"home-notice",
          [](Sample& sample) {
-             sample.app.data = DataLeft{.free = 0, .vip = 0, .vip_debt = 12'582'912};
-             sample.app.notice = TrafficNotice::Debt;
+             sample.left = Allowance{.vip_debt = 12'582'912};
+             sample.notice = TrafficNotice::Debt;
          },
          860},
         {"home-without-account", [](Sample& sample) { sample.account.bootstrap = nullptr; }},
-        {"nodes", place(Place::Nodes)},
+        {"nodes", page(nodes)},
         {"settings", [](Sample& sample) { sample.app.tab = 1; }, 741},
         {"about",
-         [](Sample& sample) {
-             sample.app.new_version = "1.5.0";
-             sample.app.open(Place::About);
+         [&](Sample& sample) {
+             sample.new_version = "1.5.0";
+             page(about)(sample);
          }},
     };
     for (const auto& [name, act, height] : screens)

@@ -12,7 +12,7 @@ namespace torvale {
 namespace {
 
 void tell_why_not(App& app, const NodeInfo& node) {
-    Dialog dialog{.title = node.name, .text = explain(node.unusable_reason, *app.data)};
+    Dialog dialog{.title = node.name, .text = explain(app, node.unusable_reason)};
     if (const auto next = next_step(app, node.unusable_reason))
         dialog.actions = {{texts::cancel()}, {next->name, next->take}};
     else
@@ -32,8 +32,7 @@ struct NodeRow {
             .name = node.name,
             .lead = node_flag(node),
             .title = node_title(node),
-            .subtitle =
-                node_details(node, node.usable ? "" : explain(node.unusable_reason, *app->data)),
+            .subtitle = node_details(node, node.usable ? "" : explain(*app, node.unusable_reason)),
             .trail = end(marked),
             .selected = marked,
             .on_tap = [app = app, node = node] { choose(*app, node); },
@@ -100,14 +99,14 @@ std::vector<View> rows(App& app) {
 }  // namespace
 
 View nodes(App& app) {
-    const bool is_testing = !app.latency.testing->empty();
+    const bool is_busy = *app.is_refreshing_nodes || !app.latency.testing->empty();
     return Page{
         .bottom = 24,
         .keep = "nodes",
         .bar = {.lead = RoundButton{texts::back(), glyphs::back, [&app] { app.back(); }},
                 .title = Heading{texts::choose_node()},
                 .action = RoundButton{texts::refresh(), glyphs::refresh,
-                                      is_testing ? nullptr : app.refresh_nodes}},
+                                      is_busy ? nullptr : app.refresh_nodes}},
         .children = rows(app),
     };
 }

@@ -47,13 +47,16 @@ Sample::Sample() : latency(no_ping), app{connection, account, preferences, laten
     const auto nothing = [] {};
     app.toggle = app.refresh_data = app.dismiss_notice = app.refresh_nodes = app.check_for_updates =
         nothing;
-    app.download_update = app.log_out = app.measure_missing = nothing;
+    app.download_update = app.log_out = app.measure_missing = app.open_routing = nothing;
     app.open_web = app.choose = [](std::string) {};
     app.version = "1.4.2";
-    app.email = "ada.lin@example.com";
+    app.email = [] { return "ada.lin@example.com"; };
+    app.left = [this] { return left; };
+    app.notice = [this] { return notice; };
+    app.is_refreshing_data = [] { return false; };
+    app.new_version = [this] { return new_version; };
     app.update_check = UpdateCheck::UpToDate;
-    app.routing = "Everything through VPN";
-    app.data = DataLeft{432'642'458, 2'147'483'648};
+    app.routing = [] { return "Everything through VPN"; };
     account.bootstrap = bootstrap();
     latency.results = {{"0", {Latency::Outcome::Measured, 73ms}},
                        {"1", {Latency::Outcome::Measured, 168ms}},

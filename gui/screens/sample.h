@@ -12,6 +12,9 @@ struct Sample {
     ConnectAccount account;
     Cell<Preferences> preferences;
     LatencyTester latency;
+    std::optional<Allowance> left = Allowance{.free = 432'642'458, .vip = 2'147'483'648};
+    TrafficNotice notice = TrafficNotice::None;
+    std::string new_version;
     App app;
 };
 

@@ -25,41 +25,20 @@ View main_places(App& app) {
                                     .child = dock}}};
 }
 
-View empty_page(App& app, std::string title) {  // until it's drawn
-    return Page{.bar = {.lead = RoundButton{texts::back(), glyphs::back, [&app] { app.back(); }},
-                        .title = Heading{title}}};
-}
-
-struct PageAt {
-    App* app;
-    Place key;
-    bool operator==(const PageAt&) const = default;
-    View build() const {
-        switch (key) {
-            case Place::Nodes:
-                return nodes(*app);
-            case Place::About:
-                return about(*app);
-            case Place::Routing:
-                return empty_page(*app, texts::routing());
-            case Place::Licenses:
-                return empty_page(*app, texts::licenses());
-            case Place::Main:
-                break;
-        }
-        return main_places(*app);
-    }
+struct OpenedPage {
+    size_t key;
+    View child;
 };
 
 }  // namespace
 
 View screens_of(App& app) {
-    return app.floats.over([&app] {
-        std::vector<View> pages;
-        for (const Place place : *app.route)
-            pages.push_back(PageAt{&app, place});
+    return app.banners.over(app.floats.over([&app] {
+        std::vector<View> pages{OpenedPage{0, [&app] { return main_places(app); }}};
+        for (const App::Opened& opened : *app.opened)
+            pages.push_back(OpenedPage{opened.key, opened.page});
         return Pages{.on_back = [&app] { app.back(); }, .children = pages};
-    });
+    }));
 }
 
 }  // namespace torvale

@@ -78,8 +78,8 @@ View about_row(App& app) {
     return ListRow{.name = texts::about(),
                    .lead = Icon{glyphs::info},
                    .title = Text{texts::about()},
-                   .trail = forward(when(app.new_version->has_value(), news)),
-                   .on_tap = [&app] { app.open(Place::About); }};
+                   .trail = forward(when(!app.new_version().empty(), news)),
+                   .on_tap = [&app] { app.open([&app] { return about(app); }); }};
 }
 
 View update_row(App& app) {
@@ -105,7 +105,7 @@ View avatar(std::string_view email) {
 }
 
 View account_row(App& app) {
-    return ListRow{.lead = avatar(*app.email), .title = Text{*app.email}};
+    return ListRow{.lead = avatar(app.email()), .title = Text{app.email()}};
 }
 
 View dashboard_row(App& app) {

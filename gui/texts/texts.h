@@ -180,6 +180,11 @@ inline constexpr Text check_failed{"Couldn't check. Try again later.", "检查�
 inline constexpr Text about{"About", "关于"};
 inline constexpr Text has_new_version{"New version", "有新版本"};
 inline constexpr Text new_version{"New version {}", "新版本 {}"};
+inline constexpr Text update_available{"New version {} available", "发现新版本 {}"};
+inline constexpr Text update_required{
+    "This version is no longer supported. Download the new version to continue.",
+    "当前版本已停止使用，请下载新版本。"};
+inline constexpr Text later{"Later", "以后再说"};
 inline constexpr Text licenses{"Licenses", "许可证"};
 
 }  // namespace torvale::texts

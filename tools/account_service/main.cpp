@@ -105,7 +105,8 @@ Task<> run(uint16_t port) {
         std::perror("account_service");
         co_return;
     }
-    const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+    const auto tracker = std::make_shared<TaskTracker>();
+    const TaskScope scope(Loop::here(), tracker, Token());
     scope.spawn_until_cancelled(serve_all(&service, &listener, scope));
 
     fcntl(STDIN_FILENO, F_SETFL, O_NONBLOCK);
@@ -118,6 +119,8 @@ Task<> run(uint16_t port) {
         for (size_t end; (end = orders.find('\n')) != orders.npos; orders.erase(0, end + 1))
             follow(service, orders.substr(0, end));
     }
+    scope.token().cancel();
+    co_await tracker->close_and_wait();
 }
 
 }  // namespace

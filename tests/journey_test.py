@@ -1,0 +1,145 @@
+"""The program as its user meets it, in a real window: he signs in, connects, and all of his traffic
+goes through the node."""
+import contextlib
+import json
+import os
+import pathlib
+import signal
+import socket
+import subprocess
+import tempfile
+import time
+import unittest
+
+from core_program import PROGRAM, until
+from display import display
+from https_test import make_certificate
+from networks import MachineWithInternet, shell, state_of_network
+
+FOLDER = pathlib.Path(PROGRAM).parent
+NODES = ("203.0.113.99", "203.0.113.53")
+
+
+class Journey(MachineWithInternet):
+    @classmethod
+    def setUpClass(cls):
+        super().setUpClass()
+        running = contextlib.ExitStack()
+        cls.addClassCleanup(running.close)
+        cls.folder = pathlib.Path(running.enter_context(tempfile.TemporaryDirectory()))
+        make_certificate(cls.folder)
+        for address in NODES:
+            cls.start_node(address)
+        os.environ.update(running.enter_context(display()))
+        cls.start_service()
+
+        import gi  # looks for the display at once
+        gi.require_version("Atspi", "2.0")
+        from gi.repository import Atspi
+        cls.errors, cls.atspi = gi.repository.GLib.Error, Atspi
+
+    @classmethod
+    def start_node(cls, address):
+        home = cls.folder / address
+        home.mkdir()
+        for name in ("certificate.pem", "key.pem"):
+            (home / name).write_bytes((cls.folder / name).read_bytes())
+        (home / "profile.yaml").write_text(f"""
+            dns: {{enable: true, nameserver: [203.0.113.53]}}
+            listeners: [{{name: node, type: hysteria2, listen: {address}, port: 443,
+                          users: {{a: secret}}, certificate: certificate.pem, private-key: key.pem}}]
+            rules: ['MATCH,DIRECT']""")
+        cls.start_outside(PROGRAM, "run", "-d", home, "-c", home / "profile.yaml")
+        until(lambda: f"{address}:443" in shell(f"nsenter --net={cls.its_network} ss -uln"))
+
+    @classmethod
+    def start_service(cls):
+        nodes = [{"code": str(i), "name": f"Node {i}", "region": "DE", "addresses": [address],
+                  "port": 443, "sni": "localhost", "rate": "1", "tier": "FREE", "usable": True}
+                 for i, address in enumerate(NODES)]
+        (cls.folder / "nodes.json").write_text(json.dumps(nodes))
+        with socket.create_server(("127.0.0.1", 0)) as free:
+            port = free.getsockname()[1]
+        cls.service = subprocess.Popen([FOLDER / "account_service", str(port)], text=True,
+                                       stdin=subprocess.PIPE, stdout=subprocess.DEVNULL)
+        cls.addClassCleanup(cls.service.communicate)
+        cls.order("user ada@example.com correct-horse", f"nodes {cls.folder}/nodes.json",
+                  "token secret")
+        os.environ["QUILLMONT_SERVICE"] = f"http://127.0.0.1:{port}"
+        until(lambda: f"127.0.0.1:{port}" in shell("ss -tln"))
+
+    @classmethod
+    def order(cls, *lines):
+        cls.service.stdin.write("".join(line + "\n" for line in lines))
+        cls.service.stdin.flush()
+
+    def start_program(self, **settings):
+        home = pathlib.Path(self.folder, "data", "quillmont")
+        if not home.exists():
+            home.mkdir(parents=True, mode=0o700)
+            config = {"patchZemraConfig": {"test-url": "http://web.example/"}, **settings}
+            (home / "shared_preferences.json").write_text(json.dumps({"config": config}))
+        environment = {**os.environ, "XDG_DATA_HOME": str(home.parent),
+                       "SSL_CERT_FILE": str(self.folder / "certificate.pem")}
+        program = subprocess.Popen([FOLDER / "Quillmont"], env=environment)
+        self.addCleanup(program.wait)
+        self.addCleanup(lambda: program.poll() is None and program.kill())
+        return program
+
+    def nodes(self, node):
+        yield node
+        for i in range(node.get_child_count()):
+            if child := node.get_child_at_index(i):
+                yield from self.nodes(child)
+
+    def find(self, role, name, seconds=30):
+        end = time.monotonic() + seconds
+        seen = []
+        while time.monotonic() < end:
+            with contextlib.suppress(self.errors):  # it changes while we look
+                seen = [(node.get_role_name(), node.get_name(), node)
+                        for node in self.nodes(self.atspi.get_desktop(0))]
+                for its_role, its_name, node in seen:
+                    if (its_role, its_name) == (role, name):
+                        return node
+            time.sleep(0.05)
+        raise AssertionError(f"no {role} {name!r} in {[node[:2] for node in seen if node[1]]}")
+
+    def press(self, name, role="push button"):
+        self.find(role, name).do_action(0)
+
+    def write(self, name, text, role="text"):
+        field = self.find(role, name)
+        field.do_action(0)
+        until(lambda: field.get_state_set().contains(self.atspi.StateType.FOCUSED))
+        subprocess.run(["xdotool", "type", text], check=True)
+
+    def take_picture(self, name):
+        if folder := os.environ.get("PICTURES"):
+            time.sleep(1)
+            subprocess.run(["import", "-window", "root", f"{folder}/{name}.png"], check=True)
+
+    def test_a_person_signs_in_and_connects(self):
+        before = state_of_network()
+        program = self.start_program()
+        self.find("text", "Email")
+        self.take_picture("1-sign-in")
+        self.write("Email", "ada@example.com")
+        self.write("Password", "correct-horse", "password text")
+        self.press("Log in")
+        self.find("push button", "Not connected")
+        self.take_picture("2-home")
+        self.press("Not connected")
+        self.find("push button", "Connected")
+        self.take_picture("3-connected")
+        for host in ("web.example", "203.0.113.7", "[2001:db8::7]"):
+            self.assertIn(b"tun_test.py", self.fetch(f"http://{host}/"))
+        self.press("Connected")
+        self.find("push button", "Not connected")
+        self.assertEqual(state_of_network(), before)
+        program.send_signal(signal.SIGTERM)
+        self.assertEqual(program.wait(timeout=10), 0)
+
+
+if __name__ == "__main__":
+    unittest.main()
