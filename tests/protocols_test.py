@@ -82,6 +82,24 @@ PROTOCOLS = {
     certificate: certificate.pem
     private-key: key.pem
 """, "password: secret, skip-cert-verify: true"),
+    "snell": ("""
+    psk: secret of both
+    version: 3
+    obfs-opts: {mode: http}
+""", "psk: secret of both, version: 3, udp: true, obfs-opts: {mode: http}"),
+    "snell, one request after the other": ("""
+    psk: secret of both
+    obfs-opts: {mode: tls}
+""", "psk: secret of both, version: 4, reuse: true, udp: true, obfs-opts: {mode: tls}"),
+    "snell, 6": ("""
+    psk: secret of both
+    version: 6
+""", "psk: secret of both, version: 6, udp: true"),
+    "snell, 6, unshaped": ("""
+    psk: secret of both
+    version: 6
+    mode: unshaped
+""", "psk: secret of both, version: 6, mode: unshaped, reuse: true, udp: true"),
     "vless": ("""
     users: [{username: a, uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11}]
     allow-insecure: true

@@ -23,13 +23,14 @@ void AeadSequence::advance() {
     }
 }
 
-void AeadSequence::seal(std::span<uint8_t> text_and_tag) {
-    aead_.seal(Bytes(nonce_).first(size_), {}, text_and_tag);
+void AeadSequence::seal(std::span<uint8_t> text_and_tag, Bytes associated) {
+    aead_.seal(Bytes(nonce_).first(size_), associated, text_and_tag);
     advance();
 }
 
-bool AeadSequence::open(std::span<uint8_t> text, std::span<const uint8_t, kTag> tag) {
-    const bool is_good = aead_.open(Bytes(nonce_).first(size_), {}, text, tag);
+bool AeadSequence::open(std::span<uint8_t> text, std::span<const uint8_t, kTag> tag,
+                        Bytes associated) {
+    const bool is_good = aead_.open(Bytes(nonce_).first(size_), associated, text, tag);
     advance();
     return is_good;
 }

@@ -18,8 +18,9 @@ class AeadSequence {
   public:
     AeadSequence(Aead::Kind kind, Bytes key) : aead_(kind, key), size_(Aead::nonce_size(kind)) {}
 
-    void seal(std::span<uint8_t> text_and_tag);
-    [[nodiscard]] bool open(std::span<uint8_t> text, std::span<const uint8_t, Aead::kTagSize> tag);
+    void seal(std::span<uint8_t> text_and_tag, Bytes associated = {});
+    [[nodiscard]] bool open(std::span<uint8_t> text, std::span<const uint8_t, Aead::kTagSize> tag,
+                            Bytes associated = {});
     [[nodiscard]] bool open_into(std::span<uint8_t> out, Bytes text_and_tag);
 
   private:
