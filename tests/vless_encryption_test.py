@@ -1,9 +1,11 @@
-"""VLESS's own encryption against a client that shares no code with the core."""
+"""VLESS's own encryption against peers that share no code with the core."""
 import base64
+import contextlib
 import os
 import socket
 import unittest
 
+from cryptography.exceptions import InvalidTag
 from cryptography.hazmat.primitives.asymmetric.x25519 import X25519PrivateKey, X25519PublicKey
 from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
 from cryptography.hazmat.primitives.ciphers.aead import AESGCM, ChaCha20Poly1305
@@ -11,7 +13,7 @@ from cryptography.hazmat.primitives.serialization import Encoding, PublicFormat
 
 from core_program import Core, free_port, tcp_server
 from primitives import MlKem, blake3, derive, ml_kem_seal
-from protocols_test import receive
+from protocols_test import connect, receive
 from vless_test import USER, echo, number, request
 
 LAST = 12 * b"\xff"
@@ -122,7 +124,100 @@ class Client:
         return data
 
 
+class Server(Client):
+    """The other end. `tickets` are those that it has given out, with what belongs to them."""
+
+    def __init__(self, connection, look, tickets):
+        self.connection, self.look, self.cipher = connection, look, AESGCM
+        self.start = receive(connection, 16)
+        self.open_chain()
+        self.seal = Seal(AESGCM, self.start, self.relay)
+        try:
+            size = self.seal.open(sealed := receive(connection, 18))
+        except InvalidTag:
+            self.cipher = ChaCha20Poly1305
+            self.seal = Seal(self.cipher, self.start, self.relay)
+            size = self.seal.open(sealed)
+        sealed = receive(connection, int.from_bytes(size, "big"))
+        said = self.seal.open(sealed)
+        self.read_mask = self.write_mask = lambda data: data
+        self.resumes = len(said) == 16
+        if self.resumes:
+            self.united, start = tickets[said] + self.relay, os.urandom(16)
+            self.connection.sendall(start)
+            self.sending = Seal(self.cipher, start, self.united)
+            self.receiving = Seal(self.cipher, sealed, self.united)
+        else:
+            start = self.agree_with(said, tickets)
+        if look == "random":
+            self.read_mask = mask(self.united, self.start)
+            self.write_mask = mask(self.united, start)
+
+    def open_chain(self):
+        curve, lattice = X25519PrivateKey.from_private_bytes(CURVE), MlKem(LATTICE)
+        first, digest, second = (receive(self.connection, size) for size in (32, 32, 1088))
+        if self.look != "native":
+            first = mask(public_bytes(curve), self.start)(first)
+        hide = mask(curve.exchange(X25519PublicKey.from_public_bytes(first)), self.start)
+        assert hide(digest) == blake3(lattice.public)
+        second = hide(second[:32]) + second[32:]
+        if self.look != "native":
+            second = mask(lattice.public, self.start)(second)
+        self.relay = lattice.open(second)
+
+    def agree_with(self, share, tickets):
+        """Gives the new ticket."""
+        curve, (known, sealed) = X25519PrivateKey.generate(), ml_kem_seal(share[:1184])
+        known += curve.exchange(X25519PublicKey.from_public_bytes(share[1184:]))
+        answer = sealed + public_bytes(curve)
+        self.united = known + self.relay
+        self.sending = Seal(self.cipher, answer, self.united)
+        self.receiving = Seal(self.cipher, share, self.united)
+        ticket = number(600) + os.urandom(14)
+        tickets[ticket] = known
+        self.connection.sendall(self.seal.cipher.encrypt(LAST, answer, b"") +
+                                self.sending.seal(ticket) + self.sending.seal(number(116)) +
+                                self.sending.seal(bytes(100)))
+        padding = int.from_bytes(self.seal.open(receive(self.connection, 18)), "big")
+        assert not any(self.seal.open(receive(self.connection, padding)))
+        return ticket
+
+
 class Encryption(unittest.TestCase):
+    def test_strange_server(self):
+        for look in "native", "xorpub", "random":
+            tickets, resumed, port = {}, [], free_port()
+
+            def answer(connection):
+                try:
+                    client = Server(connection, look, tickets)
+                except KeyError:  # a ticket that isn't known any more
+                    connection.sendall(bytes(1500))
+                    return
+                resumed.append(client.resumes)
+                asked = client.receive(len(request(80)) + 3)
+                self.assertEqual(asked, request(80) + b"one")
+                client.send(b"\0\0")
+                client.send(asked[-3:] * 3000)
+
+            keys = text(public_bytes(X25519PrivateKey.from_private_bytes(CURVE))), text(
+                MlKem(LATTICE).public)
+            with self.subTest(look), tcp_server(answer) as server, Core(f"""
+mixed-port: {port}
+proxies: [{{name: node, type: vless, server: 127.0.0.1, port: {server}, uuid: {USER},
+           encryption: mlkem768x25519plus.{look}.0rtt.{".".join(keys)}}}]
+rules: ["MATCH,node"]
+"""):
+                def ask():
+                    with connect(port, 80) as client, contextlib.suppress(ConnectionResetError):
+                        client.sendall(b"one")
+                        return receive(client, 9000) == b"one" * 3000
+
+                self.assertTrue(ask() and ask() and ask())
+                self.assertEqual(resumed, [False, True, True])
+                tickets.clear()  # as when the server is started anew
+                self.assertEqual([bool(ask()), ask()], [False, True])
+
     def test_strange_client(self):
         for look, cipher in ("native", AESGCM), ("xorpub", ChaCha20Poly1305), ("random", AESGCM):
             port = free_port()
