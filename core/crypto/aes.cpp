@@ -33,6 +33,20 @@ void AesFeedbackCipher::decrypt(std::span<uint8_t> text) {
                        AES_DECRYPT);
 }
 
+void AesChainCipher::encrypt(std::span<const uint8_t, 16> start, std::span<uint8_t> blocks) const {
+    std::array<uint8_t, 16> last;
+    std::ranges::copy(start, last.begin());
+    AES_cbc_encrypt(blocks.data(), blocks.data(), blocks.size(), &encrypting_, last.data(),
+                    AES_ENCRYPT);
+}
+
+void AesChainCipher::decrypt(std::span<const uint8_t, 16> start, std::span<uint8_t> blocks) const {
+    std::array<uint8_t, 16> last;
+    std::ranges::copy(start, last.begin());
+    AES_cbc_encrypt(blocks.data(), blocks.data(), blocks.size(), &decrypting_, last.data(),
+                    AES_DECRYPT);
+}
+
 AesCounterCipher::AesCounterCipher(Bytes key, std::span<const uint8_t, 16> start) : key_(key) {
     std::ranges::copy(start, counter_.begin());
 }

@@ -60,6 +60,20 @@ class AesFeedbackCipher {
     int used_ = 0;  // of the feedback's bytes
 };
 
+// AES in the mode that chains blocks: whole blocks only, in place. Nothing shows whether somebody
+// has changed them.
+class AesChainCipher {
+  public:
+    explicit AesChainCipher(Bytes key) : encrypting_(key), decrypting_(key, AesKey::Use::Decrypt) {}
+
+    void encrypt(std::span<const uint8_t, 16> start, std::span<uint8_t> blocks) const;
+    void decrypt(std::span<const uint8_t, 16> start, std::span<uint8_t> blocks) const;
+
+  private:
+    AesKey encrypting_;
+    AesKey decrypting_;
+};
+
 // AES in counter mode: an endless row of secret bytes, which go on from call to call.
 class AesCounterCipher {
   public:

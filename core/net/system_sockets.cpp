@@ -121,6 +121,8 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
     if (!toward.is_v4()) TRY(set_option(fd, IPPROTO_IPV6, IPV6_V6ONLY, 1, "IPv6 only"));
     if (options.large_udp_buffers) set_socket_buffers(fd, kLargeUdpBuffer);
     if (options.whole_datagrams) session->keep_datagrams_whole();
+    if (options.cut_datagrams && toward.is_v4())  // IPv6 has no routers that do it
+        TRY(set_option(fd, SOL_IP, IP_MTU_DISCOVER, IP_PMTUDISC_DONT, "datagram fragments"));
     TRY(session->bind({IpAddress{.family = toward.family}, 0}));
     if (options.only_peer) TRY(connect_to(fd, *options.only_peer));
     return session;
