@@ -120,7 +120,8 @@ bool is_made_out_to(X509* certificate, const ServerName& name) {
                            X509_CHECK_FLAG_NEVER_CHECK_SUBJECT, nullptr) == 1;
 }
 
-Result<> judge_path(std::span<const Bytes> chain, X509_STORE* authorities, const ServerName& name) {
+// Without a name, any will do.
+Result<> judge_path(std::span<const Bytes> chain, X509_STORE* authorities, const ServerName* name) {
     if (chain.empty()) return refuse("tls: no peer certificates");
     const auto own = parse(chain.front());
     if (!own) return refuse_unreadable("certificate");
@@ -142,9 +143,9 @@ Result<> judge_path(std::span<const Bytes> chain, X509_STORE* authorities, const
 
     if (has_weak_signature(check.get()))
         return refuse("certificate verify failed: a signature uses SHA-1");
-    if (!is_made_out_to(own.get(), name))
+    if (name && !is_made_out_to(own.get(), *name))
         return refuse(fmt::format("certificate verify failed: it is made out to {}, not to {}",
-                                  names_of(own.get()), quote(name.text)));
+                                  names_of(own.get()), quote(name->text)));
     return {};
 }
 
@@ -160,6 +161,11 @@ Result<CertificatePolicy> CertificatePolicy::build(const TlsClientOptions& optio
         if (!policy.name_)
             return fail(ErrorKind::InvalidInput, "invalid name-cert-verify: not a server name");
     }
+    if (!options.authorities.empty()) {
+        policy.trust_ = TRY(TrustStore::of_alone(options.authorities));
+        policy.accepts_any_name_ = true;
+    }
+    policy.public_key_ = options.public_key;
     policy.accepts_all_ = options.skip_cert_verify && !policy.pin_ && !policy.name_;
     return policy;
 }
@@ -172,7 +178,22 @@ Result<> CertificatePolicy::judge_stand_in(std::span<const Bytes> chain,
                                            const ServerName& name) const {
     if (accepts_all_) return {};
     if (pin_) return judge_pinned(chain, name);
-    return judge_path(chain, trust_->authorities(), name);
+    if (!public_key_.empty()) return judge_public_key(chain);
+    return judge_path(chain, trust_->authorities(), accepts_any_name_ ? nullptr : &name);
+}
+
+Result<> CertificatePolicy::judge_public_key(std::span<const Bytes> chain) const {
+    if (chain.empty()) return refuse("tls: no peer certificates");
+    for (const Bytes data : chain) {
+        const auto certificate = parse(data);
+        if (!certificate) return refuse_unreadable("certificate");
+        X509_PUBKEY* key = X509_get_X509_PUBKEY(certificate.get());
+        std::string der(size_t(std::max(i2d_X509_PUBKEY(key, nullptr), 0)), '\0');
+        auto* out = reinterpret_cast<uint8_t*>(der.data());
+        if (i2d_X509_PUBKEY(key, &out) <= 0 || der != public_key_)
+            return refuse("endpoint public key does not match");
+    }
+    return {};
 }
 
 Result<> CertificatePolicy::judge_pinned(std::span<const Bytes> chain,
@@ -186,7 +207,7 @@ Result<> CertificatePolicy::judge_pinned(std::span<const Bytes> chain,
     if (!authority) return refuse_unreadable("pinned certificate");
     const bssl::UniquePtr<X509_STORE> authorities(X509_STORE_new());
     X509_STORE_add_cert(authorities.get(), authority.get());
-    return judge_path(chain.first(size_t(pinned - chain.begin())), authorities.get(), name);
+    return judge_path(chain.first(size_t(pinned - chain.begin())), authorities.get(), &name);
 }
 
 }  // namespace torvale

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <string>
 
 #include "base/bytes.h"
 #include "base/error.h"
@@ -32,10 +33,13 @@ class CertificatePolicy {
 
   private:
     Result<> judge_pinned(std::span<const Bytes> chain, const ServerName& name) const;
+    Result<> judge_public_key(std::span<const Bytes> chain) const;
 
     std::shared_ptr<const TrustStore> trust_;
     std::optional<std::array<uint8_t, 32>> pin_;
     std::optional<ServerName> name_;  // asked for in place of the server's
+    std::string public_key_;          // DER, of every certificate; empty: any
+    bool accepts_any_name_ = false;
     bool accepts_all_ = false;
 };
 

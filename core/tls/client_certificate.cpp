@@ -1,6 +1,7 @@
 #include "tls/client_certificate.h"
 
 #include "platform/home.h"
+#include "tls/self_signed.h"
 
 namespace torvale {
 namespace {
@@ -39,6 +40,7 @@ Result<std::shared_ptr<const CertifiedKey>> read(const std::string& certificate_
 Result<std::shared_ptr<const CertifiedKey>> load_client_certificate(const TlsClientOptions& options,
                                                                     const Home* home) {
     if (options.client_certificate.empty() && options.client_key.empty()) return nullptr;
+    if (options.certifies_itself) return certify_itself(TRY(read_private_key(options.client_key)));
     auto certificate = read(TRY(load_text("certificate", options.client_certificate, home)),
                             TRY(load_text("private-key", options.client_key, home)));
     if (!certificate)

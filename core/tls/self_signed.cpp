@@ -49,25 +49,47 @@ const char* label_of(SelfSignedFor use) {
     return use == SelfSignedFor::Reality ? "REALITY certificate" : "self-signed certificate";
 }
 
+// Signs the certificate with the key that it is for.
+Result<std::shared_ptr<const CertifiedKey>> finish(X509* certificate, PrivateKey key,
+                                                   const EVP_MD* hash, const char* label) {
+    uint8_t* data = nullptr;
+    int size = 0;
+    if (!X509_set_version(certificate, X509_VERSION_3) ||
+        !X509_set_pubkey(certificate, key.get()) || !X509_sign(certificate, key.get(), hash) ||
+        (size = i2d_X509(certificate, &data)) <= 0)
+        return fail(take_library_error(ErrorKind::Other).while_doing(label));
+    const bssl::UniquePtr<uint8_t> free_data(data);
+    CertificateChain chain;
+    chain.emplace_back(CRYPTO_BUFFER_new(data, size_t(size), nullptr), CRYPTO_BUFFER_free);
+    return CertifiedKey::make(std::move(chain), std::move(key));
+}
+
 }  // namespace
 
 Result<std::shared_ptr<const CertifiedKey>> make_self_signed(SelfSignedFor use) {
     const bool is_reality = use == SelfSignedFor::Reality;
     const bssl::UniquePtr<X509> certificate(X509_new());
-    X509* made = certificate.get();
     PrivateKey key = make_key(use);
-    uint8_t* data = nullptr;
-    int size = 0;
-    if (!key || !X509_set_version(made, X509_VERSION_3) ||
-        !ASN1_INTEGER_set(X509_get_serialNumber(made), is_reality ? 0 : 1) ||
-        !set_dates(use, made) || !X509_set_pubkey(made, key.get()) ||
-        !X509_sign(made, key.get(), is_reality ? nullptr : EVP_sha256()) ||
-        (size = i2d_X509(made, &data)) <= 0)
+    if (!key || !ASN1_INTEGER_set(X509_get_serialNumber(certificate.get()), is_reality ? 0 : 1) ||
+        !set_dates(use, certificate.get()))
         return fail(take_library_error(ErrorKind::Other).while_doing(label_of(use)));
-    const bssl::UniquePtr<uint8_t> free_data(data);
-    CertificateChain chain;
-    chain.emplace_back(CRYPTO_BUFFER_new(data, size_t(size), nullptr), CRYPTO_BUFFER_free);
-    return CertifiedKey::make(std::move(chain), std::move(key));
+    return finish(certificate.get(), std::move(key), is_reality ? nullptr : EVP_sha256(),
+                  label_of(use));
+}
+
+Result<std::shared_ptr<const CertifiedKey>> certify_itself(PrivateKey key) {
+    constexpr auto kClocksDiffer = 1h;
+    constexpr auto kLasts = 24h;
+    const bssl::UniquePtr<X509> certificate(X509_new());
+    const auto now = Clock::wall();
+    const auto set = [](ASN1_TIME* time, std::chrono::system_clock::time_point value) {
+        return ASN1_TIME_set(time, std::chrono::system_clock::to_time_t(value));
+    };
+    if (!ASN1_INTEGER_set(X509_get_serialNumber(certificate.get()), 1) ||
+        !set(X509_getm_notBefore(certificate.get()), now - kClocksDiffer) ||
+        !set(X509_getm_notAfter(certificate.get()), now + kLasts))
+        return fail(take_library_error(ErrorKind::Other).while_doing("client certificate"));
+    return finish(certificate.get(), std::move(key), EVP_sha256(), "client certificate");
 }
 
 }  // namespace torvale

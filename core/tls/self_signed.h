@@ -18,4 +18,7 @@ enum class SelfSignedFor : uint8_t {
 // half a second.
 Result<std::shared_ptr<const CertifiedKey>> make_self_signed(SelfSignedFor use);
 
+// The same for a key that is there already, for a day from now.
+Result<std::shared_ptr<const CertifiedKey>> certify_itself(PrivateKey key);
+
 }  // namespace torvale

@@ -106,6 +106,17 @@ void add_custom(const std::string& pem, X509_STORE* store) {
 
 }  // namespace
 
+Result<std::shared_ptr<const TrustStore>> TrustStore::of_alone(std::string_view pem) {
+    Certificates list;
+    const auto outcome = add_certificates(pem, &list);
+    if (list.empty())
+        return outcome ? fail(ErrorKind::InvalidData, "no certificate") : fail(outcome.error());
+    Authorities store(X509_STORE_new(), X509_STORE_free);
+    for (const auto& certificate : list)
+        X509_STORE_add_cert(store.get(), certificate.get());
+    return std::shared_ptr<const TrustStore>(new TrustStore(std::move(store)));
+}
+
 std::shared_ptr<const TrustStore> TrustStore::with(std::vector<std::string> custom) {
     static std::mutex mutex;
     static std::vector<std::string> last_custom;

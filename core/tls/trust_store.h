@@ -2,7 +2,10 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
+
+#include "base/error.h"
 
 struct x509_store_st;
 
@@ -15,6 +18,9 @@ class TrustStore {
     // `custom` are PEM texts; what is wrong with them is logged. Reads files, and takes a while for
     // the first one of a process. Asked for the same again, it gives the same store.
     static std::shared_ptr<const TrustStore> with(std::vector<std::string> custom);
+
+    // Those of a PEM text alone. Fails when there are none in it.
+    static Result<std::shared_ptr<const TrustStore>> of_alone(std::string_view pem);
 
     x509_store_st* authorities() const { return authorities_.get(); }
 
