@@ -11,6 +11,7 @@
 
 namespace torvale {
 
+class KeptTunnels;
 class OwnSockets;
 class ProcessFinder;
 class RoutingMarks;
@@ -84,6 +85,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     void announce(decltype(StateChanged::change) change, uint8_t origin);
     void tell_lost_choice(const std::string& group);
     void bump_stamp(bool network_changed);
+    void close_stranded_connections();
     void notify() const;
 
     const TaskScope scope_;
@@ -91,6 +93,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     const std::shared_ptr<RunningSnapshot> running_;
     const std::shared_ptr<Tunnel> tunnel_;
     const std::shared_ptr<OwnSockets> own_sockets_;
+    const std::shared_ptr<KeptTunnels> tunnels_;
     const std::shared_ptr<RoutingMarks> marks_;
     const std::shared_ptr<ProcessFinder> processes_;
     const std::shared_ptr<ScriptHooks> scripts_;

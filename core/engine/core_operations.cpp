@@ -170,6 +170,20 @@ void CoreEngine::disable_rules(std::span<const std::pair<uint32_t, bool>> rules)
     if (changed) bump_stamp(false);
 }
 
+// What ran over the old network is dead, but for what runs inside a tunnel that moves to the new
+// one.
+void CoreEngine::close_stranded_connections() {
+    ConnectionTable& connections = tunnel_->connections();
+    const auto listed = connections.list();
+    const auto goes_on = [](const std::shared_ptr<const ConnectionEntry>& entry) {
+        const Outbound* outbound = entry->decision.route.outbound.get();
+        return outbound && outbound->follows_network();
+    };
+    if (std::ranges::none_of(listed, goes_on)) return connections.close_all();
+    for (const auto& entry : listed)
+        if (!goes_on(entry)) connections.close(entry->number);
+}
+
 void CoreEngine::network_changed(NetworkChange change) {
     const auto snapshot = running_->get();
     if (change.dns_servers) {
@@ -177,7 +191,7 @@ void CoreEngine::network_changed(NetworkChange change) {
         host_.dns_servers = parse_dns_servers(*change.dns_servers);
         if (snapshot) snapshot->dns->replace_system_servers(*host_.dns_servers);
     }
-    if (change.interface_changed) tunnel_->connections().close_all();
+    if (change.interface_changed) close_stranded_connections();
     if (snapshot) {
         snapshot->dns->network_changed();
         snapshot->dns->clear_cache();

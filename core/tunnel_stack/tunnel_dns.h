@@ -5,7 +5,8 @@
 
 #include "async/task_scope.h"
 #include "base/address.h"
-#include "dns/resolver.h"
+#include "dial/host_resolver.h"
+#include "dns/upstream_dialer.h"
 #include "options/tunnel_node.h"
 #include "tunnel_stack/tunnel_stack.h"
 
@@ -13,8 +14,13 @@ namespace torvale {
 
 // Looks names up inside a tunnel, by the servers that it brings, so that neither question nor
 // answer leaves it. Fails once the tunnel's stack has gone.
-std::shared_ptr<dns::Resolver> make_tunnel_resolver(std::weak_ptr<TunnelStack> stack,
-                                                    const std::vector<PlainDnsServer>& servers,
-                                                    TaskScope scope);
+std::shared_ptr<HostResolver> make_tunnel_resolver(std::weak_ptr<TunnelStack> stack,
+                                                   const std::vector<PlainDnsServer>& servers,
+                                                   TaskScope scope);
+
+// The same over any way into the network behind a node.
+std::shared_ptr<HostResolver> make_inside_resolver(std::shared_ptr<dns::ServerDialer> way,
+                                                   const std::vector<PlainDnsServer>& servers,
+                                                   TaskScope scope);
 
 }  // namespace torvale

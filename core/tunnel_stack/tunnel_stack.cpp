@@ -33,7 +33,8 @@ class TunnelStack::Core final : public std::enable_shared_from_this<Core>,
     explicit Core(const Settings& settings)
         : settings_(settings),
           mtu_(std::max(settings.mtu, kLeastMtu)),
-          stack_({.mtu = mtu_}, *this, *this),
+          stack_({.mtu = settings.tcp_mtu ? std::clamp(settings.tcp_mtu, kLeastMtu, mtu_) : mtu_},
+                 *this, *this),
           datagrams_(*this, {}, mtu_),
           last_port_(random_below(kPorts)) {}
 
@@ -48,6 +49,9 @@ class TunnelStack::Core final : public std::enable_shared_from_this<Core>,
     Task<std::vector<Buffer>> packets_to_send();
     void close();
 
+    std::optional<IpAddress> own_address(IpAddress::Family family) const;
+    Usage usage() const { return {stack_.connections() + sessions_.size(), opened_}; }
+
   private:
     bool send(const netstack::OutPacket& packet) override;
     Admission admit(const SocketAddress& source, const SocketAddress& destination) override;
@@ -57,8 +61,8 @@ class TunnelStack::Core final : public std::enable_shared_from_this<Core>,
     void has_work() override;
     Task<> wait_for_work();
 
-    std::optional<IpAddress> own_address(IpAddress::Family family) const;
     uint16_t next_port() {
+        ++opened_;
         last_port_ = (last_port_ + 1) % kPorts;
         return static_cast<uint16_t>(kFirstPort + last_port_);
     }
@@ -68,6 +72,7 @@ class TunnelStack::Core final : public std::enable_shared_from_this<Core>,
     netstack::Netstack stack_;
     netstack::UdpSender datagrams_;
     size_t last_port_;
+    uint64_t opened_ = 0;
     std::unordered_map<uint16_t, Session*> sessions_;
     std::unordered_map<uint16_t, Accept> listeners_;
 
@@ -92,19 +97,10 @@ class TunnelStack::Core::Session final : public PacketSession {
             const SocketAddress* peer = run[0].peer.socket();
             const auto own = peer ? core_->own_address(peer->ip.family) : std::nullopt;
             if (!own) continue;
-            const size_t most = core_->mtu_ - netstack::ip_header_size(*own) - 8;
-            while (!run.empty()) {
+            for (;;) {
                 if (core_->is_closed_) co_return fail(ErrorKind::NotConnected);
-                if (run[0].data.size() > most) {
-                    run = run.subspan(1);
-                    continue;
-                }
-                const auto too_long = std::ranges::find_if(
-                    run, [most](const Datagram& one) { return one.data.size() > most; });
-                const auto fitting = run.first(static_cast<size_t>(too_long - run.begin()));
-                const size_t sent = core_->datagrams_.send({*own, port_}, *peer, fitting);
-                run = run.subspan(sent);
-                if (sent == fitting.size()) continue;
+                run = run.subspan(core_->datagrams_.send({*own, port_}, *peer, run));
+                if (run.empty()) break;
                 core_->has_work();
                 co_await core_->room_.wait();
             }
@@ -152,6 +148,7 @@ Task<Result<std::unique_ptr<Stream>>> TunnelStack::Core::connect(SocketAddress t
 }
 
 Result<std::unique_ptr<PacketSession>> TunnelStack::Core::open_udp() {
+    if (is_closed_) return fail(ErrorKind::NotConnected);
     uint16_t port = next_port();
     for (size_t tried = 1; sessions_.contains(port); ++tried) {
         if (tried == kPorts) return fail(ErrorKind::AddressInUse);
@@ -259,6 +256,15 @@ void TunnelStack::receive(Bytes packet) {
 }
 Task<std::vector<Buffer>> TunnelStack::packets_to_send() {
     return core_->packets_to_send();
+}
+bool TunnelStack::has_address(IpAddress::Family family) const {
+    return core_->own_address(family).has_value();
+}
+TunnelStack::Usage TunnelStack::usage() const {
+    return core_->usage();
+}
+void TunnelStack::close() {
+    core_->close();
 }
 
 }  // namespace torvale

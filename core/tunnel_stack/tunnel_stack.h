@@ -21,6 +21,7 @@ class TunnelStack {
     struct Settings {
         std::vector<IpAddress> addresses;  // the first of each family counts
         size_t mtu = 1280;
+        size_t tcp_mtu = 0;     // for segments of both sides, where they should be shorter
         size_t tail_room = 64;  // behind each packet, for the tunnel's own bytes
     };
 
@@ -30,7 +31,8 @@ class TunnelStack {
     Task<Result<std::unique_ptr<Stream>>> connect(
         SocketAddress to, netstack::Congestion congestion = netstack::Congestion::Cubic);
 
-    // Sends to any peer, from a port of its own. What is longer than the tunnel's MTU is lost.
+    // Sends to any peer, from a port of its own. What is longer than the tunnel's MTU leaves in
+    // fragments.
     Result<std::unique_ptr<PacketSession>> open_udp();
 
     // Takes the connections that others in the tunnel open to this port; all others are refused.
@@ -43,6 +45,17 @@ class TunnelStack {
     // Packets for the tunnel, never none, with room in front of them for its headers. Only while
     // somebody waits here does the stack live: one task calls it again and again.
     Task<std::vector<Buffer>> packets_to_send();
+
+    bool has_address(IpAddress::Family family) const;
+
+    struct Usage {
+        size_t open = 0;      // connections and sessions
+        uint64_t opened = 0;  // ever
+    };
+    Usage usage() const;
+
+    // Everything that is open fails, and whatever is opened from now on.
+    void close();
 
   private:
     class Core;

@@ -123,7 +123,7 @@ TEST(TunnelStack, CarriesDatagramsAndLooksNamesUpInside) {
         const std::shared_ptr<TunnelStack> stack(&tunnel.near, [](auto*) {});
         const auto resolver = make_tunnel_resolver(stack, {{server_address}}, tunnel.scope);
         for (const char* name : {"example.test", "EXAMPLE.test"}) {
-            const auto answer = must(co_await resolver->look_up(name, IpStrategy::Ipv4, {}));
+            const auto answer = must(co_await resolver->resolve_host(name, IpStrategy::Ipv4, {}));
             EXPECT_EQ(answer.v4, std::vector{address});
         }
         EXPECT_EQ(questions, 1);

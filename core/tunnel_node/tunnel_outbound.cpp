@@ -1,0 +1,180 @@
+#include "tunnel_node/tunnel_outbound.h"
+
+#include <chrono>
+#include <utility>
+
+#include "async/race.h"
+#include "base/text.h"
+#include "dial/address_dial.h"
+#include "dial/dial.h"
+#include "dial/direct_udp.h"
+#include "dial/refusal.h"
+#include "dial/session_slot.h"
+
+namespace torvale {
+namespace {
+
+using SessionPtr = std::shared_ptr<TunnelSession>;
+
+class TunnelStream final : public LayeredStream {
+  public:
+    TunnelStream(std::unique_ptr<Stream> below, SessionPtr session)
+        : LayeredStream(std::move(below)), session_(std::move(session)) {}
+    ~TunnelStream() override { below_.reset(); }  // before the session
+
+    Task<Result<Buffer>> read() override { return below_->read(); }
+    Task<Result<>> write(Bytes data) override { return below_->write(data); }
+    Task<Result<>> write_buffer(Buffer buffer) override {
+        return below_->write_buffer(std::move(buffer));
+    }
+    Task<Result<>> shutdown() override { return below_->shutdown(); }
+    void shape_reads(FrameHint hint) override { below_->shape_reads(hint); }
+
+  private:
+    const SessionPtr session_;
+};
+
+class TunnelFlow final : public PacketSession {
+  public:
+    TunnelFlow(std::unique_ptr<PacketSession> below, SessionPtr session)
+        : session_(std::move(session)), below_(std::move(below)) {}
+
+    Task<Result<>> send(DatagramBatch batch) override { return below_->send(std::move(batch)); }
+    Task<Result<DatagramBatch>> receive() override { return below_->receive(); }
+
+  private:
+    const SessionPtr session_;
+    const std::unique_ptr<PacketSession> below_;
+};
+
+Task<> doubt_later(SessionPtr session) {
+    constexpr auto kPatience = std::chrono::seconds(2);
+    co_await sleep(kPatience);
+    session->carrier().doubt();
+    co_await Token().wait();
+}
+
+Task<Result<std::unique_ptr<Stream>>> connect(SessionPtr session, SocketAddress to) {
+    auto outcome =
+        co_await race(session->stack().connect(to, session->congestion()), doubt_later(session));
+    auto stream = CO_TRY(std::get<0>(std::move(outcome)));
+    co_return std::make_unique<TunnelStream>(std::move(stream), std::move(session));
+}
+
+Task<Result<std::unique_ptr<Stream>>> connect_to_name(SessionPtr session, DialContext context,
+                                                      IpStrategy strategy, Address to) {
+    DialPlan plan = CO_TRY(co_await plan_target(context, strategy, to));
+    co_return co_await dial_addresses<std::unique_ptr<Stream>>(
+        std::move(plan), to.port(), strategy, context.services->race_addresses,
+        [&session](SocketAddress address) { return connect(session, address); });
+}
+
+// Looks names up where the tunnel's host does.
+DialContext inside(const TunnelSession& session, DialContext context) {
+    if (!session.resolver()) return context;
+    DialServices services = *context.services;
+    services.resolver = session.resolver();
+    context.services = std::make_shared<const DialServices>(std::move(services));
+    context.purpose = ResolvePurpose::Other;
+    return context;
+}
+
+class TunnelOutbound final : public Outbound {
+  public:
+    TunnelOutbound(TunnelNode node, OpenTunnel open, TaskScope scope)
+        : node_(std::move(node)), open_(std::move(open)), session_(std::move(scope)) {}
+
+    const NodeInfo& node_info() const override { return node_.info; }
+    bool dials_addresses() const override { return true; }
+    bool follows_network() const override { return node_.follows_network; }
+
+    Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override {
+        const auto deadline = context.deadline;
+        SessionPtr session = CO_TRY(co_await open_session(context));
+        auto dial = to.socket() ? connect(session, *to.socket())
+                                : connect_to_name(session, inside(*session, std::move(context)),
+                                                  node_.info.ip_version, to);
+        auto stream = co_await within(deadline, std::move(dial));
+        if (!stream && stream.error().kind == ErrorKind::TimedOut)
+            co_return fail(ErrorKind::TimedOut, "connect inside the tunnel timed out");
+        co_return stream;
+    }
+
+    Task<Result<std::unique_ptr<PacketSession>>> open_udp(DialContext context,
+                                                          Address first) override {
+        if (!node_.info.udp)
+            co_return fail(refuse_dial(DialRefusal::Reason::UdpUnsupported, *node_.info.name));
+        const SessionPtr session = CO_TRY(co_await open_session(context));
+        context = inside(*session, std::move(context));
+        const IpAddress address = CO_TRY(co_await address_of(context, first));
+        auto flow = CO_TRY(session->stack().open_udp());
+        co_return std::make_unique<DirectUdp>(
+            std::make_unique<TunnelFlow>(std::move(flow), session), std::move(context), first,
+            address);
+    }
+
+    Task<Result<std::optional<IpAddress>>> rematch_target(DialContext context,
+                                                          std::string host) override {
+        if (!node_.resolves_inside) co_return std::nullopt;
+        const SessionPtr session = CO_TRY(co_await open_session(context));
+        co_return CO_TRY(
+            co_await address_of(inside(*session, std::move(context)), DomainAddress{host}));
+    }
+
+    void on_network_changed() override {
+        const SessionPtr session = session_.current();
+        if (!session || !session->carrier().follow_network()) session_.reset();
+    }
+
+  private:
+    Task<Result<IpAddress>> address_of(DialContext context, Address target) const {
+        if (const SocketAddress* address = target.socket()) co_return address->ip;
+        const auto deadline = context.deadline;
+        const auto plan = co_await within(
+            deadline, plan_target(std::move(context), node_.info.ip_version, std::move(target)));
+        if (!plan) co_return fail(plan.error().while_doing("can't resolve ip"));
+        co_return plan->first;
+    }
+
+    Task<Result<SessionPtr>> open_session(DialContext context) {
+        // Servers send to the newest session alone, so a second one would take everything from the
+        // first. Only where the way to the server may lead through the barred node must it be.
+        const SessionPtr current = session_.current();
+        if (!node_.has_detour && (!current || !current->has_detour())) context.barred_node.reset();
+        DialContext own = context;
+        if (!own.barred_node) own.deadline.reset();
+        own.trace.reset();
+        own.resolved.reset();
+        return session_.acquire(std::move(context), open_(std::move(own)));
+    }
+
+    const TunnelNode node_;
+    const OpenTunnel open_;
+    SessionSlot<TunnelSession> session_;
+};
+
+}  // namespace
+
+std::shared_ptr<Outbound> make_tunnel_outbound(TunnelNode node, OpenTunnel open, TaskScope scope) {
+    return std::make_shared<TunnelOutbound>(std::move(node), std::move(open), std::move(scope));
+}
+
+NodeInfo tunnel_node_info(const NodeConfig& node, const NodeDialSettings& dial,
+                          const Address& server) {
+    return {.name = dial.name,
+            .kind = node.kind,
+            .server = server.text(),
+            .ip_version = node.ip_version,
+            .udp = true};
+}
+
+Result<netstack::Congestion> read_stack_controller(std::string_view name) {
+    const std::string known = to_lower(trim(name));
+    if (!is_one_of(known, {"", "cubic", "reno", "bbr", "bbr3"}))
+        return fail(ErrorKind::InvalidInput, "invalid IP stack congestion controller " +
+                                                 quote(to_lower(name)) +
+                                                 "; expected cubic, reno, bbr, or bbr3");
+    return netstack::congestion_of(known);
+}
+
+}  // namespace torvale

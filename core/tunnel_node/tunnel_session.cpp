@@ -1,0 +1,45 @@
+#include "tunnel_node/tunnel_session.h"
+
+#include <utility>
+
+#include "tunnel_stack/tunnel_dns.h"
+
+namespace torvale {
+namespace {
+
+struct SessionEnd {
+    std::shared_ptr<TunnelStack> stack;
+    Token over;
+
+    ~SessionEnd() {
+        over.cancel();
+        stack->close();
+    }
+};
+
+Task<> run(std::shared_ptr<PacketCarrier> carrier, std::shared_ptr<TunnelStack> stack, Token over) {
+    const SessionEnd end{stack, std::move(over)};
+    co_await carrier->carry(std::move(stack));
+}
+
+}  // namespace
+
+TunnelSession::TunnelSession(const Settings& settings, std::shared_ptr<PacketCarrier> carrier,
+                             const TaskScope& scope)
+    : stack_(std::make_shared<TunnelStack>(settings.stack)),
+      carrier_(std::move(carrier)),
+      congestion_(settings.congestion),
+      has_detour_(settings.has_detour),
+      over_(scope.token().child()) {
+    const TaskScope own = scope.with_token(over_);
+    if (!settings.dns_servers.empty())
+        resolver_ = make_tunnel_resolver(stack_, settings.dns_servers, own);
+    own.start_until_cancelled(run(carrier_, stack_, over_));
+}
+
+void TunnelSession::close() {
+    over_.cancel();
+    stack_->close();
+}
+
+}  // namespace torvale
