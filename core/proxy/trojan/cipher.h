@@ -1,11 +1,13 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 
 #include "options/section_reader.h"
 #include "proxy/shadowsocks/aead_stream.h"
+#include "proxy/shadowsocks/old_key.h"
 
 namespace torvale {
 
@@ -25,8 +27,19 @@ inline std::optional<TrojanCipher> read_trojan_cipher(SectionReader& reader, std
     return cipher;
 }
 
-// Null where there is no such layer. Fails for methods that this core lacks.
-Result<std::shared_ptr<const shadowsocks::AeadKey>> make_trojan_key(
-    const std::optional<TrojanCipher>& cipher);
+// What puts that layer over the streams of either end, if there is one.
+class TrojanLayer {
+  public:
+    // Fails for methods that this core lacks.
+    static Result<TrojanLayer> build(const std::optional<TrojanCipher>& cipher);
+
+    // `admits` may refuse what a client begins with, where that proves that it knows the password.
+    std::unique_ptr<Stream> over(std::unique_ptr<Stream> stream,
+                                 std::function<bool(Bytes)> admits = nullptr) const;
+
+  private:
+    std::shared_ptr<const shadowsocks::AeadKey> key_;
+    std::shared_ptr<const shadowsocks::OldKey> old_key_;
+};
 
 }  // namespace torvale

@@ -14,11 +14,11 @@ namespace {
 class TrojanOutbound final : public Outbound {
   public:
     TrojanOutbound(const NodeConfig& node, NodeStack stack, std::string_view password,
-                   std::shared_ptr<const shadowsocks::AeadKey> cipher)
+                   TrojanLayer layer)
         : stack_(std::move(stack)),
           info_(node_info_of(node, stack_, true)),
           key_(trojan_key(password)),
-          cipher_(std::move(cipher)) {}
+          layer_(std::move(layer)) {}
 
     const NodeInfo& node_info() const override { return info_; }
 
@@ -50,14 +50,13 @@ class TrojanOutbound final : public Outbound {
                                                Address to) const {
         Buffer head = CO_TRY(request(command, to));
         auto stream = CO_TRY(co_await stack_.open(std::move(context)));
-        if (cipher_) stream = std::make_unique<shadowsocks::AeadStream>(std::move(stream), cipher_);
-        co_return std::make_unique<HeadedStream>(std::move(head), std::move(stream));
+        co_return std::make_unique<HeadedStream>(std::move(head), layer_.over(std::move(stream)));
     }
 
     const NodeStack stack_;
     const NodeInfo info_;
     const TrojanKey key_;
-    const std::shared_ptr<const shadowsocks::AeadKey> cipher_;  // null: none
+    const TrojanLayer layer_;
 };
 
 }  // namespace
@@ -65,7 +64,7 @@ class TrojanOutbound final : public Outbound {
 Result<std::shared_ptr<Outbound>> build_trojan(const NodeConfig& node,
                                                const NodeSupplies& supplies) {
     const auto& options = static_cast<const TrojanOptions&>(*node.options);
-    auto cipher = TRY(make_trojan_key(options.cipher));
+    auto layer = TRY(TrojanLayer::build(options.cipher));
     NodeTls tls = options.tls;
     if (!tls.alpn) tls.alpn = {"h2", "http/1.1"};
     // The name that its TLS has is the one that it announces to whatever stands before the server.
@@ -75,7 +74,7 @@ Result<std::shared_ptr<Outbound>> build_trojan(const NodeConfig& node,
         web_socket->headers.emplace_back("Host", tls.server_name);
     NodeStack stack = TRY(build_stack(node, options.server, tls, transport, supplies));
     return std::make_shared<TrojanOutbound>(node, std::move(stack), options.password,
-                                            std::move(cipher));
+                                            std::move(layer));
 }
 
 }  // namespace torvale

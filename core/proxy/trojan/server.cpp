@@ -17,19 +17,16 @@ namespace {
 
 class TrojanReader final : public RequestReader {
   public:
-    TrojanReader(const std::vector<Credential>& users,
-                 std::shared_ptr<const shadowsocks::AeadKey> cipher,
+    TrojanReader(const std::vector<Credential>& users, TrojanLayer layer,
                  std::shared_ptr<ReplayFilter> salts)
-        : cipher_(std::move(cipher)), salts_(std::move(salts)) {
+        : layer_(std::move(layer)), salts_(std::move(salts)) {
         for (const auto& [name, password] : users)
             users_.insert_or_assign(trojan_key(password), name);
     }
 
     Task<Result<ClientRequest>> read(std::unique_ptr<Stream> stream) const override {
-        if (cipher_)
-            stream = std::make_unique<shadowsocks::AeadStream>(
-                std::move(stream), cipher_,
-                [salts = salts_](Bytes salt) { return salts->insert(salt); });
+        stream = layer_.over(std::move(stream),
+                             [salts = salts_](Bytes salt) { return salts->insert(salt); });
         StreamReader reader(*stream);
         constexpr size_t kKeyLine = std::tuple_size_v<TrojanKey> + 2;
         TrojanKey key;
@@ -55,8 +52,8 @@ class TrojanReader final : public RequestReader {
     }
 
   private:
-    std::map<TrojanKey, std::string> users_;                    // names
-    const std::shared_ptr<const shadowsocks::AeadKey> cipher_;  // null: none
+    std::map<TrojanKey, std::string> users_;  // names
+    const TrojanLayer layer_;
     const std::shared_ptr<ReplayFilter> salts_;
 };
 
@@ -65,10 +62,9 @@ class TrojanReader final : public RequestReader {
 Result<InboundServer> build_trojan_server(const ListenerOptions* options,
                                           const ServerSupplies& supplies) {
     const auto& own = static_cast<const TrojanListenerOptions&>(*options);
-    auto cipher = TRY(make_trojan_key(own.cipher));
-    return build_front(
-        std::make_shared<TrojanReader>(own.users, std::move(cipher), supplies.hellos), own.security,
-        own.paths, supplies, own.mux);
+    auto layer = TRY(TrojanLayer::build(own.cipher));
+    return build_front(std::make_shared<TrojanReader>(own.users, std::move(layer), supplies.hellos),
+                       own.security, own.paths, supplies, own.mux);
 }
 
 }  // namespace torvale
