@@ -1,5 +1,6 @@
 """Each protocol with both ends in cores: what its nodes carry must arrive whole, in every manner."""
 import concurrent.futures
+import contextlib
 import hashlib
 import os
 import pathlib
@@ -46,6 +47,9 @@ PROTOCOLS = {
     "trojan, shadowsocks inside": (
         TROJAN_SERVER + "    ss-option: {enabled: true, password: inner}\n",
         TROJAN_NODE + ", ss-opts: {enabled: true, password: inner}"),
+    "trojan, an old cipher inside": (
+        TROJAN_SERVER + "    ss-option: {enabled: true, method: chacha20, password: inner}\n",
+        TROJAN_NODE + ", ss-opts: {enabled: true, method: ChaCha20, password: inner}"),
     "shadowsocks": ("""
     cipher: aes-128-gcm
     password: secret
@@ -273,54 +277,62 @@ def download(proxy, port, size):
         return receive(connection, 32) == digest.digest()
 
 
+def start(stack, protocol, files):
+    """The port of a core whose traffic all goes through a node, which is another core."""
+    listener, node = PROTOCOLS[protocol]
+    kind, server, port = protocol.split(",")[0], free_port(), free_port()
+    node_kind = "ss" if kind == "shadowsocks" else kind
+    stack.enter_context(Core(f"""
+listeners:
+  - name: server
+    type: {kind}
+    listen: 127.0.0.1
+    port: {server}{listener}""", files))
+    stack.enter_context(Core(f"""
+mixed-port: {port}
+proxies: [{{name: node, type: {node_kind}, server: 127.0.0.1, port: {server}, {node}}}]
+rules: ["MATCH,node"]
+"""))
+    return port
+
+
+def carry_everything(protocol, files):
+    with contextlib.ExitStack() as stack:
+        server, greeter = (stack.enter_context(tcp_server(what)) for what in (serve, greet))
+        echo = stack.enter_context(udp_echo())
+        proxy = start(stack, protocol, files)
+        # There, an end would end both directions.
+        tells_size = protocol == "anytls" or any(
+            word in protocol for word in (", ws", "by smux", "posts"))
+        with connect(proxy, greeter) as silent:  # the server speaks first
+            assert receive(silent, 100) == b"welcome"
+        if not tells_size:
+            with connect(proxy, server) as silent:  # the client ends at once
+                silent.shutdown(socket.SHUT_WR)
+                assert receive(silent, 100) == b"nothing"
+        assert upload(proxy, server, 16 << 20, tells_size)
+        assert download(proxy, server, 16 << 20)
+        with concurrent.futures.ThreadPoolExecutor(50) as pool:
+            assert all(pool.map(
+                lambda i: upload(proxy, server, 1 << 20, tells_size) if i % 2 else
+                download(proxy, server, 1 << 20), range(50)))
+        with socks_association(proxy) as client:
+            check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
+
+
 class Protocols(unittest.TestCase):
     def setUp(self):
         folder = self.enterContext(tempfile.TemporaryDirectory())
         make_certificate(pathlib.Path(folder))
         self.files = {path.name: path.read_bytes() for path in pathlib.Path(folder).iterdir()}
 
-    def start(self, protocol):
-        """The port of a core whose traffic all goes through a node, which is another core."""
-        listener, node = PROTOCOLS[protocol]
-        kind, server, port = protocol.split(",")[0], free_port(), free_port()
-        node_kind = "ss" if kind == "shadowsocks" else kind
-        self.enterContext(Core(f"""
-listeners:
-  - name: server
-    type: {kind}
-    listen: 127.0.0.1
-    port: {server}{listener}""", self.files))
-        self.enterContext(Core(f"""
-mixed-port: {port}
-proxies: [{{name: node, type: {node_kind}, server: 127.0.0.1, port: {server}, {node}}}]
-rules: ["MATCH,node"]
-"""))
-        return port
-
     def test_everything_arrives(self):
-        for protocol, (_, node) in PROTOCOLS.items():
-            if node is None:
-                continue
-            with self.subTest(protocol), tcp_server(serve) as server, tcp_server(greet) as greeter, \
-                    udp_echo() as echo:
-                proxy = self.start(protocol)
-                # There, an end would end both directions.
-                tells_size = protocol == "anytls" or any(
-                    word in protocol for word in (", ws", "by smux", "posts"))
-                with connect(proxy, greeter) as silent:  # the server speaks first
-                    self.assertEqual(receive(silent, 100), b"welcome")
-                if not tells_size:
-                    with connect(proxy, server) as silent:  # the client ends at once
-                        silent.shutdown(socket.SHUT_WR)
-                        self.assertEqual(receive(silent, 100), b"nothing")
-                self.assertTrue(upload(proxy, server, 16 << 20, tells_size))
-                self.assertTrue(download(proxy, server, 16 << 20))
-                with concurrent.futures.ThreadPoolExecutor(50) as pool:
-                    self.assertTrue(all(pool.map(
-                        lambda i: upload(proxy, server, 1 << 20, tells_size) if i % 2 else
-                        download(proxy, server, 1 << 20), range(50))))
-                with socks_association(proxy) as client:
-                    check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
+        with concurrent.futures.ProcessPoolExecutor(6) as pool:
+            tries = {protocol: pool.submit(carry_everything, protocol, self.files)
+                     for protocol, (_, node) in PROTOCOLS.items() if node is not None}
+            for protocol, one in tries.items():
+                with self.subTest(protocol):
+                    one.result()
 
 
 class Restart(Protocols):
