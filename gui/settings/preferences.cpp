@@ -52,10 +52,13 @@ void change_secrets(Preferences& preferences, auto&& change) {
 Result<std::unique_ptr<PreferencesFile>> PreferencesFile::open(std::shared_ptr<const Home> home) {
     const SealingKey key = TRY(SealingKey::load(*home));
     auto text = home->read(kFile, kLongest);
-    if (!text && text.error().kind != ErrorKind::NotFound) return fail(text.error());
+    if (!text && text.error().kind != ErrorKind::NotFound)
+        return fail(text.error().while_doing("read the saved settings"));
     Preferences preferences;
     if (text && !text->empty()) {
-        preferences = read_preferences(TRY(json::read<json::Value>(*text)));
+        auto stored = json::read<json::Value>(*text);
+        if (!stored) return fail(stored.error().while_doing("the saved settings are damaged"));
+        preferences = read_preferences(*std::move(stored));
         change_secrets(preferences, [&](const std::string& sealed) { return key.open(sealed); });
     }
     settle(preferences);

@@ -33,10 +33,16 @@ QRect whole(Rect r) {
     return QRectF(r.x, r.y, r.width, r.height).toAlignedRect();
 }
 
-// Moves what no screen shows into the nearest one.
+// Moves a window to where it can be taken hold of, unless half of its bar is seen.
 QRect on_a_screen(QRect place) {
-    for (const QScreen* screen : QGuiApplication::screens())
-        if (screen->availableGeometry().intersects(place)) return place;
+    constexpr int kBar = 32;
+    const QRect bar(place.topLeft(), QSize(place.width(), kBar));
+    int seen = 0;
+    for (const QScreen* screen : QGuiApplication::screens()) {
+        const QRect part = screen->availableGeometry().intersected(bar);
+        if (part.height() == kBar) seen += part.width();
+    }
+    if (2 * seen >= place.width()) return place;
     const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
     place.setSize(place.size().boundedTo(room.size()));
     place.moveCenter(room.center());

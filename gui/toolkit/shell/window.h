@@ -36,7 +36,7 @@ class Window {
     ~Window();
 
     const Cell<WindowState>& state() const;
-    void set(const WindowState& state);  // a place on no screen is moved into one
+    void set(const WindowState& state);  // a place out of reach is moved onto a screen
     void set_least_size(Size size);
     void raise();  // in front of others, with the keyboard
     void move();   // follows the pointer until it is released
