@@ -1,5 +1,6 @@
 """The program with the window: one of it, with one core, and nothing left behind it."""
 import contextlib
+import json
 import os
 import pathlib
 import signal
@@ -25,7 +26,8 @@ class ProgramTest(unittest.TestCase):
         self.data, self.runtime = pathlib.Path(folder, "data"), pathlib.Path(folder, "runtime")
         self.runtime.mkdir(mode=0o700)
         self.environment = {**os.environ, "QT_QPA_PLATFORM": "offscreen",
-                            "XDG_DATA_HOME": str(self.data), "XDG_RUNTIME_DIR": str(self.runtime),
+                            "XDG_DATA_HOME": str(self.data), "XDG_CONFIG_HOME": str(self.data),
+                            "XDG_RUNTIME_DIR": str(self.runtime),
                             "DBUS_SESSION_BUS_ADDRESS": "none:"}
 
     def enterContext(self, context):  # older Pythons lack it
@@ -69,6 +71,22 @@ class ProgramTest(unittest.TestCase):
         wait_for(lambda: self.cores(again))
         again.terminate()
         self.assertEqual(again.wait(timeout=60), 0)
+
+    def test_does_what_the_user_has_set(self):
+        settings = self.data / "quillmont" / "shared_preferences.json"
+        settings.parent.mkdir(mode=0o700, parents=True)
+        place = {"width": 500, "height": 650, "left": 5000, "top": 5000}  # on no screen
+        settings.write_text(json.dumps({"config": {"windowGeometry": place,
+                                                   "appSettingProps": {"autoLaunch": True}}}))
+        program = self.start()
+        entry = self.data / "autostart" / "quillmont.desktop"
+        wait_for(entry.exists)
+        self.assertIn(f'Exec="{PROGRAM}"', entry.read_text())
+        program.terminate()
+        self.assertEqual(program.wait(timeout=60), 0)
+        place = json.loads(settings.read_text())["config"]["windowGeometry"]
+        self.assertEqual((place["width"], place["height"]), (500, 650))
+        self.assertLess(max(place["left"], place["top"]), 800)
 
     def test_a_home_that_cannot_be_written_is_told_in_a_window(self):
         self.data.write_text("no folder")

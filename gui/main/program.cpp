@@ -4,8 +4,11 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <tuple>
 
 #include "async/race.h"
+#include "async/runtime.h"
+#include "desktop/autostart.h"
 #include "desktop/bus.h"
 #include "kit/controls/button.h"
 #include "link/direct_launcher.h"
@@ -13,6 +16,7 @@
 #include "platform/signals.h"
 #include "screens/logo.h"
 #include "screens/window_bar.h"
+#include "texts/account.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/text.h"
@@ -24,6 +28,8 @@ using namespace std::chrono_literals;
 
 constexpr Size kSize{420, 720}, kLeastSize{360, 600};
 constexpr auto kExitLimit = 3s;
+constexpr auto kTrayLimit = 30s;  // for a desktop that is just starting itself
+constexpr Color kIdleColor{0x8E8E93};
 
 std::string own_folder() {
     return std::filesystem::read_symlink("/proc/self/exe").parent_path();
@@ -36,11 +42,18 @@ std::shared_ptr<Bus> open_bus() {
     return nullptr;
 }
 
-TrayIcon tray_icon() {
+Language spoken(const std::optional<std::string>& wanted) {
+    if (wanted) return language_of(*wanted);
+    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
+        if (const char* locale = std::getenv(name); locale && *locale) return language_of(locale);
+    return Language::English;
+}
+
+TrayIcon tray_icon(bool is_connected) {
     constexpr int kIconSize = 48;
     Picture picture;
-    picture.record({kIconSize, kIconSize}, 1, [](Canvas& canvas) {
-        draw_mark(canvas, {0, 0, kIconSize, kIconSize}, kBrandColor);
+    picture.record({kIconSize, kIconSize}, 1, [=](Canvas& canvas) {
+        draw_mark(canvas, {0, 0, kIconSize, kIconSize}, is_connected ? kBrandColor : kIdleColor);
     });
     return {kIconSize, picture.bytes()};
 }
@@ -58,7 +71,11 @@ Program::Program(TaskScope scope, Parts parts)
              .folder = own_folder(),
              .show_window = [this] { show(); }}),
       ui_([this] { return when(*has_window_, [this] { return view(); }); }),
-      window_(ui_, "quillmont", kSize, {.has_frame = false}) {
+      window_(ui_, "quillmont", kSize, {.has_frame = false, .is_shown = false}),
+      memory_(&window_, &mind_.preferences()),
+      follows_language_([this] { return mind_.preferences()->settings.app.locale; },
+                        [](const auto& wanted) { language = spoken(wanted); }) {
+    language = spoken(mind_.preferences()->settings.app.locale);
     has_window_ = true;
     window_.set_least_size(kLeastSize);
     window_.on_close = [this] { close(); };
@@ -67,16 +84,22 @@ Program::Program(TaskScope scope, Parts parts)
 Task<> Program::run() {
     scope_.spawn_until_cancelled(hear_starts());
     scope_.spawn_until_cancelled(hear_signals());
+    scope_.spawn_until_cancelled(follow_autostart());
     if (bus_) {
         scope_.spawn_until_cancelled(Bus::run(bus_));
-        scope_.spawn_until_cancelled(stay_in_tray());
+        staying_in_tray_.start(stay_in_tray());
     }
+    if (mind_.preferences()->settings.app.silent_launch)
+        scope_.spawn_until_cancelled(begin_in_tray());
+    else
+        show();
     co_await leaves_.wait();
 
     // The user sees it gone at once, however long the core takes.
     WindowState state = *window_.state();
     state.shown = false;
     window_.set(state);
+    staying_in_tray_.drop();
     tray_.reset();
     if (!co_await timeout(kExitLimit, mind_.close())) log_warning("the core was left running");
 }
@@ -94,12 +117,48 @@ Task<> Program::hear_signals() {
 
 Task<> Program::stay_in_tray() {
     tray_ = std::make_unique<Tray>(bus_, [this] { show(); });
-    tray_->show({.title = "quillmont",
-                 .icon = tray_icon(),
-                 .menu = {{texts::show(), [this] { show(); }}, {}, {texts::exit(), [this] {
-                                                                        leaves_.set();
-                                                                    }}}});
+    tray_->show(tray_content());
+    const auto what_counts = [this] {
+        return std::tuple(mind_.connection()->phase, mind_.is_signed_in(), *language);
+    };
+    const Watch refresh(what_counts, [this](const auto&) { tray_->show(tray_content()); });
     co_await tray_->run();
+}
+
+TrayContent Program::tray_content() {
+    const bool is_on = mind_.connection()->is_on();
+    const std::function<void()> shows = [this] { show(); }, toggles = [this] { mind_.toggle(); };
+    TrayItem first{is_on ? texts::disconnect() : texts::connect(), toggles};
+    if (!is_on && !mind_.is_signed_in()) first = {texts::log_in(), shows};
+    return {.title = "quillmont",
+            .icon = tray_icon(mind_.connection()->phase == ConnectionPhase::Connected),
+            .menu = {
+                first, {}, {texts::show(), shows}, {}, {texts::exit(), [this] { leaves_.set(); }}}};
+}
+
+// Without a tray there would be no way to the window.
+Task<> Program::begin_in_tray() {
+    co_await sleep(kTrayLimit);
+    if (!tray_ || !tray_->is_visible()) show();
+}
+
+// The desktop starts the program with the user's session if he has set that.
+Task<> Program::follow_autostart() {
+    const auto is_wanted = [this] { return mind_.preferences()->settings.app.auto_launch; };
+    WaitList changed;
+    const Watch watch(is_wanted, [&](bool) { changed.wake_all(); });
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    for (;;) {
+        const bool on = is_wanted();
+        const auto done = co_await run_blocking([program, on]() -> Result<> {
+            const Autostart autostart(program);
+            if (autostart.is_on() == on) return {};
+            return autostart.set(on);
+        });
+        if (!done) log_warning("start with the session: {}", done.error().text());
+        while (is_wanted() == on)
+            co_await changed.wait();
+    }
 }
 
 void Program::show(std::string activation_token) {
@@ -114,7 +173,8 @@ void Program::show(std::string activation_token) {
 
 // The program goes on in the tray, if that's how to come back.
 void Program::close() {
-    if (!tray_ || !tray_->is_visible()) return leaves_.set();
+    const bool may_stay = mind_.preferences()->settings.app.minimize_on_exit;
+    if (!may_stay || !tray_ || !tray_->is_visible()) return leaves_.set();
     WindowState state = *window_.state();
     state.shown = false;
     window_.set(state);

@@ -7,9 +7,12 @@
 #include "async/event.h"
 #include "async/task.h"
 #include "async/task_scope.h"
+#include "async/task_slot.h"
+#include "cells/watch.h"
 #include "desktop/instance.h"
 #include "desktop/tray.h"
 #include "main/mind.h"
+#include "main/window_memory.h"
 #include "toolkit/shell/window.h"
 #include "toolkit/view/ui.h"
 
@@ -36,6 +39,9 @@ class Program {
     Task<> hear_starts();
     Task<> hear_signals();
     Task<> stay_in_tray();
+    TrayContent tray_content();
+    Task<> begin_in_tray();
+    Task<> follow_autostart();
 
     const TaskScope scope_;
     const std::unique_ptr<Instance> instance_;
@@ -44,7 +50,10 @@ class Program {
     Cell<bool> has_window_;  // for the views that show its state
     Ui ui_;
     Window window_;
+    WindowMemory memory_;
     std::unique_ptr<Tray> tray_;  // null: the desktop has none
+    TaskSlot staying_in_tray_;
+    Watch follows_language_;
     Event leaves_;
 };
 

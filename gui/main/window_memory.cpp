@@ -4,12 +4,6 @@ namespace torvale {
 
 WindowMemory::WindowMemory(Window* window, Cell<Preferences>* preferences) {
     const WindowPlace known = (*preferences)->settings.window;
-    if (known.width > 0 && known.height > 0) {
-        WindowState state = *window->state();
-        state.place = {known.left.value_or(state.place.x), known.top.value_or(state.place.y),
-                       known.width, known.height};
-        window->set(state);
-    }
     const auto remember = [preferences](const Rect& place) {
         preferences->update([&](Preferences& now) {
             now.settings.window = {.width = place.width,
@@ -20,6 +14,12 @@ WindowMemory::WindowMemory(Window* window, Cell<Preferences>* preferences) {
         });
     };
     watch_ = Watch([window] { return window->state()->place; }, remember);
+    if (known.width > 0 && known.height > 0) {
+        WindowState state = *window->state();
+        state.place = {known.left.value_or(state.place.x), known.top.value_or(state.place.y),
+                       known.width, known.height};
+        window->set(state);
+    }
 }
 
 }  // namespace torvale

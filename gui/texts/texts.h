@@ -79,6 +79,8 @@ inline constexpr Text core_starting{"Starting the connection service…", "正�
 inline constexpr Text core_running{"The connection service is running.", "连接服务正在运行。"};
 inline constexpr Text try_again{"Try again", "重试"};
 inline constexpr Text show{"Show", "显示"};
+inline constexpr Text connect{"Connect", "连接"};
+inline constexpr Text disconnect{"Disconnect", "断开"};
 // The big button, and what is said below it.
 inline constexpr Text not_connected{"Not connected", "未连接"};
 inline constexpr Text connecting{"Connecting…", "正在连接…"};
