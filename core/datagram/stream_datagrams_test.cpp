@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "async/task_scope.h"
+#include "datagram/mux_stream.h"
+#include "net/pipe.h"
 #include "net/testing.h"
 
 namespace torvale {
@@ -63,6 +65,30 @@ TEST(StreamDatagrams, ReadsFramesInPiecesAndGivesWhatCameBeforeAFault) {
         StreamDatagrams cut(std::make_unique<ScriptedStream>(std::string_view("\x00\x05hel", 5)),
                             std::make_unique<SinglePeerFraming>(kIp));
         EXPECT_EQ((co_await cut.receive()).error().kind, ErrorKind::UnexpectedEof);
+    }());
+}
+
+// One stream in frames: the first bytes open it, and only its own mark is its end.
+TEST(MuxStream, CarriesOneStreamInFrames) {
+    Runtime().run([]() -> Task<> {
+        using namespace std::string_literals;
+        const std::string opening("\0\x0c\0\0\1\0\1\0\0\1\x7f\0\0\1", 14), end("\0\4\0\0\3\0", 6);
+        auto [near, far] = make_pipe();
+        MuxStream stream(std::move(near));
+        must(co_await stream.write(as_bytes("hello")));
+        const std::string first = opening + "\0\4\0\0\2\1\0\5hello"s;
+        EXPECT_EQ(co_await read_all(far.get(), first.size()), first);
+        must(co_await far->write(as_bytes("\0\4\0\0\4\0"s + "\0\4\0\7\2\1\0\3yes"s + end)));
+        EXPECT_EQ(co_await read_all(&stream), "yes");
+        must(co_await stream.shutdown());
+        EXPECT_EQ(co_await read_all(far.get()), end);
+
+        auto [silent, peer] = make_pipe();
+        MuxStream unused(std::move(silent));
+        must(co_await unused.shutdown());
+        EXPECT_EQ(co_await read_all(peer.get()), opening + end);
+        peer.reset();
+        EXPECT_FALSE(co_await unused.read());
     }());
 }
 

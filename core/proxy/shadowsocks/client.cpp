@@ -4,6 +4,7 @@
 
 #include "base/addr_codec.h"
 #include "base/random.h"
+#include "datagram/mux_stream.h"
 #include "datagram/over_stream.h"
 #include "datagram/relay.h"
 #include "net/headed_stream.h"
@@ -40,6 +41,8 @@ class ShadowsocksOutbound final : public Outbound {
           old_key_(std::move(old_key)),
           keys_(std::move(keys)),
           udp_over_stream_(options.udp_over_tcp) {
+        const auto* web_socket = std::get_if<WebSocketPlugin>(&options.plugin);
+        has_frames_ = web_socket && web_socket->mux;
         const auto* disguise = std::get_if<SimpleObfs>(&options.plugin);
         if (!disguise) return;
         disguise_ = disguise->mode == "tls" ? ObfsDisguise::Tls : ObfsDisguise::Http;
@@ -52,6 +55,7 @@ class ShadowsocksOutbound final : public Outbound {
         std::vector<uint8_t> head;
         CO_TRY(kSocksAddrCodec.append(to, head));
         auto stream = CO_TRY(co_await stack_.open(std::move(context)));
+        if (has_frames_) stream = std::make_unique<MuxStream>(std::move(stream));
         if (disguise_ != ObfsDisguise::None)
             stream = disguise_client(std::move(stream), disguise_, disguise_host_,
                                      stack_.server.address.port());
@@ -94,6 +98,7 @@ class ShadowsocksOutbound final : public Outbound {
     const std::shared_ptr<const OldKey> old_key_;
     const std::shared_ptr<const ClientKeys> keys_;
     const UdpOverStream udp_over_stream_;
+    bool has_frames_ = false;  // of the plugin, around everything
     ObfsDisguise disguise_ = ObfsDisguise::None;
     std::string disguise_host_;
 };
@@ -117,8 +122,6 @@ Result<std::shared_ptr<Outbound>> build_shadowsocks(const NodeConfig& node,
     NodeTransport transport;
     if (const auto* site = std::get_if<NodeTls>(&options.plugin)) tls = *site;
     if (const auto* plugin = std::get_if<WebSocketPlugin>(&options.plugin)) {
-        if (plugin->mux)
-            return fail(ErrorKind::Unsupported, "this core can't share a plugin's connections yet");
         tls = plugin->tls;
         WebSocketSettings web_socket = plugin->web_socket;
         if (!RequestHeaders(web_socket.headers).find("Host"))
