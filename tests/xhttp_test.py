@@ -20,7 +20,7 @@ class Server(unittest.TestCase):
 
     def start(self, options=""):
         self.port = free_port()
-        self.enterContext(Core(f"""
+        self.core = self.enterContext(Core(f"""
 listeners:
   - {{name: in, type: vless, listen: 127.0.0.1, port: {self.port}, allow-insecure: true,
      users: [{{uuid: {USER}}}], xhttp-config: {{path: /stream, {options}}}}}
@@ -53,6 +53,7 @@ listeners:
                                pieces[0][:3000])
                 broken.shutdown(socket.SHUT_WR)
                 broken.recv(1000)
+            self.core.reload()  # which ends no session
             for i in 0, 1, 1, 0, 4, 3, 2, *range(5, len(pieces)):
                 self.post(f"/stream/a/{i}", pieces[i])
             for _ in range(40):  # late ones fill no queue

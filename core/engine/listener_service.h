@@ -10,6 +10,7 @@
 #include "inbound/listener_set.h"
 #include "server/access.h"
 #include "server/used_proofs.h"
+#include "transport/xhttp_sessions.h"
 
 namespace torvale {
 
@@ -34,6 +35,7 @@ class ListenerService final : public EngineService {
     const std::shared_ptr<ReplayFilter> hellos_ = std::make_shared<ReplayFilter>();
     const std::shared_ptr<Slot<AccessPolicy>> access_ = std::make_shared<Slot<AccessPolicy>>();
     const std::shared_ptr<UsedProofs> used_proofs_ = std::make_shared<UsedProofs>();
+    const std::shared_ptr<XhttpSessionBook> sessions_ = std::make_shared<XhttpSessionBook>();
     std::vector<ServiceFault> faults_;
 };
 

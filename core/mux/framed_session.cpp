@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "net/kept_buffers.h"
 
 namespace torvale {
 namespace {
@@ -168,20 +169,7 @@ void FramedStream::take(Buffer data) {
     if (has_ended_ || failure_) return;
     unread_ += data.size();
     session_->unread_ += data.size();
-    // Little data don't keep much memory.
-    if (data.size() < data.capacity() / 4) {
-        const auto room = received_.empty() ? std::span<uint8_t>() : received_.back().free_space();
-        if (room.size() >= data.size()) {
-            std::ranges::copy(data.data(), room.data());
-            received_.back().fill(data.size());
-            data = {};
-        } else {
-            Buffer small = Buffer::take(std::max<size_t>(data.size(), 512));
-            std::ranges::copy(data.data(), small.append(data.size()).data());
-            data = std::move(small);
-        }
-    }
-    if (!data.empty()) received_.push_back(std::move(data));
+    keep(received_, std::move(data));
     readable_.wake_all();
 }
 

@@ -80,8 +80,10 @@ Result<InboundServer> build_front(std::shared_ptr<const RequestReader> protocol,
         door.tls = TRY(
             supplies.acceptors->build(supplies.listener, *certificate, {.alpn = alpn_of(paths)}));
     return InboundServer{
-        .streams = std::make_shared<Front>(std::move(door), TRY(ServerTransports::make(paths)),
-                                           Protocol{std::move(protocol), std::move(mux)}),
+        .streams = std::make_shared<Front>(
+            std::move(door),
+            TRY(ServerTransports::make(paths, supplies.listener, *supplies.sessions)),
+            Protocol{std::move(protocol), std::move(mux)}),
         .has_shared_connections = true};
 }
 

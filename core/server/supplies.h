@@ -12,6 +12,7 @@ namespace torvale {
 
 class ReplayFilter;
 class TlsAcceptors;
+class XhttpSessionBook;
 
 // What the servers of all listeners are built from, beside the options of each.
 struct ServerSupplies {
@@ -23,6 +24,7 @@ struct ServerSupplies {
     std::shared_ptr<TlsAcceptors> acceptors;
     std::shared_ptr<UsedProofs> used_proofs;
     std::shared_ptr<ReplayFilter> hellos;
+    std::shared_ptr<XhttpSessionBook> sessions;
     std::string listener;  // that the server is for; empty for a port of the general settings
 };
 

@@ -132,9 +132,13 @@ std::vector<std::string> alpn_of(const ListenerPaths& paths) {
     return names;
 }
 
-Result<ServerTransports> ServerTransports::make(const ListenerPaths& paths) {
+Result<ServerTransports> ServerTransports::make(const ListenerPaths& paths,
+                                                const std::string& listener,
+                                                XhttpSessionBook& sessions) {
     ServerTransports transports{paths, nullptr};
-    if (paths.xhttp) transports.xhttp = TRY(XhttpServer::make(*paths.xhttp));
+    if (paths.xhttp)
+        transports.xhttp = TRY(XhttpServer::make(
+            *paths.xhttp, sessions.of(listener, size_t(paths.xhttp->max_buffered_posts.high))));
     return transports;
 }
 

@@ -13,10 +13,12 @@
 namespace torvale {
 
 class XhttpServer;
+class XhttpSessionBook;
 
 // What a listener takes its protocol over, for all of its connections.
 struct ServerTransports {
-    static Result<ServerTransports> make(const ListenerPaths& paths);
+    static Result<ServerTransports> make(const ListenerPaths& paths, const std::string& listener,
+                                         XhttpSessionBook& sessions);
 
     bool are_none() const { return paths.are_empty(); }
 

@@ -7,6 +7,7 @@
 #include "transport/simple_obfs.h"
 #include "transport/upgrade.h"
 #include "transport/websocket.h"
+#include "transport/xhttp_sessions.h"
 
 namespace torvale {
 namespace {
@@ -28,7 +29,9 @@ Task<> run(std::string_view bytes) {
     };
     co_await serve_transports(peer(), {{"/", "/"}}, scope, serve);
     const XhttpListener requests{.padding_bytes = {0, 1000}, .max_post_bytes = {1000, 1000}};
-    co_await serve_transports(peer(), *ServerTransports::make({.xhttp = requests}), scope, serve);
+    XhttpSessionBook sessions;
+    co_await serve_transports(peer(), *ServerTransports::make({.xhttp = requests}, "", sessions),
+                              scope, serve);
     for (const ObfsDisguise disguise : {ObfsDisguise::Http, ObfsDisguise::Tls}) {
         co_await answer_all(disguise_server(peer(), disguise));
         co_await answer_all(disguise_client(peer(), disguise, "a.test", 1));

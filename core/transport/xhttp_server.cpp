@@ -11,6 +11,7 @@
 #include "base/percent.h"
 #include "http/body.h"
 #include "http/date.h"
+#include "net/kept_buffers.h"
 #include "net/stream_reader.h"
 #include "transport/xhttp_padding.h"
 
@@ -159,15 +160,16 @@ class XhttpServer::Answers final : public Stream {
     TaskSlot end_;
 };
 
-Result<std::shared_ptr<XhttpServer>> XhttpServer::make(const XhttpListener& options) {
+Result<std::shared_ptr<XhttpServer>> XhttpServer::make(const XhttpListener& options,
+                                                       std::shared_ptr<XhttpSessions> sessions) {
     XhttpLayout layout = TRY(XhttpLayout::parse(options.form));
     std::string path = xhttp_path(options.path, layout);
-    return std::make_shared<XhttpServer>(XhttpRules{options, std::move(layout), std::move(path)});
+    return std::make_shared<XhttpServer>(XhttpRules{options, std::move(layout), std::move(path)},
+                                         std::move(sessions));
 }
 
-XhttpServer::XhttpServer(XhttpRules rules)
-    : rules_(std::move(rules)),
-      sessions_(std::make_shared<XhttpSessions>(size_t(rules_.options.max_buffered_posts.high))) {}
+XhttpServer::XhttpServer(XhttpRules rules, std::shared_ptr<XhttpSessions> sessions)
+    : rules_(std::move(rules)), sessions_(std::move(sessions)) {}
 
 bool XhttpServer::takes(std::string_view path) const {
     return percent_decode(path).starts_with(rules_.path);
@@ -242,7 +244,7 @@ Task<std::optional<http::Reply>> XhttpServer::take_packet(XhttpAsked asked, size
         if (data->size() > left) co_return xhttp_refusal(413, "body too large", {});
         left -= data->size();
         has_ended = data->empty();
-        if (!has_ended) packet.push_back(std::move(*data));
+        keep(packet, std::move(*data));
     }
     const bool is_empty = packet.empty();
     const bool is_proven = !sessions_->is_pending(*session);

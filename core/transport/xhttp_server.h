@@ -17,8 +17,9 @@ namespace torvale {
 // and versions of HTTP, and serves the streams that they make up. For the main loop.
 class XhttpServer : public std::enable_shared_from_this<XhttpServer> {
   public:
-    static Result<std::shared_ptr<XhttpServer>> make(const XhttpListener& options);
-    explicit XhttpServer(XhttpRules rules);
+    static Result<std::shared_ptr<XhttpServer>> make(const XhttpListener& options,
+                                                     std::shared_ptr<XhttpSessions> sessions);
+    XhttpServer(XhttpRules rules, std::shared_ptr<XhttpSessions> sessions);
 
     // Whether a request to this path, as it was sent, is for it.
     bool takes(std::string_view path) const;

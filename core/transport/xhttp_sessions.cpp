@@ -210,4 +210,13 @@ void XhttpSessions::remove(const std::shared_ptr<XhttpSession>& session) {
     session->close(false);
 }
 
+std::shared_ptr<XhttpSessions> XhttpSessionBook::of(const std::string& listener,
+                                                    size_t most_waiting) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(listeners_, [](const auto& known) { return known.second.expired(); });
+    auto sessions = listeners_[listener].lock();
+    if (!sessions) listeners_[listener] = sessions = std::make_shared<XhttpSessions>(most_waiting);
+    return sessions;
+}
+
 }  // namespace torvale

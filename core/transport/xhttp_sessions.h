@@ -5,6 +5,7 @@
 #include <expected>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <unordered_map>
 
@@ -104,6 +105,16 @@ class XhttpSessions : public std::enable_shared_from_this<XhttpSessions> {
     std::map<uint64_t, Pending> pending_;  // the oldest first
     uint64_t last_number_ = 0;
     size_t charged_ = 0;
+};
+
+// The sessions of all listeners, which outlast a profile that is applied anew. For any thread.
+class XhttpSessionBook {
+  public:
+    std::shared_ptr<XhttpSessions> of(const std::string& listener, size_t most_waiting);
+
+  private:
+    std::mutex mutex_;
+    std::map<std::string, std::weak_ptr<XhttpSessions>> listeners_;
 };
 
 }  // namespace torvale
