@@ -1,0 +1,87 @@
+"""MASQUE nodes over HTTP/2, with a server written for these tests in another network."""
+import base64
+import json
+import signal
+import subprocess
+import tempfile
+import unittest
+
+from core_program import Core, free_port, until
+from datagrams import check_bursts, socks_association, udp_echo
+from tunnels import BehindTunnels, TunnelServer
+
+SERVER = 8443
+
+
+class Masque(BehindTunnels):
+    @classmethod
+    def setUpClass(cls):
+        super().setUpClass()
+        cls.folder = cls.enterClassContext(tempfile.TemporaryDirectory())
+        for name in ("server", "client", "other"):
+            subprocess.run(f"cd {cls.folder} && openssl ecparam -name prime256v1 -genkey -noout -out {name}.key && "
+                           f"openssl ec -in {name}.key -outform DER -out {name}.der && "
+                           f"openssl ec -in {name}.key -pubout -outform DER -out {name}.pub && "
+                           f"openssl req -x509 -key {name}.key -out {name}.pem -subj /CN=x -days 2",
+                           shell=True, check=True, capture_output=True)
+
+    def read(self, name):
+        with open(f"{self.folder}/{name}", "rb") as file:
+            return base64.b64encode(file.read()).decode()
+
+    def server(self, **more):
+        return TunnelServer(self.its_network, "masque_peer.py", {
+            "device": "ip0", "addresses": ["10.6.0.1/24", "fd06::1/64"], "port": SERVER,
+            "certificate": f"{self.folder}/server.pem", "private_key": f"{self.folder}/server.key"} | more)
+
+    def profile(self, port, key="server.pub", more=""):
+        return f"""
+socks-port: {port}
+ipv6: true
+dns: {{enable: true, ipv6: true, nameserver: [203.0.113.53]}}
+proxies:
+  - {{name: masque, type: masque, network: h2, server: 10.77.0.1, port: {SERVER}, udp: true, sni: a.test,
+     uri: 'https://tunnel.test/path', ip: 10.6.0.2, ipv6: 'fd06::2/64', private-key: {self.read('client.der')},
+     public-key: {self.read(key)}, {more}}}
+rules: ['MATCH,masque']
+"""
+
+    def test_carries_connections_and_datagrams(self):
+        port = free_port()
+        with self.server() as server, \
+                Core(self.profile(port, more="remote-dns-resolve: true, dns: [203.0.113.53]")):
+            self.assertEqual(self.ask(port, b"who", host="web.example"), b"10.6.0.2")
+            self.assertEqual(self.ask(port, b"who", host="2001:db8::7"), b"fd06::2")
+            self.check_megabytes(port, 10)
+            with self.outside():
+                echo = udp_echo("203.0.113.7")
+                there = echo.__enter__()
+            with socks_association(port) as client:
+                check_bursts(client, b"\0\0\0\1\xcb\0\x71\7" + there.to_bytes(2, "big"))
+            with self.outside():
+                echo.__exit__(None, None, None)
+            self.assertEqual([json.loads(line[8:]) for line in server.lines[1:]], [[
+                [":method", "CONNECT"], [":authority", "tunnel.test:443"], ["cf-connect-proto", "cf-connect-ip"],
+                ["pq-enabled", "false"], ["accept-encoding", "gzip"]]])
+
+            server.process.send_signal(signal.SIGUSR1)
+            until(lambda: self.answers(port), 20)
+            self.assertEqual(server.count("request"), 2)
+
+    def answers(self, port):
+        try:
+            return self.ask(port, b"who") == b"10.6.0.2"
+        except ConnectionError:
+            return False
+
+    def test_tells_why_there_is_no_tunnel(self):
+        for server, node, reason in (({"status": 403}, {}, "MASQUE CONNECT rejected: 403 Forbidden"),
+                                     ({}, {"key": "other.pub"}, "endpoint public key does not match")):
+            port = free_port()
+            with self.subTest(reason), self.server(**server), Core(self.profile(port, **node)) as core:
+                self.assert_out_of_reach(port)
+                core.wait_for_log(reason)
+
+
+if __name__ == "__main__":
+    unittest.main()
