@@ -124,7 +124,7 @@ Task<> Account::prepare() {
 
 Task<Result<>> Account::load() {
     for (;;) {
-        const int64_t user = vault_.session->user;
+        const uint64_t session = sessions_;
         publish([](AccountState& next) { next.phase = AccountPhase::Starting; });
         Result<> done;
         if (!vault_.session->device) done = co_await register_device();
@@ -134,7 +134,7 @@ Task<Result<>> Account::load() {
             done = without_answer(data);
         }
         if (!vault_.session) co_return done;
-        if (vault_.session->user != user) continue;  // somebody else has signed in meanwhile
+        if (sessions_ != session) continue;  // somebody has signed in anew meanwhile
         publish([&](AccountState& next) {
             next.phase = done ? AccountPhase::Ready : AccountPhase::Failed;
             next.problem = done ? nullptr : std::make_shared<const Error>(done.error());
@@ -183,11 +183,10 @@ Task<Result<>> Account::remove_orphans(Value::Array devices, int64_t since) {
 }
 
 Task<Result<>> Account::register_device() {
-    const int64_t user = vault_.session->user;
-    const auto is_same_user = [this, user] {
-        return vault_.session && vault_.session->user == user;
-    };
-    const auto known = vault_.known_devices.find(std::to_string(user));
+    const uint64_t session = sessions_;
+    const std::string user = std::to_string(vault_.session->user);
+    const auto is_over = [this, session] { return !vault_.session || sessions_ != session; };
+    const auto known = vault_.known_devices.find(user);
     const std::optional<AccountDevice> device =
         known == vault_.known_devices.end() ? std::nullopt : std::optional(known->second);
     const std::optional<int64_t> since = vault_.registering_since;
@@ -195,8 +194,7 @@ Task<Result<>> Account::register_device() {
         const Value answer = CO_TRY(co_await ask("GET", "/api/v1/devices"));
         const auto* items = answer.find<Value::Array>("items");
         const Value::Array devices = items ? *items : Value::Array();
-        if (!is_same_user())
-            co_return fail({ErrorKind::Cancelled, std::make_shared<NotSignedIn>()});
+        if (is_over()) co_return fail({ErrorKind::Cancelled, std::make_shared<NotSignedIn>()});
         for (const Value& item : devices)
             if (const auto* id = item.find<int64_t>("id"); device && id && *id == device->id) {
                 adopt(*device);
@@ -205,7 +203,7 @@ Task<Result<>> Account::register_device() {
         if (since) CO_TRY(co_await remove_orphans(devices, *since));
     }
     change_vault([&](AccountVault& vault) {
-        vault.known_devices.erase(std::to_string(user));
+        vault.known_devices.erase(user);
         vault.registering_since = now();
     });
     const auto answer = co_await ask("POST", "/api/v1/devices", computer());
@@ -222,7 +220,7 @@ Task<Result<>> Account::register_device() {
     }
     auto made = read_device(&*answer);
     if (!made) co_return fail(wrong_form("device"));
-    if (!is_same_user()) co_return fail({ErrorKind::Cancelled, std::make_shared<NotSignedIn>()});
+    if (is_over()) co_return fail({ErrorKind::Cancelled, std::make_shared<NotSignedIn>()});
     adopt(*std::move(made));
     co_return Result<>{};
 }
@@ -289,6 +287,7 @@ Task<Result<>> Account::enter(ServiceRequest request, const char* how) {
     const Value answer = CO_TRY(co_await service_.ask(std::move(request)));
     Session session = CO_TRY(read_session(answer));
     const bool is_same_user = vault_.session && vault_.session->user == session.user;
+    ++sessions_;
     change_vault([&](AccountVault& vault) { vault.session = std::move(session); });
     log_info("account: {} {}", how, name_of(*vault_.session));
     publish(

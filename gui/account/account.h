@@ -117,6 +117,7 @@ class Account {
     VaultFile file_;
     const std::string computer_;
     AccountVault vault_;
+    uint64_t sessions_ = 0;  // that have begun since the program did
     bool is_saved_ = true;
     TaskSlot saving_;
     SharedRun<Result<>> refreshing_;

@@ -22,6 +22,7 @@
 #include "link/helper_launcher.h"
 #include "log/log.h"
 #include "routing/explain.h"
+#include "settings/service.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/text.h"
@@ -53,6 +54,13 @@ Task<Result<std::string>> account_key(std::shared_ptr<Bus> bus) {
     co_return key;
 }
 
+// What is fetched through a node to see that it works: from the service, unless the user has set
+// another page.
+std::string test_url(const Settings& settings, const ServiceAddresses& addresses) {
+    const std::string& chosen = settings.core.test_url;
+    return chosen == kEndpointsUrl ? addresses.apis.front() + std::string(kEndpointsPath) : chosen;
+}
+
 std::vector<std::string> hosts_of(const std::vector<std::string>& addresses) {
     std::vector<std::string> hosts;
     for (const std::string& address : addresses)
@@ -79,7 +87,7 @@ Mind::Mind(Parts parts)
       tunnel_({.core = core_,
                .home = parts_.home,
                .preferences = parts_.preferences.get(),
-               .test_url = parts_.preferences->current->settings.core.test_url,
+               .test_url = test_url(parts_.preferences->current->settings, addresses_),
                .ask_for_rights = rights_by_helper(helper_,
                                                   [this](std::string text) {
                                                       app_.floats.show(
@@ -122,6 +130,8 @@ Mind::Mind(Parts parts)
     known_.direct_hosts = hosts_of(addresses_.apis);
 
     app_.version = kVersion;
+    app_.account_state = [this] { return *account_.state; };
+    app_.sells_data = [this] { return *site_.sells; };
     app_.email = [this] { return account_.state->email; };
     app_.left = [this] { return meter_.left(); };
     app_.notice = [this] { return meter_.notice(); };
@@ -141,7 +151,7 @@ Mind::Mind(Parts parts)
     app_.measure_missing = [this] { latency_.test_missing(known_.nodes()); };
     app_.open_routing = [this] {
         routing_pages_.refresh_if_old();
-        app_.open(routing_pages_.list());
+        app_.open([this] { return routing_pages_.list(); });
     };
     app_.check_for_updates = [this] { checking_.start(check_for_updates()); };
     app_.download_update = [this] { download_update(); };
@@ -150,6 +160,7 @@ Mind::Mind(Parts parts)
         parts_.scope.spawn_until_cancelled(site_.open_own_page(std::move(page)));
     };
     app_.log_out = [this] { leaving_.start(log_out()); };
+    app_.retry_account = [this] { parts_.scope.spawn_until_cancelled(account_.prepare()); };
 
     parts_.scope.spawn_until_cancelled(parts_.preferences->keep_saved());
     parts_.scope.spawn_until_cancelled(start());
@@ -179,7 +190,13 @@ Task<> Mind::close() {
 void Mind::account_changed(const AccountState& now) {
     known_.bootstrap = now.bootstrap;
     known_.credential = now.credential;
+    const bool had_user = known_.user->has_value();
     known_.user = now.user ? std::optional(std::to_string(*now.user)) : std::nullopt;
+    if (now.user || !had_user) return;
+    // What was open is of no use to somebody who isn't signed in.
+    app_.opened.edit([](auto& pages) { pages.clear(); });
+    app_.tab = 0;
+    app_.floats.close_all();
 }
 
 Task<Result<>> Mind::reload() {

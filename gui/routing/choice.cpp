@@ -337,10 +337,10 @@ Task<Result<int64_t>> RoutingChoice::update_subscription(std::string id) {
 Task<Result<RoutingProfile>> RoutingChoice::fetch(RoutingProfile profile) {
     const auto text = co_await parts_.download.get(profile.url);
     if (!text) co_return fail(fault(RoutingFaultKind::Download, text.error().text()));
-    const auto read = co_await run_heavy([text = *text] { return Subscription::read(text); });
+    auto read = co_await run_heavy([text = *text] { return Subscription::read(text); });
     if (!read) co_return fail(fault(RoutingFaultKind::Format, read.error().text()));
 
-    profile.rules = read->rules;
+    profile.rules = std::move(read->rules);
     profile.rule_sets.clear();
     profile.skipped = read->skipped;
     size_t size = 0;

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "account/account.h"
 #include "connect/connection.h"
 #include "connect/latency.h"
 #include "connect/traffic_meter.h"
@@ -27,6 +28,8 @@ struct App {
     const LatencyTester& latency;
 
     // Made of cells, so that views which call them follow what they say.
+    std::function<AccountState()> account_state;
+    std::function<bool()> sells_data;                // the service
     std::function<std::string()> email;              // of the account
     std::function<std::optional<Allowance>()> left;  // of its data
     std::function<TrafficNotice()> notice;
@@ -50,6 +53,7 @@ struct App {
     std::function<void()> download_update;
     std::function<void(std::string page)> open_web;  // of the account's site
     std::function<void()> log_out;
+    std::function<void()> retry_account;  // to load its data
 
     Floats floats;
     Banners banners;

@@ -5,6 +5,7 @@
 #include "kit/controls/button.h"
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/page.h"
+#include "screens/account_notices.h"
 #include "screens/connect_button.h"
 #include "screens/explain.h"
 #include "screens/node_parts.h"
@@ -114,6 +115,7 @@ View home(App& app) {
         .bar = {.title = Wordmark{}},
         .children = {
             Gap{20},
+            [&app] { return account_problem(app); },
             [&app] { return connect_button(app); },
             [&app] { return traffic_notice(app); },
             Gap{43},
@@ -123,6 +125,7 @@ View home(App& app) {
             }},
             SectionTitle{texts::remaining_data(), [&app] { return refresh_data(app); }},
             [&app] { return data_left(app); },
+            [&app] { return data_offer(app); },
         },
     };
 }

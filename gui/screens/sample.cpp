@@ -48,8 +48,11 @@ Sample::Sample() : latency(no_ping), app{connection, account, preferences, laten
     app.toggle = app.refresh_data = app.dismiss_notice = app.refresh_nodes = app.check_for_updates =
         nothing;
     app.download_update = app.log_out = app.measure_missing = app.open_routing = nothing;
+    app.retry_account = nothing;
     app.open_web = app.choose = [](std::string) {};
     app.version = "1.4.2";
+    app.account_state = [this] { return account_state; };
+    app.sells_data = [] { return false; };
     app.email = [] { return "ada.lin@example.com"; };
     app.left = [this] { return left; };
     app.notice = [this] { return notice; };

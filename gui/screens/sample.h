@@ -15,6 +15,7 @@ struct Sample {
     std::optional<Allowance> left = Allowance{.free = 432'642'458, .vip = 2'147'483'648};
     TrafficNotice notice = TrafficNotice::None;
     std::string new_version;
+    AccountState account_state;
     App app;
 };
 

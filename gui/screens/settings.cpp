@@ -4,7 +4,7 @@
 #include "kit/floating/menu.h"
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/page.h"
-#include "screens/app.h"
+#include "screens/account_notices.h"
 #include "texts/texts.h"
 #include "toolkit/canvas/breaks.h"
 
@@ -135,24 +135,25 @@ View log_out_row(App& app) {
 View settings(App& app) {
     return Page{
         .bar = {.title = Heading{texts::settings(), type::page_title}},
-        .children =
-            {
-                SectionTitle{texts::account()},
-                Group{{
-                    [&app] { return account_row(app); },
-                    dashboard_row(app),
-                }},
-                SectionTitle{texts::general()},
-                Group{{
-                    [&app] { return language_row(app); },
-                    [&app] { return theme_row(app); },
-                    [&app] { return launch_row(app); },
-                    [&app] { return update_row(app); },
-                    [&app] { return about_row(app); },
-                }},
-                Gap{35},
-                log_out_row(app),
-            },
+        .children = {
+            SectionTitle{texts::account()},
+            Group{{
+                [&app] { return account_row(app); },
+                dashboard_row(app),
+            }},
+            [&app] { return device_limit(app); },
+            [&app] { return account_problem(app); },
+            SectionTitle{texts::general()},
+            Group{{
+                [&app] { return language_row(app); },
+                [&app] { return theme_row(app); },
+                [&app] { return launch_row(app); },
+                [&app] { return update_row(app); },
+                [&app] { return about_row(app); },
+            }},
+            Gap{35},
+            log_out_row(app),
+        },
     };
 }
 

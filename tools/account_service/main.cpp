@@ -77,6 +77,8 @@ Task<http::Answer> answer(AccountService* service, http::Request* request) {
         body = (co_await request->read_body(1 << 20)).value_or("");
     http::Answer answer = service->answer(request->head, body);
     fmt::print("{} {}\n", service->requests.back(), answer.status);
+    if (service->requests.back() == "POST /api/v1/captcha")
+        fmt::print("the puzzle's piece belongs at {}\n", service->gap);
     std::fflush(stdout);
     co_return answer;
 }

@@ -51,6 +51,13 @@ void Floats::close(size_t key) {
     });
 }
 
+void Floats::close_all() {
+    layers_.edit([](auto& layers) {
+        for (Layer& layer : layers)
+            layer.leaves = true;
+    });
+}
+
 void Floats::drop(size_t key) {
     layers_.edit([&](auto& layers) {
         std::erase_if(layers, [&](const Layer& layer) { return layer.key == key; });

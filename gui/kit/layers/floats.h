@@ -14,6 +14,7 @@ class Floats {
   public:
     size_t show(View view, bool to_answer = true);  // gives its key
     void close(size_t key);                         // it leaves gradually
+    void close_all();
     void drop(size_t key);
     View over(View pages);
 
