@@ -1,5 +1,6 @@
 """Listeners that look like another site: what strangers get to see, and what members can do."""
 import base64
+import concurrent.futures
 import contextlib
 import pathlib
 import re
@@ -160,11 +161,15 @@ rules: ["MATCH,node"]
         self.assertEqual(*shown)
 
         hello = self.hello()
-        for data in (b"GET / HTTP/1.0\r\n\r\n", b"\x16\3\1\0\0", hello[:3], hello[:50],
-                     hello[:-1], hello[:60] + b"x" * 600):
-            with self.subTest(data=data[:20], size=len(data)):
-                for ends in False, True:
-                    theirs, ours = (ask_raw(at, data, ends) for at in (self.site, port))
+        cases = [(data, ends) for data in (b"GET / HTTP/1.0\r\n\r\n", b"\x16\3\1\0\0", hello[:3],
+                                           hello[:50], hello[:-1], hello[:60] + b"x" * 600)
+                 for ends in (False, True)]
+        with concurrent.futures.ThreadPoolExecutor(2 * len(cases)) as pool:
+            answers = [[pool.submit(ask_raw, at, *case) for at in (self.site, port)]
+                       for case in cases]
+            for (data, ends), both in zip(cases, answers):
+                with self.subTest(data=data[:20], size=len(data), ends=ends):
+                    theirs, ours = (one.result() for one in both)
                     self.assertEqual(ours[0], theirs[0])
                     self.assertAlmostEqual(ours[1], theirs[1], delta=5)
 
