@@ -371,30 +371,45 @@ rules: ["MATCH,node"]
                 self.assertLess(time.monotonic() - began, 10)
 
 
-class TrojanStranger(Protocols):
+class TrojanStranger(unittest.TestCase):
     """A client of Trojan that shares no code with the core."""
-    test_everything_arrives = None
 
-    def test_only_the_right_password_gets_an_answer(self):
-        listener, _ = PROTOCOLS["trojan, plain"]
-        port = free_port()
-        key = hashlib.sha224(b"secret").hexdigest().encode()
-        with tcp_server(serve) as server, Core(f"""
+    def setUp(self):
+        self.port = free_port()
+        self.enterContext(Core(f"""
 listeners:
   - name: server
     type: trojan
     listen: 127.0.0.1
-    port: {port}{listener}"""):
-            target = b"\1\x7f\0\0\1" + server.to_bytes(2, "big")
-            payload = b"u" + b"x" * 100
-            with socket.create_connection(("127.0.0.1", port), timeout=10) as client:
-                client.sendall(key + b"\r\n\1" + target + b"\r\n" + payload)
-                client.shutdown(socket.SHUT_WR)
-                digest = hashlib.sha256(payload[1:]).hexdigest()
-                self.assertEqual(receive(client, 1000), f"100 {digest}".encode())
-            with socket.create_connection(("127.0.0.1", port), timeout=10) as client:
-                client.sendall(key[::-1] + b"\r\n\1" + target + b"\r\n")
-                self.assertEqual(client.recv(1), b"")
+    port: {self.port}{PROTOCOLS["trojan, plain"][0]}"""))
+
+    def ask(self, command, port, key=hashlib.sha224(b"secret").hexdigest()):
+        client = self.enterContext(socket.create_connection(("127.0.0.1", self.port), timeout=10))
+        target = b"\1\x7f\0\0\1" + port.to_bytes(2, "big")
+        client.sendall(key.encode() + b"\r\n" + command + target + b"\r\n")
+        return client, target
+
+    def test_only_the_right_password_gets_an_answer(self):
+        payload = b"u" + b"x" * 100
+        with tcp_server(serve) as server:
+            client, _ = self.ask(b"\1", server)
+            client.sendall(payload)
+            client.shutdown(socket.SHUT_WR)
+            digest = hashlib.sha256(payload[1:]).hexdigest()
+            self.assertEqual(receive(client, 1000), f"100 {digest}".encode())
+            self.assertEqual(self.ask(b"\1", server, 56 * "0")[0].recv(1), b"")
+
+    def test_datagrams_arrive_whole_or_not_at_all(self):
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as server:
+            server.bind(("127.0.0.1", 0))
+            server.settimeout(10)
+            client, target = self.ask(b"\3", server.getsockname()[1])
+            client.sendall(target + b"\0\3\r\none")
+            data, sender = server.recvfrom(10)
+            self.assertEqual(data, b"one")
+            server.sendto(8193 * b"a", sender)
+            server.sendto(8192 * b"b", sender)
+            self.assertEqual(receive(client, 11 + 8192), target + b"\x20\0\r\n" + 8192 * b"b")
 
 
 if __name__ == "__main__":

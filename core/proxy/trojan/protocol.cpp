@@ -17,16 +17,13 @@ TrojanKey trojan_key(std::string_view password) {
 }
 
 Result<> TrojanFraming::add(const Datagram& datagram, std::vector<uint8_t>& frames) {
-    Bytes left = datagram.data.data();
-    do {
-        const Bytes piece = left.first(std::min(left.size(), kLongest));
-        left = left.subspan(piece.size());
-        TRY(kSocksAddrCodec.append(datagram.peer, frames));
-        frames.push_back(uint8_t(piece.size() >> 8));
-        frames.push_back(uint8_t(piece.size()));
-        frames.insert(frames.end(), kTrojanLineEnd.begin(), kTrojanLineEnd.end());
-        frames.insert(frames.end(), piece.begin(), piece.end());
-    } while (!left.empty());
+    const Bytes data = datagram.data.data();
+    if (data.size() > kLongest) return fail(ErrorKind::InvalidInput, "datagram too long");
+    TRY(kSocksAddrCodec.append(datagram.peer, frames));
+    frames.push_back(uint8_t(data.size() >> 8));
+    frames.push_back(uint8_t(data.size()));
+    frames.insert(frames.end(), kTrojanLineEnd.begin(), kTrojanLineEnd.end());
+    frames.insert(frames.end(), data.begin(), data.end());
     return {};
 }
 

@@ -16,7 +16,7 @@ inline constexpr std::string_view kTrojanLineEnd = "\r\n";
 using TrojanKey = std::array<char, 56>;
 TrojanKey trojan_key(std::string_view password);
 
-// Longer datagrams travel in several frames, and so arrive as several.
+// No peer takes longer datagrams, and nobody could put the pieces of one together.
 class TrojanFraming final : public DatagramFraming {
   public:
     static constexpr size_t kLongest = 8192;
