@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 
@@ -11,7 +12,10 @@
 #include "base/text.h"
 #include "connect/connection.h"
 #include "connect/network_watch.h"
+#include "connect/rights.h"
 #include "link/direct_launcher.h"
+#include "link/helper_launcher.h"
+#include "log/log.h"
 #include "log/log_watch.h"
 
 // The GUI without a window, for end-to-end tests: it connects and disconnects as its standard input
@@ -43,8 +47,11 @@ void tell(const ConnectionState& state) {
 Task<> run(Arguments arguments) {
     const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
     scope.spawn_until_cancelled(print_log(LogWatch(LogLevel::Info)));
+    const auto helper = std::make_shared<HelperClient>(
+        HelperPlaces{.own_folder = std::filesystem::path(arguments.core).parent_path()});
+    const auto direct = std::make_shared<DirectLauncher>(scope, arguments.core);
     const auto core =
-        std::make_shared<Core>(scope, std::make_shared<DirectLauncher>(scope, arguments.core));
+        std::make_shared<Core>(scope, std::make_shared<HelperLauncher>(scope, helper, direct));
     const std::shared_ptr<const Home> home = Home::open(arguments.home).value();
     const auto preferences = PreferencesFile::open(home).value();
     {
@@ -52,9 +59,8 @@ Task<> run(Arguments arguments) {
                        .home = home,
                        .preferences = preferences.get(),
                        .test_url = arguments.test_url,
-                       .ask_for_rights = [] {
-                           return Task<Result<>>(fail(ErrorKind::Other, "there is nobody to ask"));
-                       }});
+                       .ask_for_rights = rights_by_helper(
+                           helper, [](const std::string& text) { log_warning("{}", text); })});
         ConnectAccount account;
         account.user = "someone";
         account.credential = "secret";
