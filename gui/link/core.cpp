@@ -107,8 +107,12 @@ Task<Result<>> Core::launch() {
     CoreSession session{.demand = wanted_->demand, .revision = revision_};
     const std::string token = random_id(), address = ipc::gui_address(random_id());
     CoreSocket socket = CO_TRY(CoreSocket::listen(address));
-    process_ = CO_TRY(co_await launcher_->start(
-        {.address = address, .token = token, .needs_helper = session.demand != nullptr}));
+    auto launched = co_await race(
+        closing(),
+        launcher_->start(
+            {.address = address, .token = token, .needs_helper = session.demand != nullptr}));
+    if (launched.index() == 0) co_return Result<>{};
+    process_ = CO_TRY(std::get<1>(std::move(launched)));
     session.owner = process_->owner();
 
     auto outcome = co_await race(closing(), connect(&socket, token));

@@ -42,7 +42,8 @@ class CoreLauncher {
 
     virtual ~CoreLauncher() = default;
 
-    // Runs to its end, so it has to be bounded.
+    // Dropped when the program ends. A core that it has started by then finds nobody to connect to,
+    // and ends by itself.
     virtual Task<Result<std::unique_ptr<CoreProcess>>> start(Request request) = 0;
 };
 

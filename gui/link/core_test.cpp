@@ -100,6 +100,15 @@ TEST(Core, ACommandDuringAStartIsHeeded) {
         ends = co_await run_all(list(core->restart(), close_later(core)));
         EXPECT_EQ(ends[0].outcome, Outcome::Superseded);
         EXPECT_EQ(fake->running, 0u);
+
+        const auto wait = []() -> Task<Result<>> {
+            co_await sleep(1h);
+            co_return Result<>{};
+        };
+        fake->before_start = [wait](auto&) { return wait(); };
+        const auto other = std::make_shared<Core>(scope, fake);
+        ends = co_await run_all(list(other->start(), close_later(other)));
+        EXPECT_EQ(ends[0].outcome, Outcome::Superseded);
     });
 }
 
