@@ -6,6 +6,7 @@ import hmac
 import os
 import socket
 import struct
+import threading
 import time
 import unittest
 
@@ -15,7 +16,7 @@ from cryptography.hazmat.primitives.ciphers.aead import AESCCM, AESGCM, ChaCha20
 from core_program import Core, free_port, tcp_server
 from datagrams import udp_echo
 from primitives import ChaCha8Poly1305, blake3, derive
-from protocols_test import receive
+from protocols_test import connect, receive
 
 SERVER, ANN, BOB = (os.urandom(16) for _ in range(3))
 TAG = 16
@@ -114,6 +115,71 @@ def first_edition_seal(cipher, size, password, salt):
     return Seal(cipher((first + hmac.digest(extracted, first + b"ss-subkey\2", "sha1"))[:size]))
 
 
+class PluginEnd:
+    """The server's end of a plugin: a stream in WebSocket messages, which may stand in frames."""
+
+    def __init__(self, connection, form):
+        self.connection, self.form, self.data, self.stream = connection, form, b"", None
+        head = b""
+        while not head.endswith(b"\r\n\r\n"):
+            head += receive(connection, 1)
+        lines = head.decode().split("\r\n")
+        assert lines[0] == "GET /way HTTP/1.1" and "Host: a.example" in lines, lines
+        key = next(line[19:] for line in lines if line.lower().startswith("sec-websocket-key: "))
+        accept = hashlib.sha1(key.encode() + b"258EAFA5-E914-47DA-95CA-C5AB0DC85B11").digest()
+        connection.sendall(b"HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\n"
+                           b"Connection: Upgrade\r\nSec-WebSocket-Accept: " +
+                           base64.b64encode(accept) + b"\r\n\r\n")
+
+    def message(self):
+        """Empty at the end."""
+        head = receive(self.connection, 2)
+        if len(head) < 2 or head[0] & 15 == 8:
+            return b""
+        size = head[1] & 127
+        if size > 125:
+            size = int.from_bytes(receive(self.connection, 2 if size == 126 else 8), "big")
+        key, data = receive(self.connection, 4), receive(self.connection, size)
+        return bytes(b ^ key[i % 4] for i, b in enumerate(data))
+
+    def exactly(self, size):
+        while len(self.data) < size:
+            more = self.message()
+            if not more:
+                raise EOFError
+            self.data += more
+        data, self.data = self.data[:size], self.data[size:]
+        return data
+
+    def read(self):
+        if self.form == "bare":
+            return self.message()
+        while True:
+            if self.form == "frames":
+                head = self.exactly(int.from_bytes(self.exactly(2), "big"))
+                if head[2] == 1:
+                    assert head == bytes.fromhex("0000010001000001" "7f000001")
+                elif head[2] == 3:
+                    return b""
+                if head[3]:
+                    return self.exactly(int.from_bytes(self.exactly(2), "big"))
+            else:
+                version, command, size, stream = struct.unpack("<BBHI", self.exactly(8))
+                assert version == 1 and (command == 0) == (self.stream is None)
+                self.stream = stream
+                if command == 1:
+                    return b""
+                if size:
+                    return self.exactly(size)
+
+    def write(self, data):
+        if self.form == "frames":
+            data = b"\0\4\0\0\2\1" + len(data).to_bytes(2, "big") + data
+        elif self.form == "smux":
+            data = struct.pack("<BBHI", 1, 2, len(data), self.stream) + data
+        self.connection.sendall(b"\x82\x7e" + len(data).to_bytes(2, "big") + data)
+
+
 def echo(connection):
     connection.sendall(connection.recv(100))
 
@@ -130,6 +196,40 @@ listeners:
     {options}
 """))
         return port
+
+
+class Plugin(Server):
+    def test_web_socket(self):
+        server = self.start("cipher: aes-128-gcm\n    password: secret")
+        for name, form in (("v2ray-plugin", "bare"), ("v2ray-plugin", "frames"), ("gost-plugin", "smux")):
+            def pass_on(connection):
+                end = PluginEnd(connection, form)
+                with socket.create_connection(("127.0.0.1", server)) as there:
+                    def back():
+                        with contextlib.suppress(OSError):
+                            while data := there.recv(10_000):
+                                end.write(data)
+                            connection.shutdown(socket.SHUT_WR)
+                    answers = threading.Thread(target=back)
+                    answers.start()
+                    with contextlib.suppress(EOFError, OSError):
+                        while data := end.read():
+                            there.sendall(data)
+                    with contextlib.suppress(OSError):
+                        there.shutdown(socket.SHUT_WR)
+                    answers.join()
+
+            port, data = free_port(), os.urandom(50_000)
+            with self.subTest(name, form=form), tcp_server(lambda c: c.sendall(receive(c, len(data)))) \
+                    as there, tcp_server(pass_on) as plugin, Core(f"""
+mixed-port: {port}
+proxies: [{{name: node, type: ss, server: 127.0.0.1, port: {plugin}, cipher: aes-128-gcm,
+           password: secret, plugin: {name}, plugin-opts: {{mode: websocket, host: a.example,
+           path: /way, mux: {str(form != "bare").lower()}}}}}]
+rules: ["MATCH,node"]
+"""), connect(port, there) as client:
+                client.sendall(data)
+                self.assertEqual(receive(client, len(data)), data)
 
 
 class FirstEdition(Server):

@@ -7,6 +7,7 @@
 #include "datagram/mux_stream.h"
 #include "datagram/over_stream.h"
 #include "datagram/relay.h"
+#include "mux/session.h"
 #include "net/headed_stream.h"
 #include "outbound/node_stack.h"
 #include "proxy/shadowsocks/codec.h"
@@ -35,14 +36,17 @@ class ShadowsocksOutbound final : public Outbound {
     // One of the two keys is null.
     ShadowsocksOutbound(const NodeConfig& node, NodeStack stack,
                         std::shared_ptr<const OldKey> old_key,
-                        std::shared_ptr<const ClientKeys> keys, const ShadowsocksOptions& options)
-        : stack_(std::move(stack)),
+                        std::shared_ptr<const ClientKeys> keys, const ShadowsocksOptions& options,
+                        TaskScope scope)
+        : scope_(std::move(scope)),
+          stack_(std::move(stack)),
           info_(node_info_of(node, stack_, true)),
           old_key_(std::move(old_key)),
           keys_(std::move(keys)),
           udp_over_stream_(options.udp_over_tcp) {
-        const auto* web_socket = std::get_if<WebSocketPlugin>(&options.plugin);
-        has_frames_ = web_socket && web_socket->mux;
+        if (const auto* plugin = std::get_if<WebSocketPlugin>(&options.plugin);
+            plugin && plugin->mux)
+            mux_ = plugin->is_gost ? PluginMux::Smux : PluginMux::Frames;
         const auto* disguise = std::get_if<SimpleObfs>(&options.plugin);
         if (!disguise) return;
         disguise_ = disguise->mode == "tls" ? ObfsDisguise::Tls : ObfsDisguise::Http;
@@ -55,10 +59,14 @@ class ShadowsocksOutbound final : public Outbound {
         std::vector<uint8_t> head;
         CO_TRY(kSocksAddrCodec.append(to, head));
         auto stream = CO_TRY(co_await stack_.open(std::move(context)));
-        if (has_frames_) stream = std::make_unique<MuxStream>(std::move(stream));
         if (disguise_ != ObfsDisguise::None)
             stream = disguise_client(std::move(stream), disguise_, disguise_host_,
                                      stack_.server.address.port());
+        if (mux_ == PluginMux::Frames)
+            stream = std::make_unique<MuxStream>(std::move(stream));
+        else if (mux_ == PluginMux::Smux)
+            stream = CO_TRY(
+                co_await make_mux_session(MuxProtocol::Smux, std::move(stream), scope_)->open());
         if (old_key_) {
             stream = encrypt(std::move(stream), old_key_);
         } else if (keys_->own->edition == Edition::First) {
@@ -93,12 +101,16 @@ class ShadowsocksOutbound final : public Outbound {
         co_return send_datagrams_over(std::move(stream), version, first);
     }
 
+    // In what the server's plugin expects a stream, though it is alone there.
+    enum class PluginMux : uint8_t { None, Frames, Smux };
+
+    const TaskScope scope_;
     const NodeStack stack_;
     const NodeInfo info_;
     const std::shared_ptr<const OldKey> old_key_;
     const std::shared_ptr<const ClientKeys> keys_;
     const UdpOverStream udp_over_stream_;
-    bool has_frames_ = false;  // of the plugin, around everything
+    PluginMux mux_ = PluginMux::None;
     ObfsDisguise disguise_ = ObfsDisguise::None;
     std::string disguise_host_;
 };
@@ -130,7 +142,7 @@ Result<std::shared_ptr<Outbound>> build_shadowsocks(const NodeConfig& node,
     }
     NodeStack stack = TRY(build_stack(node, options.server, tls, transport, supplies));
     return std::make_shared<ShadowsocksOutbound>(node, std::move(stack), std::move(old_key),
-                                                 std::move(keys), options);
+                                                 std::move(keys), options, supplies.scope);
 }
 
 }  // namespace torvale
