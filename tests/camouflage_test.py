@@ -117,23 +117,26 @@ def ask_raw(port, data, ends=False):
     return re.sub(rb"Date: [^\r]*", b"", answer), time.monotonic() - began
 
 
+TROJAN_SERVER = "type: trojan, users: [{username: a, password: secret}]"
+TROJAN_NODE = "type: trojan, password: secret, sni: site.test"
+
+
 class Camouflage(unittest.TestCase):
     def setUp(self):
         self.folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
         self.site = self.enterContext(site(self.folder))
         self.certificate = (self.folder / "certificate.pem").read_text()
 
-    def listen(self, block):
+    def listen(self, block, protocol=TROJAN_SERVER):
         """The port of a listener with this block."""
         port = free_port()
         self.enterContext(Core(f"""
 listeners:
-  - {{name: in, type: trojan, listen: 127.0.0.1, port: {port},
-     users: [{{username: a, password: secret}}], {block}}}
+  - {{name: in, listen: 127.0.0.1, port: {port}, {protocol}, {block}}}
 """))
         return port
 
-    def node(self, port, options):
+    def node(self, port, options, protocol=TROJAN_NODE):
         """The proxy port of a core that goes through a node at this port."""
         proxy = free_port()
         indented = self.certificate.replace("\n", "\n      ")
@@ -143,8 +146,7 @@ tls:
   custom-certifactes:
     - |
       {indented}
-proxies: [{{name: node, type: trojan, server: 127.0.0.1, port: {port}, password: secret,
-           sni: site.test, {options}}}]
+proxies: [{{name: node, server: 127.0.0.1, port: {port}, {protocol}, {options}}}]
 rules: ["MATCH,node"]
 """))
         return proxy, core
@@ -179,9 +181,9 @@ rules: ["MATCH,node"]
             curl("--insecure", f"https://127.0.0.1:{port}/")
         return wire.sent[:5 + int.from_bytes(wire.sent[3:5], "big")]
 
-    def check_members(self, port, options):
+    def check_members(self, port, options, protocol=TROJAN_NODE):
         """Nodes with these options reach what they want through the listener."""
-        proxy, _ = self.node(port, options)
+        proxy, _ = self.node(port, options, protocol)
         with tcp_server(serve) as server:
             self.assertTrue(download(proxy, server, 16 << 20))
             self.assertTrue(upload(proxy, server, 16 << 20))
@@ -237,6 +239,28 @@ rules: ["MATCH,node"]
                     self.check_strangers(port)
                 self.check_members(port, f"""client-fingerprint: chrome,
                     shadow-tls-opts: {{password: secret, version: {version}}}""")
+
+    def test_what_brings_its_own_encryption(self):
+        shadow_tls = f"""shadow-tls: {{enable: true, version: 3, users: [{{name: a, password: hidden}}],
+            handshake: {{dest: "127.0.0.1:{self.site}"}}}}"""
+        jls = f"""jls-config: {{enable: true, dest: "127.0.0.1:{self.site}", sni: site.test,
+            users: [{{username: a, password: hidden}}]}}"""
+        behind_tls = "host: site.test, password: hidden, version: 3"
+        behind_jls = "host: site.test, username: a, password: hidden"
+        shadowsocks = "cipher: aes-128-gcm, password: secret"
+        snell = "psk: secret of both, version: 4"
+        for server, node, block, plugin in (
+                (f"type: shadowsocks, {shadowsocks}", f"type: ss, {shadowsocks}", shadow_tls,
+                 f"plugin: shadow-tls, plugin-opts: {{{behind_tls}}}"),
+                (f"type: shadowsocks, {shadowsocks}", f"type: ss, {shadowsocks}", jls,
+                 f"plugin: jls, plugin-opts: {{{behind_jls}}}"),
+                (f"type: snell, {snell}", f"type: snell, {snell}", shadow_tls,
+                 f"obfs-opts: {{mode: shadow-tls, {behind_tls}}}"),
+                (f"type: snell, {snell}", f"type: snell, {snell}", jls,
+                 f"obfs-opts: {{mode: jls, {behind_jls}}}")):
+            with self.subTest(node, plugin=plugin):
+                self.check_members(self.listen(block, server), plugin + ", client-fingerprint: chrome",
+                                   node)
 
 
 if __name__ == "__main__":
