@@ -187,7 +187,7 @@ def echo(connection):
 class Server(unittest.TestCase):
     def start(self, options):
         port = free_port()
-        self.enterContext(Core(f"""
+        self.core = self.enterContext(Core(f"""
 listeners:
   - name: server
     type: shadowsocks
@@ -329,6 +329,9 @@ class SecondEdition(Server):
                     client.send(sent)  # none of these is answered
                     client.send(datagram(user, server, b"late", session, number + 100, 33))
                     client.send(datagram(os.urandom(16), server, b"stranger", session, number + 100))
+                self.core.reload()  # which no client notices, and nobody can use
+                for user, session in sessions.items():
+                    client.send(datagram(user, server, b"again", session, number))
 
 
 if __name__ == "__main__":

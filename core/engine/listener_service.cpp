@@ -47,6 +47,7 @@ Task<> ListenerService::reconcile(AppliedProfile applied, HostSettings host) {
                             .used_proofs = used_proofs_,
                             .hellos = hellos_,
                             .sessions = sessions_,
+                            .kept = kept_,
                             .listener = {}};
     // Certificates take their time.
     ListenerPlan plan = co_await run_blocking([profile = applied.profile, chosen = applied.settings,

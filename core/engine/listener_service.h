@@ -9,6 +9,7 @@
 #include "engine/engine_service.h"
 #include "inbound/listener_set.h"
 #include "server/access.h"
+#include "server/kept_states.h"
 #include "server/used_proofs.h"
 #include "transport/xhttp_sessions.h"
 
@@ -36,6 +37,7 @@ class ListenerService final : public EngineService {
     const std::shared_ptr<Slot<AccessPolicy>> access_ = std::make_shared<Slot<AccessPolicy>>();
     const std::shared_ptr<UsedProofs> used_proofs_ = std::make_shared<UsedProofs>();
     const std::shared_ptr<XhttpSessionBook> sessions_ = std::make_shared<XhttpSessionBook>();
+    const std::shared_ptr<KeptStates> kept_ = std::make_shared<KeptStates>();
     std::vector<ServiceFault> faults_;
 };
 

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include "options/unencrypted.h"
+
 namespace torvale {
 
 ListenerSecurity read_listener_security(SectionReader& reader, SecurityBlocks blocks) {
@@ -38,6 +40,7 @@ ListenerSecurity read_listener_security(SectionReader& reader, SecurityBlocks bl
 
 void require_security(SectionReader& reader, const ListenerSecurity& security,
                       std::string_view refusal) {
+    if (std::holds_alternative<ShadowTlsListener>(security)) remark_on_shadow_tls(reader);
     const bool has_none = std::holds_alternative<std::monostate>(security);
     if (has_none && !reader.flag("allow-insecure")) throw OptionRefusal(std::string(refusal));
 }

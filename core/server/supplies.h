@@ -5,6 +5,7 @@
 
 #include "base/slot.h"
 #include "server/access.h"
+#include "server/kept_states.h"
 #include "server/used_proofs.h"
 #include "tls/connector.h"
 
@@ -25,6 +26,7 @@ struct ServerSupplies {
     std::shared_ptr<UsedProofs> used_proofs;
     std::shared_ptr<ReplayFilter> hellos;
     std::shared_ptr<XhttpSessionBook> sessions;
+    std::shared_ptr<KeptStates> kept;
     std::string listener;  // that the server is for; empty for a port of the general settings
 };
 

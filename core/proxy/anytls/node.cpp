@@ -1,5 +1,7 @@
 #include "proxy/anytls/node.h"
 
+#include "options/unencrypted.h"
+
 namespace torvale {
 
 std::shared_ptr<const NodeOptions> read_anytls_options(SectionReader& reader) {
@@ -13,6 +15,7 @@ std::shared_ptr<const NodeOptions> read_anytls_options(SectionReader& reader) {
     options.tls.enabled = true;
     options.tls.jls = read_jls(reader);
     options.tls.shadow_tls = read_shadow_tls(reader);
+    if (options.tls.shadow_tls) remark_on_shadow_tls(reader);
     options.idle_check_interval = seconds(reader.clamped_number("idle-session-check-interval"));
     options.idle_timeout = seconds(reader.clamped_number("idle-session-timeout"));
     options.min_idle_sessions = reader.clamped_number("min-idle-session");

@@ -80,11 +80,12 @@ class ClientSession final : public UdpReplySink {
     std::shared_ptr<PacketSession> socket_;
 };
 
-// Those of a listener, the one that was silent longest first.
+// Those of a listener, the one that was silent longest first. They outlast its profile: a client
+// goes on, and nobody can repeat what it has said.
 class ClientSessions {
   public:
     struct Name {
-        const User* user;
+        KeyHash user;
         uint64_t session;
 
         bool operator==(const Name&) const = default;
@@ -135,7 +136,8 @@ class ClientSessions {
 
     struct Hash {
         size_t operator()(const Name& name) const {
-            return std::hash<const void*>()(name.user) ^ std::hash<uint64_t>()(name.session);
+            return std::hash<std::string_view>()(as_text(name.user)) ^
+                   std::hash<uint64_t>()(name.session);
         }
     };
 
@@ -151,7 +153,9 @@ class ClientSessions {
 
 class Packets final : public PacketHandler {
   public:
-    explicit Packets(std::shared_ptr<const Users> users) : users_(std::move(users)) {
+    Packets(std::shared_ptr<const Users> users, std::shared_ptr<KeptStates> kept,
+            std::string listener)
+        : users_(std::move(users)), kept_(std::move(kept)), listener_(std::move(listener)) {
         if (users_->all().front().key->edition == Edition::First) return;
         for (const User& user : users_->all())
             keys_.emplace(&user, std::make_shared<const PacketKey>(user.key));
@@ -201,6 +205,7 @@ class Packets final : public PacketHandler {
     };
 
     void follow(std::shared_ptr<const ServerContext> context) {
+        sessions_ = kept_->of<ClientSessions>(listener_);
         inbounds_.clear();
         for (const User& user : users_->all()) {
             InboundInfo inbound = context->inbound;
@@ -244,11 +249,11 @@ class Packets final : public PacketHandler {
             name = TRY(keys_.at(user)->open_name(data));
         }
         const std::shared_ptr<const PacketKey>& key = keys_.at(user);
-        const ClientSessions::Name session_name{user, name.session};
-        auto session = sessions_.find(session_name);
+        const ClientSessions::Name session_name{key->hash(), name.session};
+        auto session = sessions_->find(session_name);
         if (!session) session = std::make_shared<ClientSession>(key, name.session);
         Address destination = TRY(session->open(*key, name, data));
-        if (!sessions_.use(session_name, session)) {
+        if (!sessions_->use(session_name, session)) {
             log_debug("shadowsocks: no room for a new UDP session");
             return fail(ErrorKind::Other);
         }
@@ -279,7 +284,9 @@ class Packets final : public PacketHandler {
     const std::shared_ptr<const Users> users_;
     std::unordered_map<const User*, std::shared_ptr<const PacketKey>> keys_;  // second edition
     std::optional<PacketKey> server_key_;  // absent: clients don't name their users
-    ClientSessions sessions_;
+    const std::shared_ptr<KeptStates> kept_;
+    const std::string listener_;
+    std::shared_ptr<ClientSessions> sessions_;
     std::array<const User*, kRemembered> last_users_{};  // by the hash of the client's address
 
     std::shared_ptr<const ServerContext> context_;
@@ -320,8 +327,10 @@ std::shared_ptr<PacketHandler> serve_packets(std::shared_ptr<const OldKey> key) 
     return std::make_shared<OldPackets>(std::move(key));
 }
 
-std::shared_ptr<PacketHandler> serve_packets(std::shared_ptr<const Users> users) {
-    return std::make_shared<Packets>(std::move(users));
+std::shared_ptr<PacketHandler> serve_packets(std::shared_ptr<const Users> users,
+                                             std::shared_ptr<KeptStates> kept,
+                                             std::string listener) {
+    return std::make_shared<Packets>(std::move(users), std::move(kept), std::move(listener));
 }
 
 }  // namespace torvale::shadowsocks

@@ -89,7 +89,8 @@ Result<Address> open_packet(const AeadKey& key, Buffer& data) {
     return take_address(data);
 }
 
-PacketKey::PacketKey(std::shared_ptr<const AeadKey> key) : key_(std::move(key)) {
+PacketKey::PacketKey(std::shared_ptr<const AeadKey> key)
+    : key_(std::move(key)), hash_(hash_key(*key_)) {
     if (key_->kind == Aead::Kind::ChaCha20Poly1305)
         whole_.emplace(Aead::Kind::XChaCha20Poly1305, key_->bytes);
     else if (key_->kind == Aead::Kind::ChaCha8Poly1305)
@@ -158,7 +159,7 @@ PacketSender::PacketSender(std::shared_ptr<const PacketKey> key, uint64_t first_
     for (size_t i = 0; i < identities.size(); ++i) {
         const bool is_last = i + 1 == identities.size();
         identities_.push_back(
-            {PacketKey(identities[i]), hash_key(is_last ? key_->key() : *identities[i + 1])});
+            {PacketKey(identities[i]), is_last ? key_->hash() : hash_key(*identities[i + 1])});
     }
 }
 

@@ -39,6 +39,7 @@ class PacketKey {
     explicit PacketKey(std::shared_ptr<const AeadKey> key);
 
     const AeadKey& key() const { return *key_; }
+    const KeyHash& hash() const { return hash_; }
 
     // Absent: there are no keys of sessions.
     std::optional<Aead> begin(uint64_t session) const;
@@ -62,6 +63,7 @@ class PacketKey {
     };
 
     const std::shared_ptr<const AeadKey> key_;
+    const KeyHash hash_;
     std::optional<Blocks> blocks_;  // absent: the next one is there
     std::optional<Aead> whole_;
 };

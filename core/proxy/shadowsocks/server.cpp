@@ -120,7 +120,7 @@ Result<InboundServer> build_shadowsocks_server(const ListenerOptions* options,
         const auto users =
             std::make_shared<const Users>(TRY(Users::read(*method, own.password, own.users)));
         reader = std::make_shared<ShadowsocksReader>(users, own.obfuscation, supplies.used_proofs);
-        packets = serve_packets(users);
+        packets = serve_packets(users, supplies.kept, supplies.listener);
     }
     InboundServer server = TRY(build_front(std::move(reader), own.security, {}, supplies, own.mux));
     if (own.udp) server.datagrams = std::move(packets);

@@ -1,5 +1,7 @@
 #include "proxy/vless/node.h"
 
+#include "options/unencrypted.h"
+
 namespace torvale {
 namespace {
 
@@ -24,6 +26,8 @@ std::shared_ptr<const NodeOptions> read_vless_options(SectionReader& reader) {
     options.datagrams = read_datagrams(reader);
     options.flow = reader.text("flow");
     options.encryption = reader.text("encryption");
+    if (options.tls.shadow_tls && (options.encryption.empty() || options.encryption == "none"))
+        remark_on_shadow_tls(reader);
     return std::make_shared<VlessOptions>(std::move(options));
 }
 
