@@ -14,6 +14,7 @@
 #include "net/stream_reader.h"
 #include "transport/grpc_client.h"
 #include "transport/grpc_stream.h"
+#include "transport/web_answer.h"
 #include "transport/websocket.h"
 #include "transport/xhttp_server.h"
 
@@ -22,13 +23,6 @@ namespace {
 
 constexpr auto kHeadLimit = std::chrono::seconds(15);  // for a request to arrive
 constexpr std::string_view kHttp2Preface = "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n";
-
-http::Reply refusal(uint16_t status, std::string_view text) {
-    http::Reply reply{.status = status, .body = std::string(text) + "\n"};
-    reply.headers.add("Content-Type", "text/plain; charset=utf-8");
-    reply.headers.add("X-Content-Type-Options", "nosniff");
-    return reply;
-}
 
 // Whether a request's path leads to the listener's. One that ends in "/" takes all that is below
 // it, too.
@@ -78,8 +72,8 @@ http::Reply accept_upgrade(const http::Headers& headers, ServeStream serve) {
 http::Reply answer(const http::RequestHead& request, const ListenerPaths& paths,
                    const ServeStream& serve) {
     if (paths.web_socket.empty() || !leads_to(paths.web_socket, path_of(request)))
-        return refusal(404, "404 page not found");
-    if (!request.headers.has_token("Upgrade", "websocket")) return refusal(400, "Bad Request");
+        return web_answer(404, "404 page not found");
+    if (!request.headers.has_token("Upgrade", "websocket")) return web_answer(400, "Bad Request");
     return accept_upgrade(request.headers, serve);
 }
 
@@ -89,12 +83,6 @@ Task<Result<bool>> speaks_http2(StreamReader* reader) {
         if (!kHttp2Preface.starts_with(text)) co_return false;
         if (text == kHttp2Preface) co_return true;
     }
-}
-
-Task<> send_refusal(std::unique_ptr<http::Http2Exchange> exchange, http::Reply reply) {
-    const bool has_body = exchange->request().method != "HEAD";
-    if (!exchange->answer(reply.status, reply.headers, has_body) || !has_body) co_return;
-    if (co_await exchange->write(as_bytes(reply.body))) (void)co_await exchange->shutdown();
 }
 
 // One request over HTTP/2.
@@ -116,11 +104,11 @@ Task<> answer(std::unique_ptr<http::Http2Exchange> exchange, const ServerTranspo
         return serve(std::make_unique<GrpcStream>(std::move(exchange)), nullptr);
     }
     if (!percent_decode_strict(path))
-        return send_refusal(std::move(exchange), refusal(400, "bad request"));
+        return send_answer(std::move(exchange), web_answer(400, "bad request"));
     const bool wants_web_socket = !paths.web_socket.empty() && leads_to(paths.web_socket, path);
-    return send_refusal(std::move(exchange), wants_web_socket
-                                                 ? refusal(500, "invalid connection, maybe HTTP/2")
-                                                 : refusal(404, "404 page not found"));
+    return send_answer(std::move(exchange),
+                       wants_web_socket ? web_answer(500, "invalid connection, maybe HTTP/2")
+                                        : web_answer(404, "404 page not found"));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "base/percent.h"
 #include "base/text.h"
 #include "http/url.h"
+#include "transport/web_answer.h"
 #include "transport/xhttp_padding.h"
 
 namespace torvale {
@@ -123,7 +124,7 @@ std::expected<void, http::Reply> read_data(const XhttpRules& rules, const http::
                                            std::optional<uint64_t> body_length, XhttpAsked& asked) {
     using enum XhttpLayout::Data;
     const auto refuse = [&](uint16_t status, string_view text) {
-        return std::unexpected(xhttp_refusal(status, text, asked.headers));
+        return std::unexpected(web_answer(status, text, asked.headers));
     };
     const uint64_t most = rules.options.max_post_bytes.high;
     const auto wanted = rules.layout.data;
@@ -208,25 +209,19 @@ std::optional<XhttpAsked::Kind> kind_of(XhttpListener::Mode mode, bool is_get, b
 
 }  // namespace
 
-http::Reply xhttp_refusal(uint16_t status, string_view text, const http::Headers& headers) {
-    http::Reply reply{.status = status, .headers = headers, .body = std::string(text) + "\n"};
-    reply.headers.add("Content-Type", "text/plain; charset=utf-8");
-    reply.headers.add("X-Content-Type-Options", "nosniff");
-    return reply;
-}
-
 std::expected<XhttpAsked, http::Reply> check_xhttp_request(const XhttpRules& rules,
                                                            const http::RequestHead& head,
                                                            std::optional<uint64_t> body_length) {
     XhttpAsked asked{.headers = common_headers(rules, head)};
     const auto refuse = [&](uint16_t status, string_view text) {
-        return std::unexpected(xhttp_refusal(status, text, asked.headers));
+        return std::unexpected(web_answer(status, text, asked.headers));
     };
     const std::string& host = rules.options.host;
     if (!host.empty() && host_of(header(head, "host")) != host_of(host))
         return refuse(404, "404 page not found");
     if (head.method == "OPTIONS") {
         add_padding(rules, asked.headers);
+        add_date(asked.headers);
         return std::unexpected(http::Reply{.status = 200, .headers = std::move(asked.headers)});
     }
     const XhttpLayout::Padding& padding = rules.layout.padding;

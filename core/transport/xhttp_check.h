@@ -38,7 +38,4 @@ std::expected<XhttpAsked, http::Reply> check_xhttp_request(const XhttpRules& rul
                                                            const http::RequestHead& head,
                                                            std::optional<uint64_t> body_length);
 
-// Such an answer: a line of text and the headers that all answers have.
-http::Reply xhttp_refusal(uint16_t status, std::string_view text, const http::Headers& headers);
-
 }  // namespace torvale

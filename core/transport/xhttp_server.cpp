@@ -10,9 +10,9 @@
 #include "base/number.h"
 #include "base/percent.h"
 #include "http/body.h"
-#include "http/date.h"
 #include "net/kept_buffers.h"
 #include "net/stream_reader.h"
+#include "transport/web_answer.h"
 #include "transport/xhttp_padding.h"
 
 namespace torvale {
@@ -22,25 +22,19 @@ using namespace std::chrono_literals;
 
 constexpr auto kPacketLimit = 15s;  // for its body to arrive, and to find room
 
-void add_date(http::Headers& headers) {
-    if (!headers.has("Date"))
-        headers.add("Date", http::write_date(std::chrono::floor<std::chrono::seconds>(
-                                std::chrono::system_clock::now())));
-}
-
 http::Reply refusal(XhttpSessions::Refusal why, const http::Headers& headers) {
     using enum XhttpSessions::Refusal;
     switch (why) {
         case Full:
-            return xhttp_refusal(500, "xhttp pre-auth buffer exceeded", {});
+            return web_answer(500, "xhttp pre-auth buffer exceeded");
         case HasAnswers:
-            return xhttp_refusal(409, "session already connected", headers);
+            return web_answer(409, "session already connected", headers);
         case HasStream:
-            return xhttp_refusal(409, "uploadQueue.reader already exists", headers);
+            return web_answer(409, "uploadQueue.reader already exists", headers);
         case Closed:
             break;
     }
-    return xhttp_refusal(500, "io: read/write on closed pipe", headers);
+    return web_answer(500, "io: read/write on closed pipe", headers);
 }
 
 // Of an answer that lasts: caches and proxies shall pass it on as it comes.
@@ -240,8 +234,8 @@ Task<std::optional<http::Reply>> XhttpServer::take_packet(XhttpAsked asked, size
         if (come.index() == 0) co_return std::nullopt;
         auto& data = std::get<1>(come);
         // Half a packet would pass for a whole one, and its repetition come too late.
-        if (!data) co_return xhttp_refusal(400, "failed to read body", {});
-        if (data->size() > left) co_return xhttp_refusal(413, "body too large", {});
+        if (!data) co_return web_answer(400, "failed to read body");
+        if (data->size() > left) co_return web_answer(413, "body too large");
         left -= data->size();
         has_ended = data->empty();
         keep(packet, std::move(*data));
@@ -252,39 +246,36 @@ Task<std::optional<http::Reply>> XhttpServer::take_packet(XhttpAsked asked, size
     const auto pushed = co_await race(session->push(asked.number, std::move(packet)),
                                       is_proven ? Token().wait() : sleep(kPacketLimit));
     if (pushed.index() == 1)
-        co_return xhttp_refusal(500, "xhttp upload queue timed out", asked.headers);
+        co_return web_answer(500, "xhttp upload queue timed out", asked.headers);
     const auto& kept = std::get<0>(pushed);
     if (!kept)
-        co_return xhttp_refusal(500,
-                                kept.error() == XhttpSession::Refusal::Closed
-                                    ? "io: read/write on closed pipe"
-                                    : "uploadQueue.reader already exists",
-                                asked.headers);
+        co_return web_answer(500,
+                             kept.error() == XhttpSession::Refusal::Closed
+                                 ? "io: read/write on closed pipe"
+                                 : "uploadQueue.reader already exists",
+                             asked.headers);
     settle.kept = *kept;
     http::Reply reply{.status = 200, .headers = std::move(asked.headers)};
     if (is_empty) reply.headers.add("Cache-Control", "no-store");
+    add_date(reply.headers);
     co_return reply;
 }
 
 Task<http::Reply> XhttpServer::answer(http::Request* request, TaskScope scope, ServeStream serve) {
-    const auto finish = [](http::Reply reply) {
-        add_date(reply.headers);
-        return reply;
-    };
     auto asked = check_xhttp_request(rules_, request->head, body_length(request->head));
-    if (!asked) co_return finish(std::move(asked.error()));
+    if (!asked) co_return std::move(asked.error());
     if (asked->kind == XhttpAsked::Kind::Packet) {
         auto reply = co_await take_packet(
             std::move(*asked), request->head.size, [request] { return request->body.read(); },
             scope);
-        if (reply) co_return finish(std::move(*reply));
+        if (reply) co_return std::move(*reply);
         co_return http::Reply{.status = 0, .upgrade = [](std::unique_ptr<Stream>) -> Task<> {
                                   return std::monostate();
                               }};
     }
     auto framing = http::request_framing(request->head);
     auto begun = begin(*asked, scope, std::move(serve));
-    if (!begun) co_return finish(std::move(begun.error()));
+    if (!begun) co_return std::move(begun.error());
     const bool looks_like_events =
         asked->kind != XhttpAsked::Kind::Both && !rules_.options.no_sse_header;
     http::Headers headers = streaming(std::move(asked->headers), looks_like_events);
@@ -305,7 +296,6 @@ Task<> XhttpServer::serve_http1(std::unique_ptr<Stream> stream, http::Headers he
 Task<> XhttpServer::answer(std::unique_ptr<http::Http2Exchange> exchange, TaskScope scope,
                            ServeStream serve) {
     const http::RequestHead& head = exchange->request();
-    const bool is_head = head.method == "HEAD";
     std::optional<http::Reply> reply;
     const auto length = parse_number<uint64_t>(head.headers.find("Content-Length").value_or(""));
     auto asked = check_xhttp_request(rules_, head, length);
@@ -326,12 +316,7 @@ Task<> XhttpServer::answer(std::unique_ptr<http::Http2Exchange> exchange, TaskSc
         }
         reply = std::move(begun.error());
     }
-    add_date(reply->headers);
-    if (!reply->body.empty())
-        reply->headers.add("Content-Length", std::to_string(reply->body.size()));
-    const bool has_body = !is_head && !reply->body.empty();
-    if (!exchange->answer(reply->status, reply->headers, has_body) || !has_body) co_return;
-    if (co_await exchange->write(as_bytes(reply->body))) (void)co_await exchange->shutdown();
+    co_await send_answer(std::move(exchange), std::move(*reply));
 }
 
 }  // namespace torvale
