@@ -9,6 +9,7 @@ std::shared_ptr<const ListenerOptions> read_anytls_listener(SectionReader& reade
     options.users = read_login_map(reader);
     check_passwords(options.users, "anytls");
     options.padding_scheme = reader.text("padding-scheme");
+    reader.not_applied("reality-config", "this type does not use REALITY");
     options.security = read_listener_security(reader, SecurityBlocks::AllButReality);
     require_security(reader, options.security,
                      "disallow using AnyTLS without certificates/shadow-tls/res-tls/jls/"

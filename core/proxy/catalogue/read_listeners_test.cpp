@@ -173,6 +173,9 @@ TEST(ReadListeners, SaysWhatIsWrongWithOptionsOfAKind) {
          skipped + "reality: a negative max-time-difference lets no client in"},
         {"vmess", reality + ", limit-fallback-download: {bytes-per-sec: 0x8000000000000000}}",
          skipped + "reality: limit-fallback-download takes values below 2^63"},
+        {"anytls", "reality-config: {dest: 'a:1'}",
+         "listener_option listeners[0] n: reality-config is ignored: this type does not use "
+         "REALITY"},
         {"anytls", "jls-config: {enable: true, dest: '[::1]:443'}",
          skipped + "jls: invalid dest address \"[::1]:443\""},
         {"anytls", "jls-config: {enable: true, dest: 'a:443', users: [{username: a}]}",
