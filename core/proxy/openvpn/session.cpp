@@ -261,6 +261,8 @@ Task<Result<>> Session::lose_patience() {
     if (!control_.is_open() && std::holds_alternative<SigningKeys>(settings_->wrap))
         reason +=
             ": the server says nothing, as it does when tls-auth, key-direction or auth differ";
+    if (!control_.is_open() && std::holds_alternative<HidingKeys>(settings_->wrap))
+        reason += ": the server says nothing, as it does when it has another tls-crypt key";
     co_return fail(ErrorKind::TimedOut, reason);
 }
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "base/base64.h"
 #include "outbound/node_stack.h"
 #include "proxy/wireguard/carrier.h"
 #include "proxy/wireguard/settings.h"
@@ -49,8 +50,8 @@ Task<Result<std::shared_ptr<TunnelSession>>> open_tunnel(std::shared_ptr<const N
     co_return session;
 }
 
-std::string client_of(const WireGuardOptions& options) {
-    std::string client = options.private_key;
+std::string client_of(const TunnelSettings& settings, const WireGuardOptions& options) {
+    std::string client = to_base64(settings.key.public_key());
     for (const WireGuardPeer& peer : options.peers)
         client += fmt::format(" {}@{}:{}", peer.public_key, peer.server.server, peer.server.port);
     return client;
@@ -81,7 +82,7 @@ Result<std::shared_ptr<Outbound>> build_wireguard(const NodeConfig& node,
     const auto settings =
         std::make_shared<const TunnelSettings>(TRY(wireguard::read_settings(options)));
     const auto own = std::make_shared<const Node>(settings, dial_settings_of(node), supplies.scope,
-                                                  supplies.tunnels, client_of(options),
+                                                  supplies.tunnels, client_of(*settings, options),
                                                   all_settings_of(node, options));
     return make_tunnel_outbound(
         {.info = tunnel_node_info(node, own->dial, settings->peers[0].server),

@@ -74,6 +74,20 @@ Result<std::vector<IpAddress>> read_own_addresses(const WireGuardOptions& option
     return addresses;
 }
 
+// A key that gives everybody the same secret is none.
+Result<> check_keys(const X25519PrivateKey& own, const std::vector<PeerSettings>& peers) {
+    for (size_t i = 0; i < peers.size(); ++i) {
+        if (!own.agree(peers[i].public_key))
+            return refuse(fmt::format("wireguard device: the public key of peer {} is no key", i));
+        const auto before = std::span(peers).first(i);
+        if (std::ranges::find(before, peers[i].public_key, &PeerSettings::public_key) !=
+            before.end())
+            return refuse(
+                fmt::format("wireguard device: peer {} has the public key of another", i));
+    }
+    return {};
+}
+
 Result<Header> read_header(std::string_view text) {
     const auto ends = split_once(text, "-").value_or(std::pair(text, text));
     const auto least = parse_written_number<uint32_t>(ends.first);
@@ -210,9 +224,11 @@ Result<TunnelSettings> read_settings(const WireGuardOptions& options) {
     if (options.dns && options.dns->empty())
         return fail(ErrorKind::Unsupported,
                     "none of the wireguard dns servers is a plain udp or tcp server");
+    const X25519PrivateKey key(TRY(decode_key(options.private_key, "private key")));
+    TRY(check_keys(key, peers));
     const bool has_keepalive = options.persistent_keepalive <= UINT16_MAX;
     return TunnelSettings{
-        .key = X25519PrivateKey(TRY(decode_key(options.private_key, "private key"))),
+        .key = key,
         .addresses = std::move(addresses),
         .peers = std::move(peers),
         .dns_servers = options.dns.value_or(std::vector<PlainDnsServer>()),
