@@ -5,8 +5,11 @@
 #include <algorithm>
 
 #include "base/base64.h"
+#include "base/big_endian.h"
 #include "dial/context.h"
+#include "dns/message.h"
 #include "http/http3.h"
+#include "net/stream_reader.h"
 #include "net/system_sockets.h"
 #include "net/testing.h"
 #include "netstack/icmp.h"
@@ -96,6 +99,8 @@ struct Server {
         answer.add(":status", status);
         must(co_await request->send_fields(std::move(answer)));
         if (status != "200") co_return;
+        if (asked.contains("=10.0.0.53:53 "))
+            co_return co_await answer_question(std::move(request));
         if (!settings.datagrams) co_return co_await echo(std::move(request));
         scope.spawn_until_cancelled(send_packets(connection, id));
         scope.spawn_until_cancelled(read_capsules(std::move(request)));
@@ -105,6 +110,21 @@ struct Server {
             for (Buffer& datagram : *datagrams)
                 if (http::take_request(datagram) == id) far.receive(datagram.data().subspan(1));
         }
+    }
+
+    static Task<> answer_question(std::unique_ptr<Stream> stream) {
+        StreamReader reader(*stream);
+        const auto size = big_endian<uint16_t>(must(co_await reader.need(2)).first(2));
+        const Bytes bytes = must(co_await reader.need(2 + size)).subspan(2, size);
+        const dns::Message query = must(dns::decode(bytes));
+        dns::Message answer = dns::respond(query, dns::Code::NoError);
+        if (query.questions[0].type == dns::Type::A)
+            answer.answers = {dns::address_record(query.questions[0].name, kFar, 60)};
+        const auto message = dns::encode(answer);
+        std::vector<uint8_t> framed{uint8_t(message.size() >> 8), uint8_t(message.size())};
+        framed.insert(framed.end(), message.begin(), message.end());
+        must(co_await stream->write(framed));
+        (void)co_await stream->read();
     }
 
     Task<> send_packets(std::shared_ptr<quic::Connection> connection, uint64_t id) {
@@ -151,6 +171,8 @@ Result<std::shared_ptr<Outbound>> build_client(const Server& server, std::string
     options->uri = "https://tunnel.test/path";
     options->server_name = "anything.test";
     options->network = std::move(network);
+    options->remote_dns = true;
+    options->dns = {"tcp://10.0.0.53"};
     return build_masque(
         {.name = "masque", .udp = true, .options = options},
         {.scope = server.scope, .tls = make_tls_connectors(TrustStore::with({}), nullptr)});
@@ -196,6 +218,11 @@ TEST(Masque, CarriesConnectionsAlone) {
                   ":method=CONNECT :authority=10.0.0.2:7 accept-encoding=gzip "
                   "user-agent=quic-go HTTP/3 ");
         EXPECT_FALSE(co_await client->open_udp(context(), SocketAddress{kFar, 7}));
+
+        server.asked.clear();
+        const auto named = must(co_await client->dial_tcp(context(), DomainAddress{"a.test", 7}));
+        EXPECT_TRUE(server.asked.contains("=10.0.0.53:53 ") &&
+                    server.asked.contains("=10.0.0.2:7 "));
         server.status = "403";
         const auto refused = co_await client->dial_tcp(context(), SocketAddress{kFar, 7});
         EXPECT_TRUE(refused.error().text().contains("MASQUE CONNECT rejected: 403 Forbidden"));

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "async/runtime.h"
+#include "async/sync.h"
 #include "base/base64.h"
 #include "base/random.h"
 #include "crypto/aead.h"
@@ -77,6 +78,7 @@ class Peer {
         scope.spawn_until_cancelled(receive(&stack));
         co_await over_.wait();
         co_await tracker->close_and_wait();
+        socket_.reset();  // which belongs to this loop
     }
     static Task<> give(std::unique_ptr<Stream> stream) {
         const std::vector<uint8_t> data(1 << 18);
@@ -94,8 +96,12 @@ class Peer {
         for (;;) {
             for (Buffer& packet : co_await stack->packets_to_send())
                 engine_.send(std::move(packet), Clock::now());
-            (void)co_await socket_->send(engine_.take_datagrams());
+            co_await flush();
         }
+    }
+    Task<> flush() {
+        const auto lock = co_await sending_.lock();
+        (void)co_await socket_->send(engine_.take_datagrams());
     }
     Task<> receive(TunnelStack* stack) {
         for (;;) {
@@ -106,12 +112,14 @@ class Peer {
                     engine_.receive(one.data.mutable_data(), *one.peer.socket(), Clock::now());
                 if (!packet.empty()) stack->receive(packet);
             }
+            co_await flush();
             co_await Yield{};
         }
     }
 
     Engine engine_;
     std::unique_ptr<UdpSocket> socket_;
+    Mutex sending_;
     const Token over_;
     std::thread thread_;
 };
