@@ -65,8 +65,7 @@ rules: ['MATCH,masque']
                 ["pq-enabled", "false"], ["accept-encoding", "gzip"]]])
 
             server.process.send_signal(signal.SIGUSR1)
-            until(lambda: self.answers(port), 20)
-            self.assertEqual(server.count("request"), 2)
+            until(lambda: self.answers(port) and server.count("request") == 2, 20)
 
     def answers(self, port):
         try:
