@@ -27,6 +27,8 @@ class ReplayFilter {
         return true;
     }
 
+    bool contains(Bytes random) const { return known_.contains(std::string(as_text(random))); }
+
   private:
     std::unordered_set<std::string> known_;
     std::deque<std::string_view> in_order_;  // into the set, whose strings stay where they are

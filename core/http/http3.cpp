@@ -176,6 +176,11 @@ Task<Result<Buffer>> Http3Stream::read() {
     co_return co_await frames_.read();
 }
 
+void Http3Stream::reset() {
+    constexpr uint64_t kInternalError = 0x102;
+    static_cast<quic::QuicStream&>(*below_).reset(kInternalError);
+}
+
 Task<Result<>> Http3Stream::write(Bytes data) {
     if (data.empty()) co_return Result<>{};
     co_return co_await below_->write_buffer(frame_of(kData, data));

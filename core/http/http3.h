@@ -45,7 +45,7 @@ class Http3Frames {
 class Http3Stream final : public LayeredStream {
   public:
     // `early` was read from the stream already.
-    explicit Http3Stream(std::unique_ptr<Stream> below, Buffer early = {})
+    explicit Http3Stream(std::unique_ptr<quic::QuicStream> below, Buffer early = {})
         : LayeredStream(std::move(below)), frames_(*below_, std::move(early)) {}
 
     Task<Result<>> send_fields(Headers fields);
@@ -55,6 +55,7 @@ class Http3Stream final : public LayeredStream {
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> write_buffer(Buffer buffer) override;
     Task<Result<>> shutdown() override { return below_->shutdown(); }
+    void reset();  // what was said so far is not all
     FrameHint frame_hint() const override { return {.head_room = kLongestFrameHead}; }
 
   private:

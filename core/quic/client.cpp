@@ -30,9 +30,10 @@ Task<Result<std::shared_ptr<Connection>>> dial_address(const NodeOptions* node, 
     }
     session = hopping(std::move(session), server, node->hops, std::move(open));
     session = disguised(std::move(session), CO_TRY(make_disguise(node->disguise)));
-    co_return co_await connect(std::move(session), server,
-                               {node->tls, node->server.host_text(), node->transport},
-                               std::move(context), std::move(scope));
+    co_return co_await connect(
+        std::move(session), server,
+        {node->tls, node->server.host_text(), node->transport, node->handshake}, std::move(context),
+        std::move(scope));
 }
 
 }  // namespace
@@ -46,15 +47,21 @@ Task<Result<std::shared_ptr<Connection>>> connect(std::unique_ptr<PacketSession>
     };
     const auto owner = std::make_shared<Owner>(std::move(options.tls));
     const auto until = context.deadline.value_or(Clock::now() + kHandshakeLimit);
-    owner->handshake =
-        CO_TRY(co_await owner->connector->begin(std::move(options.host), std::move(context)));
-    const auto driver =
-        CO_TRY(Driver::to_server(std::make_shared<Port>(std::move(session)), server,
-                                 {owner->handshake->session(), owner}, options.transport));
+    std::unique_ptr<TlsSession> tls;
+    if (options.handshake) {
+        tls = make_tls_session(CO_TRY(options.handshake()));
+    } else {
+        owner->handshake =
+            CO_TRY(co_await owner->connector->begin(std::move(options.host), std::move(context)));
+        tls = make_tls_session(owner->handshake->session(), owner);
+    }
+    const auto driver = CO_TRY(Driver::to_server(std::make_shared<Port>(std::move(session)), server,
+                                                 std::move(tls), options.transport));
     auto connection = std::make_shared<Connection>(driver);
     if (!scope.spawn(Driver::run(driver, scope.token()))) co_return fail(ErrorKind::Cancelled);
     const Result<> outcome = co_await timeout(until - Clock::now(), driver->shake_hands());
-    if (!outcome) co_return fail(owner->handshake->explain(outcome.error()));
+    if (!outcome && owner->handshake) co_return fail(owner->handshake->explain(outcome.error()));
+    CO_TRY(outcome);
     co_return connection;
 }
 

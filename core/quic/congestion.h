@@ -16,6 +16,11 @@ struct RoundTrip {
     Clock::duration shortest{};
 };
 
+struct PacketCounts {
+    uint64_t sent = 0;  // but for those that only acknowledge
+    uint64_t lost = 0;
+};
+
 struct SentPacket {
     int64_t number;
     size_t size;

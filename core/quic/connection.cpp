@@ -1,10 +1,8 @@
 #include "quic/connection.h"
 
 #include <fmt/format.h>
-#include <openssl/ssl.h>
 
 #include "quic/driver.h"
-#include "tls/library.h"
 
 namespace torvale::quic {
 
@@ -86,15 +84,20 @@ RoundTrip Connection::round_trip() const {
     return driver_->controller().round_trip();
 }
 
+PacketCounts Connection::packets() const {
+    return driver_->controller().packets();
+}
+
 size_t Connection::datagram_size() const {
     return driver_->datagram_size();
 }
 
 std::string Connection::alpn() const {
-    const uint8_t* name = nullptr;
-    unsigned size = 0;
-    SSL_get0_alpn_selected(driver_->tls(), &name, &size);
-    return std::string(as_text({name, size}));
+    return driver_->tls().alpn();
+}
+
+std::string Connection::peer_name() const {
+    return driver_->tls().peer_name();
 }
 
 SocketAddress Connection::peer_address() const {
@@ -107,11 +110,7 @@ SocketAddress Connection::local_address() const {
 
 Result<std::vector<uint8_t>> Connection::export_key(std::string_view label, Bytes context,
                                                     size_t size) const {
-    std::vector<uint8_t> key(size);
-    if (!SSL_export_keying_material(driver_->tls(), key.data(), size, label.data(), label.size(),
-                                    context.data(), context.size(), 1))
-        return fail(take_library_error(ErrorKind::Other));
-    return key;
+    return driver_->tls().export_key(label, context, size);
 }
 
 }  // namespace torvale::quic

@@ -74,9 +74,12 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // From now on, another controller.
     void control_by(std::unique_ptr<CongestionController> controller);
     RoundTrip round_trip() const;
+    PacketCounts packets() const;
     size_t datagram_size() const;  // of UDP's payload
 
     std::string alpn() const;  // empty when none was agreed
+    std::string peer_name()
+        const;  // of a user whom the handshake itself has recognised; else empty
     SocketAddress peer_address() const;
     SocketAddress local_address() const;
 

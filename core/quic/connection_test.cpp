@@ -292,6 +292,19 @@ TEST(Quic, KeepsLittleThatNobodyTakes) {
     }());
 }
 
+TEST(Quic, LetsClientsProveTheirAddress) {
+    Runtime().run([]() -> Task<> {
+        QuicEnds ends;
+        ServerOptions options = ends.server_options();
+        options.most_unproven = 0;  // as if many were under way
+        ends.listen(std::move(options));
+        const auto client = must(co_await ends.dial());
+        must(co_await must(co_await client->open())->write(as_bytes("x")));
+        const auto server = must(co_await ends.listener->accept());
+        EXPECT_EQ(as_text(must(co_await must(co_await server->accept())->read()).data()), "x");
+    }());
+}
+
 TEST(Quic, TellsWhyAHandshakeFails) {
     Runtime().run([]() -> Task<> {
         QuicEnds ends;

@@ -60,6 +60,7 @@ struct ControllerSlot::Events {
             .lost =
                 [](auto* self, auto* stat, auto* packet, auto now) {
                     ControllerSlot& to = slot(self, stat);
+                    ++to.packets_.lost;
                     to.controller_->lost(packet_of(*packet), from_stamp(now));
                     to.apply();
                 },
@@ -85,6 +86,7 @@ struct ControllerSlot::Events {
             .sent =
                 [](auto* self, auto* stat, auto* packet) {
                     ControllerSlot& to = slot(self, stat);
+                    ++to.packets_.sent;
                     to.controller_->sent(packet_of(*packet), stat->bytes_in_flight);
                     to.apply();
                 },

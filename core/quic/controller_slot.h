@@ -41,6 +41,7 @@ class ControllerSlot {
     // What the library's state says now.
     uint64_t in_flight() const { return stat_ ? stat_->bytes_in_flight : 0; }
     RoundTrip round_trip() const;
+    const PacketCounts& packets() const { return packets_; }
 
     // The library forgets what is under way when a peer has moved and it may say no more to the new
     // address until it hears from there. Lets it look again at that time, so that it goes back to
@@ -58,6 +59,7 @@ class ControllerSlot {
     std::unique_ptr<CongestionController> controller_;
     ngtcp2_conn_stat* stat_ = nullptr;  // the connection's; null before the first event
     size_t datagram_size_ = 0;
+    PacketCounts packets_;
     bool is_open_ = true;
 };
 

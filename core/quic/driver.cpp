@@ -9,19 +9,21 @@
 #include "async/race.h"
 #include "base/random.h"
 #include "quic/cubic.h"
-#include "quic/tls_backend.h"
-#include "tls/library.h"
+
+// The library's own, which its headers don't show.
+extern "C" int ngtcp2_conn_start_pmtud(ngtcp2_conn* connection);
+extern "C" void ngtcp2_conn_stop_pmtud(ngtcp2_conn* connection);
 
 namespace torvale::quic {
 namespace {
 
-constexpr size_t kLargestPacket = 1452;  // what most networks carry, less the headers below
-constexpr size_t kHeadRoom = 32;         // for a disguise
-constexpr size_t kMostPackets = 64;      // that leave together
+constexpr size_t kHeadRoom = 32;     // for a disguise
+constexpr size_t kMostPackets = 64;  // that leave together
 constexpr size_t kServerIdSize = 8;
 constexpr auto kFirstRoundTrip = std::chrono::milliseconds(100);
 constexpr auto kLastWords = std::chrono::seconds(5);  // for what was written to arrive
 constexpr auto kPeerIsSilent = std::chrono::seconds(1);
+constexpr auto kBetweenLooks = std::chrono::seconds(5);
 
 // The library keeps addresses at any place in memory, and no longer than they are.
 SocketAddress read_address(const ngtcp2_addr& raw) {
@@ -95,6 +97,8 @@ struct Driver::Callbacks {
         };
         list.handshake_completed = [](ngtcp2_conn*, void* user) {
             driver(user).is_ready_ = true;
+            driver(user).ready_since_ = Clock::now();
+            driver(user).next_look_ = Clock::now() + kBetweenLooks;
             driver(user).changed_.wake_all();
             return 0;
         };
@@ -148,11 +152,13 @@ struct Driver::Callbacks {
     }
 };
 
-Driver::Driver(std::shared_ptr<Port> port, Session session, const TransportOptions& options)
+Driver::Driver(std::shared_ptr<Port> port, std::unique_ptr<TlsSession> tls,
+               const TransportOptions& options)
     : port_(std::move(port)),
-      session_(std::move(session)),
+      tls_(std::move(tls)),
       slot_(options.controller ? options.controller(Clock::now(), NGTCP2_MAX_UDP_PAYLOAD_SIZE)
                                : std::make_unique<Cubic>(NGTCP2_MAX_UDP_PAYLOAD_SIZE)),
+      probes_mtu_(options.probes_mtu),
       send_window_(options.send_window),
       report_after_(std::min(options.stream_window, options.connection_window) / 16) {
     ngtcp2_path_storage_zero(&path_);
@@ -198,9 +204,9 @@ ngtcp2_transport_params Driver::params(const TransportOptions& options) {
 }
 
 Result<std::shared_ptr<Driver>> Driver::to_server(std::shared_ptr<Port> port, SocketAddress server,
-                                                  Session session,
+                                                  std::unique_ptr<TlsSession> tls,
                                                   const TransportOptions& options) {
-    std::shared_ptr<Driver> made(new Driver(std::move(port), std::move(session), options));
+    std::shared_ptr<Driver> made(new Driver(std::move(port), std::move(tls), options));
     made->peer_ = server;
     made->local_.ip.family = server.ip.family;
     const ngtcp2_path path = made->path_to(made->local_, server);
@@ -219,16 +225,19 @@ Result<std::shared_ptr<Driver>> Driver::to_server(std::shared_ptr<Port> port, So
 }
 
 Result<std::shared_ptr<Driver>> Driver::to_client(std::shared_ptr<Port> port, const Hello& hello,
-                                                  Session session, const TransportOptions& options,
+                                                  std::unique_ptr<TlsSession> tls,
+                                                  const TransportOptions& options,
                                                   Clock::duration handshake_limit,
                                                   ConnectionIds* ids) {
-    std::shared_ptr<Driver> made(new Driver(std::move(port), std::move(session), options));
+    std::shared_ptr<Driver> made(new Driver(std::move(port), std::move(tls), options));
     const ngtcp2_path path = made->path_to(hello.local, hello.peer);
     const ngtcp2_cid id = random_id(kServerIdSize);
     ngtcp2_settings how = settings(options);
     how.handshake_timeout = handshake_limit.count();
     ngtcp2_transport_params wishes = params(options);
-    wishes.original_dcid = hello.head.dcid;
+    wishes.original_dcid = hello.asked_for.value_or(hello.head.dcid);
+    wishes.retry_scid_present = hello.asked_for.has_value();
+    wishes.retry_scid = hello.head.dcid;
     wishes.stateless_reset_token_present = 1;
     ids->make_reset_token(id, wishes.stateless_reset_token);
     const ControllerSlot::ForNextConnection controller(&made->slot_);
@@ -246,7 +255,8 @@ Result<std::shared_ptr<Driver>> Driver::to_client(std::shared_ptr<Port> port, co
 }
 
 void Driver::start(const TransportOptions& options) {
-    join(session_.tls, conn_);
+    tls_->join(conn_);
+    ngtcp2_conn_set_tls_native_handle(conn_, tls_.get());
     if (options.keep_alive.count() > 0)
         ngtcp2_conn_set_keep_alive_timeout(conn_, Clock::duration(options.keep_alive).count());
 }
@@ -320,8 +330,20 @@ Task<Result<>> Driver::write_packets() {
     co_return fail(*failure_);
 }
 
+// The library tries larger packets once. When they are lost because the path was full just then,
+// they would stay small for good.
+void Driver::look_for_room() {
+    constexpr size_t kUsualRoom = 1300;
+    if (Clock::now() < next_look_) return;
+    next_look_ = Clock::now() + kBetweenLooks;
+    if (datagram_size() >= kUsualRoom) return;
+    ngtcp2_conn_stop_pmtud(conn_);
+    ngtcp2_conn_start_pmtud(conn_);
+}
+
 DatagramBatch Driver::make_packets() {
     DatagramBatch batch;
+    if (probes_mtu_) look_for_room();
     CongestionController& controller = slot_.controller();
     const size_t size = datagram_size();
     const auto pace = controller.pace();
@@ -481,8 +503,8 @@ void Driver::fail_library(int code) {
             ngtcp2_connection_close_error_set_transport_error_tls_alert(&farewell_, alert, nullptr,
                                                                         0);
             says_farewell_ = true;
-            return end(lost(ErrorKind::Other, By::Handshake, farewell_.error_code, {},
-                            take_library_error(ErrorKind::Other)));
+            return end(
+                lost(ErrorKind::Other, By::Handshake, farewell_.error_code, {}, tls_->failure()));
         }
         default:
             ngtcp2_connection_close_error_set_transport_error_liberr(&farewell_, code, nullptr, 0);

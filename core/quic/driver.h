@@ -19,10 +19,11 @@
 #include "quic/options.h"
 #include "quic/pacer.h"
 #include "quic/port.h"
-
-struct ssl_st;
+#include "quic/tls_session.h"
 
 namespace torvale::quic {
+
+inline constexpr size_t kLargestPacket = 1452;  // what most networks carry, less the headers below
 
 // One stream, shared by the connection and whoever uses it.
 struct StreamState {
@@ -73,22 +74,19 @@ class ConnectionIds {
 // keeps it, not those who use the connection, so that it ends when nobody does.
 class Driver : public std::enable_shared_from_this<Driver> {
   public:
-    // What the handshake is made with, kept as long as the connection.
-    struct Session {
-        ssl_st* tls;
-        std::shared_ptr<void> owner;
-    };
-
     static Result<std::shared_ptr<Driver>> to_server(std::shared_ptr<Port> port,
-                                                     SocketAddress server, Session session,
+                                                     SocketAddress server,
+                                                     std::unique_ptr<TlsSession> tls,
                                                      const TransportOptions& options);
     struct Hello {
         ngtcp2_pkt_hd head;
         SocketAddress local;
         SocketAddress peer;
+        std::optional<ngtcp2_cid> asked_for =
+            {};  // where the client had to come back: its first id
     };
     static Result<std::shared_ptr<Driver>> to_client(std::shared_ptr<Port> port, const Hello& hello,
-                                                     Session session,
+                                                     std::unique_ptr<TlsSession> tls,
                                                      const TransportOptions& options,
                                                      Clock::duration handshake_limit,
                                                      ConnectionIds* ids);
@@ -125,14 +123,15 @@ class Driver : public std::enable_shared_from_this<Driver> {
 
     ControllerSlot& controller() { return slot_; }
     size_t datagram_size() const { return ngtcp2_conn_get_path_max_tx_udp_payload_size(conn_); }
-    ssl_st* tls() const { return session_.tls; }
+    const TlsSession& tls() const { return *tls_; }
     SocketAddress peer() const;
     SocketAddress local() const;
 
   private:
     struct Callbacks;
 
-    Driver(std::shared_ptr<Port> port, Session session, const TransportOptions& options);
+    Driver(std::shared_ptr<Port> port, std::unique_ptr<TlsSession> tls,
+           const TransportOptions& options);
     static ngtcp2_settings settings(const TransportOptions& options);
     static ngtcp2_transport_params params(const TransportOptions& options);
     void start(const TransportOptions& options);
@@ -143,6 +142,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     ngtcp2_ssize write_packet(std::span<uint8_t> room);
     Buffer closing_packet();
     Task<> wait_for_work();
+    void look_for_room();
     void wake() {
         is_woken_ = true;
         to_write_.wake_all();
@@ -174,11 +174,12 @@ class Driver : public std::enable_shared_from_this<Driver> {
     bool has_last_words() const;
 
     const Buffer* next_datagram();
+    void keep_for_later(Buffer datagram);
     void drop_datagram();
     void got_datagram(Bytes data);
 
     std::shared_ptr<Port> port_;
-    const Session session_;
+    const std::unique_ptr<TlsSession> tls_;
     ControllerSlot slot_;
     ngtcp2_conn* conn_ = nullptr;
     ConnectionIds* ids_ = nullptr;  // null for clients
@@ -213,6 +214,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     std::deque<std::shared_ptr<StreamState>> opened_;   // by the peer
     WaitList acceptable_;
     WaitList room_;  // for more streams
+    const bool probes_mtu_;
     const uint64_t send_window_;
     const uint64_t report_after_;  // bytes read
     uint64_t unacked_ = 0;         // bytes sent
@@ -220,6 +222,10 @@ class Driver : public std::enable_shared_from_this<Driver> {
 
     std::deque<Buffer> datagrams_;
     size_t datagram_bytes_ = 0;
+    std::vector<Buffer> long_datagrams_;  // for which the path may turn out to have room
+    size_t room_then_ = 0;                // that it had
+    Clock::time_point ready_since_{};
+    Clock::time_point next_look_ = Clock::time_point::max();
     std::deque<Buffer> received_datagrams_;
     size_t received_bytes_ = 0;
     WaitList datagram_came_;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "quic/driver.h"
@@ -323,9 +324,33 @@ void Driver::drop_datagram() {
 }
 
 const Buffer* Driver::next_datagram() {
-    while (!datagrams_.empty() && datagrams_.front().size() > largest_datagram())
-        drop_datagram();
+    const size_t room = largest_datagram();
+    if (!long_datagrams_.empty() && room != room_then_) {
+        for (Buffer& datagram : std::exchange(long_datagrams_, {}) | std::views::reverse) {
+            datagram_bytes_ += datagram.size();
+            datagrams_.push_front(std::move(datagram));
+        }
+    }
+    while (!datagrams_.empty() && datagrams_.front().size() > room) {
+        Buffer datagram = std::move(datagrams_.front());
+        datagram_bytes_ -= datagram.size();
+        datagrams_.pop_front();
+        keep_for_later(std::move(datagram));
+    }
     return datagrams_.empty() ? nullptr : &datagrams_.front();
+}
+
+// A new connection still finds out how much its path carries, which takes a round trip or two. What
+// comes meanwhile is often the beginning of another connection, which would wait long for a second
+// try.
+void Driver::keep_for_later(Buffer datagram) {
+    constexpr auto kFindingOut = std::chrono::seconds(1);
+    constexpr size_t kMostKept = 256;
+    if (Clock::now() > ready_since_ + kFindingOut) return long_datagrams_.clear();
+    room_then_ = largest_datagram();
+    const size_t missing = datagram.size() - room_then_;
+    if (datagram_size() + missing <= kLargestPacket && long_datagrams_.size() < kMostKept)
+        long_datagrams_.push_back(std::move(datagram));
 }
 
 void Driver::got_datagram(Bytes data) {

@@ -14,6 +14,7 @@
 #include "async/sync.h"
 #include "base/random.h"
 #include "crypto/hash.h"
+#include "crypto/replay_filter.h"
 #include "quic/driver.h"
 #include "tls/acceptor.h"
 
@@ -38,6 +39,9 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
         if (!has_reset_secret_) choose_reset_secret();
     }
 
+    void set_guard(std::unique_ptr<Guard> guard) { guard_ = std::move(guard); }
+    const std::shared_ptr<Port>& port() const { return port_; }
+
     static Task<> run(std::shared_ptr<Hub> self) {
         const auto outcome = co_await race(self->receive(), self->scope_.token().wait());
         if (outcome.index() == 0) self->failure_ = std::get<0>(outcome).error();
@@ -53,7 +57,10 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
     SocketAddress local_address() const { return port_->local_address(); }
 
     void add(Bytes id, Driver* driver) override { drivers_[std::string(as_text(id))] = driver; }
-    void remove(Bytes id) override { drivers_.erase(std::string(as_text(id))); }
+    void remove(Bytes id) override {
+        drivers_.erase(std::string(as_text(id)));
+        if (guard_) ended_.insert(id);
+    }
     void make_reset_token(const ngtcp2_cid& id, uint8_t* token) const override {
         ngtcp2_crypto_generate_stateless_reset_token(token, reset_secret_, sizeof reset_secret_,
                                                      &id);
@@ -64,6 +71,7 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
     // clients of the one before, who would else wait for it in vain.
     void choose_reset_secret() {
         has_reset_secret_ = true;
+        if (!options_->tls) return fill_random(reset_secret_);
         const TlsStream::Session session = options_->tls->start_session();
         const EVP_PKEY* key = session ? SSL_get_privatekey(session.get()) : nullptr;
         bssl::ScopedCBB encoded;
@@ -93,6 +101,9 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
         if (packet.empty()) return;  // the library ends the program over it
         ngtcp2_version_cid ids;
         const int code = ngtcp2_pkt_decode_version_cid(&ids, packet.data(), packet.size(), kIdSize);
+        if (guard_)
+            return take_guarded(code == 0 ? Bytes(ids.dcid, ids.dcidlen) : Bytes(), packet, local,
+                                peer);
         if (code == NGTCP2_ERR_VERSION_NEGOTIATION) return offer_versions(ids, peer, answers);
         if (code != 0) return;
         const Bytes id(ids.dcid, ids.dcidlen);
@@ -102,18 +113,81 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
         const bool is_long = packet[0] & 0x80;
         if (!is_long)
             reset(id, packet.size(), peer, answers);
-        else if (ngtcp2_accept(&hello.head, packet.data(), packet.size()) == 0)
+        else if (ngtcp2_accept(&hello.head, packet.data(), packet.size()) == 0 &&
+                 has_proven_address(&hello, answers))
             welcome(hello, packet);
     }
 
-    void welcome(const Driver::Hello& hello, Bytes packet) {
+    // A flood of beginnings from made-up addresses costs a handshake each. Where many are under
+    // way, a client first has to show that it hears us.
+    bool has_proven_address(Driver::Hello* hello, DatagramBatch* answers) {
+        constexpr ngtcp2_duration kTokenLife = 10 * NGTCP2_SECONDS;
+        const ngtcp2_vec& token = hello->head.token;
+        sockaddr_storage peer;
+        const socklen_t peer_size = to_sockaddr(hello->peer, peer);
+        const auto* address = reinterpret_cast<const sockaddr*>(&peer);
+        if (token.len > 0 && token.base[0] == NGTCP2_CRYPTO_TOKEN_MAGIC_RETRY) {
+            ngtcp2_cid first;
+            if (ngtcp2_crypto_verify_retry_token(&first, token.base, token.len, reset_secret_,
+                                                 sizeof reset_secret_, hello->head.version, address,
+                                                 peer_size, &hello->head.dcid, kTokenLife,
+                                                 to_stamp(Clock::now())) != 0)
+                return false;
+            hello->asked_for = first;
+            return true;
+        }
+        if (unproven_ < options_->most_unproven) return true;
+        ngtcp2_cid id{kIdSize, {}};
+        fill_random({id.data, id.datalen});
+        uint8_t fresh[NGTCP2_CRYPTO_MAX_RETRY_TOKENLEN];
+        const ngtcp2_ssize size = ngtcp2_crypto_generate_retry_token(
+            fresh, reset_secret_, sizeof reset_secret_, hello->head.version, address, peer_size,
+            &id, &hello->head.dcid, to_stamp(Clock::now()));
+        if (size <= 0) return false;
+        Buffer packet = Buffer::take(600);
+        const auto room = packet.free_space();
+        const ngtcp2_ssize written = ngtcp2_crypto_write_retry(
+            room.data(), room.size(), hello->head.version, &hello->head.scid, &id,
+            &hello->head.dcid, fresh, size_t(size));
+        if (written <= 0) return false;
+        packet.fill(size_t(written));
+        answers->push_back({std::move(packet), hello->peer});
+        return false;
+    }
+
+    // Strangers hear nothing: the guard decides whether there is a server here at all.
+    void take_guarded(Bytes id, Bytes packet, const SocketAddress& local,
+                      const SocketAddress& peer) {
+        if (const auto found = drivers_.find(std::string(as_text(id))); found != drivers_.end())
+            return found->second->take_packet(local, peer, packet);
+        if (ended_.contains(id)) return;
+        const DatagramBatch first_flight = guard_->admit(packet, local, peer);
+        Driver::Hello hello{{}, local, peer};
+        for (const Datagram& datagram : first_flight) {
+            const Bytes part = datagram.data.data();
+            if (ngtcp2_accept(&hello.head, part.data(), part.size()) != 0) continue;
+            const Bytes own(hello.head.dcid.data, hello.head.dcid.datalen);
+            const auto found = drivers_.find(std::string(as_text(own)));
+            if (found == drivers_.end())
+                welcome(hello, part);
+            else
+                found->second->take_packet(local, peer, part);
+        }
+    }
+
+    std::unique_ptr<TlsSession> start_tls() const {
+        if (options_->handshake) return make_tls_session(options_->handshake());
         struct Owner {
             std::shared_ptr<const ServerOptions> options;
             TlsStream::Session session;
         };
         const auto owner = std::make_shared<Owner>(options_, options_->tls->start_session());
-        auto driver = Driver::to_client(port_, hello, {owner->session.get(), owner},
-                                        options_->transport, options_->handshake_limit, this);
+        return make_tls_session(owner->session.get(), owner);
+    }
+
+    void welcome(const Driver::Hello& hello, Bytes packet) {
+        auto driver = Driver::to_client(port_, hello, start_tls(), options_->transport,
+                                        options_->handshake_limit, this);
         if (!driver) return;
         (*driver)->take_packet(hello.local, hello.peer, packet);
         (void)scope_.spawn(serve(shared_from_this(), std::move(*driver)));  // else all is over
@@ -125,6 +199,12 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
             ~Forget() { driver->forget_ids(); }
         } const forget{driver.get()};
         const auto announce = [](Hub* hub, std::shared_ptr<Driver> driver) -> Task<> {
+            const struct Unproven {
+                explicit Unproven(size_t* all) : count(all) { ++*count; }
+                ~Unproven() { --*count; }
+
+                size_t* const count;
+            } unproven(&hub->unproven_);
             if (!co_await driver->shake_hands()) co_return;
             auto connection = std::make_shared<Connection>(driver);
             hub->ready_.try_send(std::move(connection));
@@ -178,6 +258,9 @@ class Listener::Hub final : public ConnectionIds, public std::enable_shared_from
     uint8_t reset_secret_[32];
     bool has_reset_secret_ = false;
     std::unordered_map<std::string, Driver*> drivers_;  // by each of their ids
+    size_t unproven_ = 0;                               // handshakes under way
+    std::unique_ptr<Guard> guard_;
+    ReplayFilter ended_;  // ids of connections whose last packets are no strangers'
     Channel<std::shared_ptr<Connection>> ready_{kMostReady};
     std::optional<Error> failure_;
 };
@@ -201,6 +284,14 @@ Task<Result<std::shared_ptr<Connection>>> Listener::accept() {
 
 void Listener::use(ServerOptions options) {
     hub_->use(std::move(options));
+}
+
+void Listener::set_guard(std::unique_ptr<Guard> guard) {
+    hub_->set_guard(std::move(guard));
+}
+
+std::shared_ptr<Port> Listener::port() const {
+    return hub_->port();
 }
 
 SocketAddress Listener::local_address() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -8,6 +9,8 @@
 #include "net/udp_socket.h"
 #include "quic/connection.h"
 #include "quic/disguise.h"
+#include "quic/guard.h"
+#include "quic/handshake.h"
 #include "quic/options.h"
 
 namespace torvale {
@@ -20,6 +23,8 @@ struct ServerOptions {
     std::shared_ptr<const TlsAcceptor> tls;  // made for QUIC
     TransportOptions transport;
     std::chrono::seconds handshake_limit{10};
+    size_t most_unproven = 256;  // handshakes under way before clients must prove their address
+    std::function<std::unique_ptr<Handshake>()> handshake;  // in place of `tls`; may be null
 };
 
 // A UDP port that takes QUIC connections. They run in `scope`, and outlive the listener's methods
@@ -36,6 +41,10 @@ class Listener {
 
     // For connections that come from now on.
     void use(ServerOptions options);
+
+    // From now on, before anything is answered. Null: everybody is welcome.
+    void set_guard(std::unique_ptr<Guard> guard);
+    std::shared_ptr<Port> port() const;  // for what else leaves from there
 
     SocketAddress local_address() const;
 

@@ -76,7 +76,7 @@ class HelloWriter {
         out_.block(3, [&] {
             out_.number(2, 0x0303);
             out_.bytes(content_.random);
-            out_.block(1, std::array<uint8_t, 32>());
+            out_.block(1, [&] { out_.room(&layout_ == &kQuicHello ? 0 : 32); });
             write_numbers(2, layout_.suites, grease());
             out_.block(1, std::array<uint8_t, 1>());
             out_.block(2, [&] {
@@ -160,6 +160,8 @@ class HelloWriter {
                 return write_numbers(1, layout_.certificate_compressions);
             case HelloExtension::RecordSizeLimit:
                 return out_.number(2, kRecordSizeLimit);
+            case HelloExtension::QuicParameters:
+                return out_.bytes(content_.quic_parameters);
             case HelloExtension::EncryptedHello:
                 return write_ech_grease();
             default:
@@ -315,6 +317,17 @@ constexpr HelloLayout kPlainHello{
     .signatures =
         kList<0x0804, 0x0403, 0x0807, 0x0805, 0x0806, 0x0401, 0x0501, 0x0601, 0x0503, 0x0603>,
     .versions = kList<0x0304, 0x0303>,
+};
+
+constexpr HelloLayout kQuicHello{
+    .browser = "Chrome",
+    .suites = kList<0x1301, 0x1302, 0x1303>,
+    .extensions = kList<0, 10, 13, 16, 43, 45, 51, 57>,
+    .groups = kList<0x001d>,
+    .key_shares = kList<0x001d>,
+    .signatures = kChromeSignatures,
+    .versions = kList<0x0304>,
+    .shuffles = true,
 };
 
 Result<OwnHello> write_client_hello(const HelloContent& content) {

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/bytes.h"
 #include "base/error.h"
 #include "tls13/key_exchange.h"
 
@@ -33,6 +34,7 @@ struct HelloLayout {
 extern const HelloLayout kChromeHello, kChrome120Hello, kEdgeHello, kQqHello, kSafariHello,
     kIosHello, kFirefoxHello;
 extern const HelloLayout kPlainHello;  // of no browser
+extern const HelloLayout kQuicHello;   // the same within QUIC
 
 struct HelloContent {
     const HelloLayout& layout;
@@ -40,9 +42,10 @@ struct HelloContent {
     const std::vector<std::string>& alpn;
     std::span<const uint8_t, 32> random;
     bool post_quantum = true;  // if the layout has it
+    Bytes quic_parameters;     // for layouts that have them
 };
 
-// A hello with its keys. The session id is there, but all zeros.
+// A hello with its keys. The session id is there, but all zeros; within QUIC there is none.
 struct OwnHello {
     const HelloLayout& layout;
     ClientKeys keys;

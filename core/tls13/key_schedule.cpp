@@ -30,17 +30,13 @@ Digest KeySchedule::derive(const Digest& secret, std::string_view label,
 }
 
 Digest KeySchedule::finished(TlsSide side) const {
-    const Digest key = derive(side == TlsSide::Client ? client_ : server_, "finished", {});
+    const Digest key = derive(handshake_secret(side), "finished", {});
     return hmac_of(suite_.hash, key, transcript());
 }
 
-RecordProtection KeySchedule::handshake_keys(TlsSide side) const {
-    return {suite_, side == TlsSide::Client ? client_ : server_};
-}
-
-RecordProtection KeySchedule::application_keys(TlsSide side) const {
+Digest KeySchedule::application_secret(TlsSide side) const {
     const char* label = side == TlsSide::Client ? "c ap traffic" : "s ap traffic";
-    return {suite_, derive(master_, label, transcript())};
+    return derive(master_, label, transcript());
 }
 
 }  // namespace torvale

@@ -20,8 +20,16 @@ class KeySchedule {
     // What a Finished of that side says here.
     Digest finished(TlsSide side) const;
 
-    RecordProtection handshake_keys(TlsSide side) const;
-    RecordProtection application_keys(TlsSide side) const;  // behind the server's Finished
+    const Digest& handshake_secret(TlsSide side) const {
+        return side == TlsSide::Client ? client_ : server_;
+    }
+    Digest application_secret(TlsSide side) const;  // behind the server's Finished
+
+    // The same for records.
+    RecordProtection handshake_keys(TlsSide side) const { return {suite_, handshake_secret(side)}; }
+    RecordProtection application_keys(TlsSide side) const {
+        return {suite_, application_secret(side)};
+    }
 
   private:
     Digest derive(const Digest& secret, std::string_view label, const Digest& context) const;

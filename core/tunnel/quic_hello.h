@@ -1,12 +1,11 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
-#include <vector>
+#include <utility>
 
 #include "base/bytes.h"
+#include "quic/hello_reader.h"
 #include "tunnel/datagram_queue.h"
-#include "tunnel/quic_initial.h"
 #include "tunnel/sniffed_name.h"
 
 namespace torvale {
@@ -16,20 +15,16 @@ namespace torvale {
 class QuicHello {
   public:
     // What is collected takes its memory from there.
-    explicit QuicHello(std::shared_ptr<DatagramSpace> space) : share_(std::move(space)) {}
+    explicit QuicHello(std::shared_ptr<DatagramSpace> space)
+        : share_(std::make_unique<DatagramSpace::Share>(std::move(space))),
+          reader_([share = share_.get()](size_t count) { return share->grow(count); }) {}
 
     // Reads on with the next datagram. Any answer but `NeedMore` is the last.
     SniffedName add(Bytes datagram);
 
   private:
-    bool read_frames(Bytes frames);
-    bool collect(uint64_t offset, Bytes data);
-
-    QuicInitialPackets packets_;
-    DatagramSpace::Share share_;
-    std::vector<uint8_t> hello_;  // with holes
-    std::vector<bool> is_there_;  // of each of its bytes
-    size_t complete_ = 0;         // from the first byte on
+    std::unique_ptr<DatagramSpace::Share> share_;
+    quic::HelloReader reader_;
 };
 
 }  // namespace torvale

@@ -1,4 +1,4 @@
-#include "tunnel/quic_initial.h"
+#include "quic/initial_packets.h"
 
 #include <algorithm>
 #include <array>
@@ -10,7 +10,7 @@
 #include "crypto/aes.h"
 #include "crypto/hkdf.h"
 
-namespace torvale {
+namespace torvale::quic {
 namespace {
 
 constexpr size_t kSampleSize = 16;
@@ -27,14 +27,14 @@ uint64_t complete_number(uint64_t truncated, size_t size, uint64_t expected) {
 
 }  // namespace
 
-struct QuicInitialPackets::Version {
+struct InitialPackets::Version {
     std::array<uint8_t, 4> number;
     std::string label;
     std::array<uint8_t, 20> salt;
     uint8_t initial, retry;  // types of packets
 };
 
-struct QuicInitialPackets::Keys {
+struct InitialPackets::Keys {
     std::vector<uint8_t> connection_id;
     AesBlockCipher header;
     Aead packet;
@@ -42,10 +42,10 @@ struct QuicInitialPackets::Keys {
     uint64_t next_number = 0;
 };
 
-QuicInitialPackets::QuicInitialPackets() = default;
-QuicInitialPackets::~QuicInitialPackets() = default;
+InitialPackets::InitialPackets() = default;
+InitialPackets::~InitialPackets() = default;
 
-const QuicInitialPackets::Version* QuicInitialPackets::find_version(Bytes number) {
+const InitialPackets::Version* InitialPackets::find_version(Bytes number) {
     static const Version versions[] = {
         {{0x6b, 0x33, 0x43, 0xcf},
          "quicv2 ",
@@ -71,7 +71,7 @@ const QuicInitialPackets::Version* QuicInitialPackets::find_version(Bytes number
     return found == std::end(versions) ? nullptr : found;
 }
 
-QuicInitialPackets::Keys QuicInitialPackets::make_keys(Bytes connection_id) const {
+InitialPackets::Keys InitialPackets::make_keys(Bytes connection_id) const {
     const Digest initial = hkdf_extract(Hash::Sha256, version_->salt, connection_id);
     std::array<uint8_t, 32> client;
     hkdf_expand_label(Hash::Sha256, initial, "client in", {}, client);
@@ -86,8 +86,8 @@ QuicInitialPackets::Keys QuicInitialPackets::make_keys(Bytes connection_id) cons
             iv};
 }
 
-std::optional<QuicInitialPackets::Frames> QuicInitialPackets::open_with(Keys& keys, Bytes packet,
-                                                                        size_t number_at) const {
+std::optional<InitialPackets::Frames> InitialPackets::open_with(Keys& keys, Bytes packet,
+                                                                size_t number_at) const {
     std::array<uint8_t, kSampleSize> mask;
     std::ranges::copy(packet.subspan(number_at + kLongestNumber, kSampleSize), mask.begin());
     keys.header.encrypt(mask);
@@ -112,9 +112,8 @@ std::optional<QuicInitialPackets::Frames> QuicInitialPackets::open_with(Keys& ke
     return frames;
 }
 
-std::optional<QuicInitialPackets::Frames> QuicInitialPackets::open_packet(Bytes packet,
-                                                                          size_t number_at,
-                                                                          Bytes connection_id) {
+std::optional<InitialPackets::Frames> InitialPackets::open_packet(Bytes packet, size_t number_at,
+                                                                  Bytes connection_id) {
     if (keys_.empty()) keys_.push_back(make_keys(connection_id));
     for (Keys& keys : keys_)
         if (auto frames = open_with(keys, packet, number_at)) return frames;
@@ -133,7 +132,7 @@ std::optional<QuicInitialPackets::Frames> QuicInitialPackets::open_packet(Bytes 
     return frames;
 }
 
-std::optional<std::vector<QuicInitialPackets::Frames>> QuicInitialPackets::open(Bytes datagram) {
+std::optional<std::vector<InitialPackets::Frames>> InitialPackets::open(Bytes datagram) {
     std::vector<Frames> opened;
     for (bool is_first = true; !datagram.empty(); is_first = false) {
         const uint8_t first = datagram[0];
@@ -166,4 +165,4 @@ std::optional<std::vector<QuicInitialPackets::Frames>> QuicInitialPackets::open(
     return opened;
 }
 
-}  // namespace torvale
+}  // namespace torvale::quic

@@ -7,14 +7,14 @@
 
 #include "base/bytes.h"
 
-namespace torvale {
+namespace torvale::quic {
 
 // Opens the packets that a QUIC client begins with. Their keys come from values that everybody can
 // see, so any one on the way can read them.
-class QuicInitialPackets {
+class InitialPackets {
   public:
-    QuicInitialPackets();
-    ~QuicInitialPackets();
+    InitialPackets();
+    ~InitialPackets();
 
     // The frames of each packet that can be opened; others are passed over. Absent when the
     // datagram can't come from a client of a known version.
@@ -37,4 +37,4 @@ class QuicInitialPackets {
     std::vector<Keys> keys_;
 };
 
-}  // namespace torvale
+}  // namespace torvale::quic
