@@ -235,8 +235,10 @@ Result<OwnedFd> Home::open_file(const Directory& home, const HomePath& path) con
 }
 
 Result<Home::FileFacts> Home::inspect(const HomePath& path) const {
-    const Directory home = TRY(enter());
-    const OwnedFd file = TRY(open_file(home, path));
+    return inspect(TRY(open_file(path)));
+}
+
+Result<Home::FileFacts> Home::inspect(const OwnedFd& file) {
     struct stat facts;
     if (fstat(file.get(), &facts) != 0) return fail_errno(errno);
     const auto since_1970 = std::chrono::seconds(facts.st_mtim.tv_sec) +
@@ -310,9 +312,13 @@ Result<OwnedFd> Home::create_scratch_file() const {
     return std::move(file);
 }
 
-Result<std::vector<FolderEntry>> Home::list(const HomePath& folder) const {
+Result<OwnedFd> Home::open_folder(const HomePath& path) const {
     const Directory home = TRY(enter());
-    return list_folder(TRY(open_beneath(home.fd, folder.text_, O_PATH | O_DIRECTORY)));
+    return open_beneath(home.fd, path.text_, O_PATH | O_DIRECTORY);
+}
+
+Result<std::vector<FolderEntry>> Home::list(const HomePath& folder) const {
+    return list_folder(TRY(open_folder(folder)));
 }
 
 Result<> Home::touch(const HomePath& path) const {

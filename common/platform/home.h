@@ -72,8 +72,10 @@ class Home {
         bool operator==(const FileFacts&) const = default;
     };
     Result<FileFacts> inspect(const HomePath& path) const;  // fails for anything but a file
+    static Result<FileFacts> inspect(const OwnedFd& file);
 
-    Result<OwnedFd> open_file(const HomePath& path) const;  // to read it
+    Result<OwnedFd> open_file(const HomePath& path) const;    // to read it
+    Result<OwnedFd> open_folder(const HomePath& path) const;  // to inspect it
 
     // Fails with `BudgetExceeded` before reading anything of a longer file.
     Result<std::string> read(const HomePath& path, uint64_t limit = UINT64_MAX) const;

@@ -42,6 +42,7 @@ Task<> ListenerService::reconcile(AppliedProfile applied, HostSettings host) {
         acceptors_ = std::make_shared<TlsAcceptors>(home_, scope_);
     }
     ServerSupplies supplies{.access = access_,
+                            .home = home_,
                             .tls = applied.tls->get({}).value(),  // fails for no plain options
                             .acceptors = acceptors_,
                             .used_proofs = used_proofs_,

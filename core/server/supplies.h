@@ -11,6 +11,7 @@
 
 namespace torvale {
 
+class Home;
 class ReplayFilter;
 class TlsAcceptors;
 class XhttpSessionBook;
@@ -18,6 +19,7 @@ class XhttpSessionBook;
 // What the servers of all listeners are built from, beside the options of each.
 struct ServerSupplies {
     std::shared_ptr<const Slot<AccessPolicy>> access;
+    std::shared_ptr<const Home> home;  // for files that options name; may be null
 
     // For requests that name an https URL to a port without a tunnel. May be null.
     std::shared_ptr<TlsConnector> tls;

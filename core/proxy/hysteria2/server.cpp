@@ -3,6 +3,7 @@
 #include <map>
 #include <optional>
 #include <utility>
+#include <variant>
 
 #include "async/race.h"
 #include "async/sync.h"
@@ -14,6 +15,7 @@
 #include "net/prefixed_stream.h"
 #include "proxy/hysteria2/listener.h"
 #include "proxy/hysteria2/protocol.h"
+#include "proxy/hysteria2/site.h"
 #include "quic/brutal.h"
 #include "quic/controllers.h"
 #include "quic/listener.h"
@@ -35,6 +37,7 @@ struct Settings {
     uint64_t down = 0;
     bool ignores_client_rates = false;
     size_t largest_message = kUsualMessage;
+    std::shared_ptr<const WebSite> site;  // for everybody else
 };
 
 // One connection of a client. Before it has logged in, all that it gets is a web site's answers.
@@ -68,54 +71,62 @@ class Client : public std::enable_shared_from_this<Client> {
     }
 
   private:
-    static Task<> take_stream(std::shared_ptr<Client> self, std::unique_ptr<Stream> stream) {
-        auto outcome = co_await timeout(kHandshakeLimit, self->read_request(std::move(stream)));
-        if (!outcome || !*outcome) co_return;
-        co_await serve_request(std::move(**outcome), self->addresses_, self->context_);
+    static Task<> take_stream(std::shared_ptr<Client> self,
+                              std::unique_ptr<quic::QuicStream> stream) {
+        auto read = co_await timeout(kHandshakeLimit, self->begin_stream(std::move(stream)));
+        if (!read) co_return;
+        if (auto* request = std::get_if<ClientRequest>(&*read))
+            co_return co_await serve_request(std::move(*request), self->addresses_, self->context_);
+        const auto& page = std::get<PageRequest>(*read);
+        if (const auto login = self->answer_login(page.head))
+            (void)co_await finish(page.stream.get(), *login);  // else he is gone
+        else
+            co_await self->settings_->site->answer(&page.head, page.stream.get(), self->context_);
     }
 
-    // Nothing: it was a request for a web page, and has its answer.
-    Task<Result<std::optional<ClientRequest>>> read_request(std::unique_ptr<Stream> stream) {
+    struct PageRequest {
+        std::unique_ptr<http::Http3Stream> stream;
+        http::Headers head;
+    };
+
+    Task<Result<std::variant<ClientRequest, PageRequest>>> begin_stream(
+        std::unique_ptr<quic::QuicStream> stream) {
         StreamReader reader(*stream);
         const uint8_t first = CO_TRY(co_await reader.need(1))[0];
         const size_t size = size_t{1} << (first >> 6);
         QuicReader kind(CO_TRY(co_await reader.need(size)).first(size));
         if (kind.number() != kConnect) {
-            CO_TRY(co_await answer_page(
-                std::make_unique<http::Http3Stream>(std::move(stream), reader.take_rest())));
-            co_return std::nullopt;
+            auto page = std::make_unique<http::Http3Stream>(std::move(stream), reader.take_rest());
+            auto head = CO_TRY(co_await page->receive_fields());
+            co_return PageRequest{std::move(page), std::move(head)};
         }
         if (!user_) co_return fail(ErrorKind::PermissionDenied);
         reader.consume(size);
         Address destination = CO_TRY(co_await read_connect_request(&reader));
-        stream = with_prefix(reader.take_rest(), std::move(stream));
-        co_return ClientRequest{std::make_unique<HeadedStream>(connect_answer(), std::move(stream)),
+        auto rest = with_prefix(reader.take_rest(), std::move(stream));
+        co_return ClientRequest{std::make_unique<HeadedStream>(connect_answer(), std::move(rest)),
                                 std::move(destination), *user_, nullptr};
     }
 
-    Task<Result<>> answer_page(std::unique_ptr<http::Http3Stream> request) {
-        const http::Headers head = CO_TRY(co_await request->receive_fields());
+    static Task<Result<>> finish(http::Http3Stream* stream, http::Headers answer) {
+        CO_TRY(co_await stream->send_fields(std::move(answer)));
+        co_return co_await stream->shutdown();
+    }
+
+    // Absent: this is no login, or not with a password of ours.
+    std::optional<http::Headers> answer_login(const http::Headers& head) {
         const auto says = [&](std::string_view name, std::string_view value) {
             return head.find(name) == value;
         };
+        if (!says(":method", "POST") || !says(":authority", "hysteria") ||
+            !says(":path", "/auth") || !log_in(head))
+            return {};
         http::Headers answer;
-        if (says(":method", "POST") && says(":authority", "hysteria") && says(":path", "/auth") &&
-            log_in(head)) {
-            answer.add(":status", std::to_string(kAccepted));
-            answer.add("hysteria-udp", "true");
-            answer.add("hysteria-cc-rx", rate_answer_);
-            answer.add("hysteria-padding", padding(256, 2048));
-            CO_TRY(co_await request->send_fields(std::move(answer)));
-            co_return co_await request->shutdown();
-        }
-        constexpr std::string_view kNothingHere = "404 page not found\n";
-        answer.add(":status", "404");
-        answer.add("content-type", "text/plain; charset=utf-8");
-        answer.add("x-content-type-options", "nosniff");
-        answer.add("content-length", std::to_string(kNothingHere.size()));
-        CO_TRY(co_await request->send_fields(std::move(answer)));
-        if (!says(":method", "HEAD")) CO_TRY(co_await request->write(as_bytes(kNothingHere)));
-        co_return co_await request->shutdown();
+        answer.add(":status", std::to_string(kAccepted));
+        answer.add("hysteria-udp", "true");
+        answer.add("hysteria-cc-rx", rate_answer_);
+        answer.add("hysteria-padding", padding(256, 2048));
+        return answer;
     }
 
     // Only the first login counts; later ones get the same answer.
@@ -210,20 +221,31 @@ quic::DisguiseOptions disguise_of(const HysteriaObfuscation& options) {
     return {kind, options.password, options.min_packet_size, options.max_packet_size};
 }
 
+Result<std::shared_ptr<const WebSite>> build_site(const Masquerade& masquerade,
+                                                  const ServerSupplies& supplies) {
+    if (const auto* folder = std::get_if<MasqueradeFolder>(&masquerade))
+        return make_file_site(supplies.home, folder->path);
+    if (const auto* site = std::get_if<MasqueradeSite>(&masquerade)) {
+        http::Url url = TRY(http::Url::parse(site->url));
+        const bool is_secure = url.tls;
+        return make_proxied_site(std::move(url), is_secure ? supplies.tls : nullptr);
+    }
+    return make_empty_site();
+}
+
 }  // namespace
 
 Result<InboundServer> build_hysteria2_server(const ListenerOptions* options,
                                              const ServerSupplies& supplies) {
     const auto& own = static_cast<const Hysteria2ListenerOptions&>(*options);
     if (own.realm) return fail(ErrorKind::Unsupported, "this core can't serve from behind NAT yet");
-    if (!std::holds_alternative<std::monostate>(own.masquerade))
-        return fail(ErrorKind::Unsupported, "this core has no web site to show yet");
     Settings settings{.up = own.rates.up,
                       .down = own.rates.down,
                       .ignores_client_rates = own.ignores_client_rates};
     for (const auto& [name, password] : own.users)
         settings.passwords.insert_or_assign(password, name);
     if (own.udp_mtu) settings.largest_message = own.udp_mtu;
+    settings.site = TRY(build_site(own.masquerade, supplies));
     QuicServer::Options server{
         .quic = {.tls = TRY(supplies.acceptors->build(supplies.listener, own.tls,
                                                       {.alpn = own.alpn, .is_quic = true})),

@@ -1,0 +1,228 @@
+#include "http/file_rules.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/number.h"
+#include "base/text.h"
+#include "http/date.h"
+
+namespace torvale::http {
+namespace {
+
+constexpr std::string_view kSpace = " \t\r\n\f\v";
+
+std::string_view trim_space(std::string_view text) {
+    const size_t first = text.find_first_not_of(kSpace);
+    if (first == text.npos) return {};
+    return text.substr(first, text.find_last_not_of(kSpace) - first + 1);
+}
+
+template <class Take>
+void for_each_part(std::string_view list, Take&& take) {
+    while (!list.empty()) {
+        const size_t comma = std::min(list.find(','), list.size());
+        if (const auto part = trim_space(list.substr(0, comma)); !part.empty()) take(part);
+        list.remove_prefix(std::min(comma + 1, list.size()));
+    }
+}
+
+// Empty: it isn't there, or makes no sense.
+std::string_view value_of(const Headers& request, std::string_view name) {
+    const std::string_view value = request.find(name).value_or("");
+    const auto is_plain = [](char c) { return (c >= ' ' && c < 0x7f) || c == '\t'; };
+    return std::ranges::all_of(value, is_plain) ? value : std::string_view();
+}
+
+bool names_any(std::string_view tags) {
+    bool found = false;
+    for_each_part(tags, [&](std::string_view tag) { found |= tag == "*"; });
+    return found;
+}
+
+bool only_reads(std::string_view method) {
+    return method == "GET" || method == "HEAD";
+}
+
+// Whether a range is still wanted though the file may have changed. There are no tags here that one
+// could name.
+bool keeps_range(std::string_view condition, FileTime changed) {
+    while (condition.starts_with("W/"))
+        condition.remove_prefix(2);
+    if (condition.starts_with('"')) return false;
+    const auto date = read_date(condition);
+    return date && changed && *date == *changed;
+}
+
+struct MediaType {
+    std::string_view name;
+    std::string_view extensions;  // with a space around each
+};
+constexpr MediaType kMediaTypes[] = {
+    {"application/gzip", " gz "},
+    {"application/json", " json "},
+    {"application/msword", " doc "},
+    {"application/octet-stream", " bin com exe "},
+    {"application/pdf", " pdf "},
+    {"application/postscript", " ai eps ps "},
+    {"application/rdf+xml", " rdf "},
+    {"application/rtf", " rtf "},
+    {"application/vnd.android.package-archive", " apk "},
+    {"application/vnd.ms-excel", " xls "},
+    {"application/vnd.ms-powerpoint", " ppt "},
+    {"application/vnd.openxmlformats-officedocument.presentationml.presentation", " pptx "},
+    {"application/vnd.openxmlformats-officedocument.spreadsheetml.sheet", " xlsx "},
+    {"application/vnd.openxmlformats-officedocument.wordprocessingml.document", " docx "},
+    {"application/wasm", " wasm "},
+    {"application/xhtml+xml", " xht xhtml "},
+    {"application/zip", " zip "},
+    {"audio/flac", " flac "},
+    {"audio/mp4", " m4a "},
+    {"audio/mpeg", " mp3 "},
+    {"audio/ogg", " oga ogg opus "},
+    {"audio/wav", " wav "},
+    {"audio/webm", " weba "},
+    {"image/apng", " apng "},
+    {"image/avif", " avif "},
+    {"image/bmp", " bmp "},
+    {"image/gif", " gif "},
+    {"image/jpeg", " jfif jpeg jpg pjp pjpeg "},
+    {"image/png", " png "},
+    {"image/svg+xml", " svg "},
+    {"image/tiff", " tif tiff "},
+    {"image/vnd.microsoft.icon", " ico "},
+    {"image/webp", " webp "},
+    {"image/x-xbitmap", " xbm "},
+    {"message/rfc822", " eml "},
+    {"text/calendar; charset=utf-8", " ics "},
+    {"text/css; charset=utf-8", " css "},
+    {"text/csv; charset=utf-8", " csv "},
+    {"text/html; charset=utf-8", " ehtml htm html shtml "},
+    {"text/javascript; charset=utf-8", " js mjs "},
+    {"text/plain; charset=utf-8", " text txt "},
+    {"text/vtt; charset=utf-8", " vtt "},
+    {"text/xml; charset=utf-8", " xbl xml xsl "},
+    {"video/mp4", " mp4 "},
+    {"video/ogg", " ogv "},
+    {"video/webm", " webm "},
+};
+
+bool looks_like_html(std::string_view text) {
+    for (const std::string_view mark :
+         {"<!doctype html", "<html", "<head", "<script", "<iframe", "<h1", "<div", "<font",
+          "<table", "<a", "<style", "<title", "<b", "<body", "<br", "<p", "<!--"})
+        if (text.size() > mark.size() && to_lower(text.substr(0, mark.size())) == mark &&
+            (text[mark.size()] == ' ' || text[mark.size()] == '>'))
+            return true;
+    return false;
+}
+
+bool is_binary(uint8_t byte) {
+    return byte <= 0x08 || byte == 0x0b || (byte >= 0x0e && byte <= 0x1a) ||
+           (byte >= 0x1c && byte <= 0x1f);
+}
+
+}  // namespace
+
+bool is_unchanged(std::string_view method, const Headers& request, FileTime changed) {
+    const auto since = read_date(value_of(request, "if-modified-since"));
+    return only_reads(method) && since && changed && *since >= *changed;
+}
+
+Verdict judge_conditions(std::string_view method, const Headers& request, FileTime changed) {
+    if (const auto tags = value_of(request, "if-match"); !tags.empty()) {
+        if (!names_any(tags)) return {412, {}};
+    } else if (const auto since = read_date(value_of(request, "if-unmodified-since"));
+               since && changed && *since < *changed) {
+        return {412, {}};
+    }
+    if (const auto tags = value_of(request, "if-none-match"); !tags.empty()) {
+        if (names_any(tags)) return {uint16_t(only_reads(method) ? 304 : 412), {}};
+    } else if (is_unchanged(method, request, changed)) {
+        return {304, {}};
+    }
+    const auto condition = value_of(request, "if-range");
+    if (only_reads(method) && !condition.empty() && !keeps_range(condition, changed)) return {};
+    return {200, std::string(value_of(request, "range"))};
+}
+
+WantedRange read_range(std::string_view text, uint64_t size) {
+    using enum WantedRange::Kind;
+    constexpr std::string_view kUnit = "bytes=";
+    if (text.empty()) return {};
+    if (!text.starts_with(kUnit)) return {Malformed};
+    WantedRange first;
+    size_t count = 0;
+    bool is_outside = false, is_malformed = false;
+    for_each_part(text.substr(kUnit.size()), [&](std::string_view part) {
+        const auto ends = split_once(part, "-");
+        const auto number = [](std::string_view digits) {
+            return parse_written_number<int64_t>(trim_space(digits));
+        };
+        if (!ends) {
+            is_malformed = true;
+            return;
+        }
+        const bool has_start = !trim_space(ends->first).empty();
+        const bool has_end = !trim_space(ends->second).empty();
+        const auto start = number(ends->first), end = number(ends->second);
+        if ((has_start && (!start || *start < 0)) || (has_end && (!end || *end < 0)) ||
+            (!has_start && !has_end)) {
+            is_malformed = true;
+            return;
+        }
+        WantedRange range{Part};
+        if (!has_start) {
+            range.length = std::min<uint64_t>(uint64_t(*end), size);
+            range.start = size - range.length;
+        } else if (uint64_t(*start) >= size) {
+            is_outside = true;
+            return;
+        } else {
+            const uint64_t last = has_end ? std::min<uint64_t>(uint64_t(*end), size - 1) : size - 1;
+            if (has_end && *end < *start) {
+                is_malformed = true;
+                return;
+            }
+            range.start = uint64_t(*start);
+            range.length = last - range.start + 1;
+        }
+        if (++count == 1) first = range;
+    });
+    if (is_malformed) return {Malformed};
+    if (count == 0 && is_outside) return {Outside};
+    return count == 1 ? first : WantedRange{};
+}
+
+std::string_view media_type_of_name(std::string_view path) {
+    const std::string_view name = path.substr(path.rfind('/') + 1);
+    const size_t dot = name.rfind('.');
+    if (dot == name.npos || dot == 0 || dot + 1 == name.size()) return {};
+    const std::string extension = " " + to_lower(name.substr(dot + 1)) + " ";
+    const auto found = std::ranges::find_if(
+        kMediaTypes, [&](const MediaType& type) { return type.extensions.contains(extension); });
+    return found == std::end(kMediaTypes) ? std::string_view() : found->name;
+}
+
+std::string_view media_type_of_content(Bytes start) {
+    const std::string_view all = as_text(start);
+    const std::string_view text =
+        all.substr(std::min(all.find_first_not_of("\t\n\f\r "), all.size()));
+    if (looks_like_html(text)) return "text/html; charset=utf-8";
+    if (text.starts_with("<?xml")) return "text/xml; charset=utf-8";
+    constexpr std::pair<std::string_view, std::string_view> kMarks[] = {
+        {"%PDF-", "application/pdf"},      {"\x89PNG\r\n\x1a\n", "image/png"},
+        {"\xff\xd8\xff", "image/jpeg"},    {"GIF87a", "image/gif"},
+        {"GIF89a", "image/gif"},           {"\x1f\x8b\x08", "application/x-gzip"},
+        {"PK\x03\x04", "application/zip"},
+    };
+    for (const auto& [mark, type] : kMarks)
+        if (all.starts_with(mark)) return type;
+    if (all.starts_with("RIFF") && all.size() >= 14 && all.substr(8, 6) == "WEBPVP")
+        return "image/webp";
+    return std::ranges::any_of(start, is_binary) ? "application/octet-stream"
+                                                 : "text/plain; charset=utf-8";
+}
+
+}  // namespace torvale::http

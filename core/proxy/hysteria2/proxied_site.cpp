@@ -1,0 +1,224 @@
+#include <algorithm>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "async/race.h"
+#include "base/number.h"
+#include "base/text.h"
+#include "http/body.h"
+#include "http/gzip.h"
+#include "http/head.h"
+#include "net/pipe.h"
+#include "proxy/hysteria2/site.h"
+
+namespace torvale::hysteria2 {
+namespace {
+
+constexpr auto kHeadLimit = std::chrono::seconds(15);  // to the head of the site's answer
+constexpr size_t kLongestHead = 64 * 1024;
+
+// Headers that are between two neighbours only.
+constexpr std::string_view kOwnOfHop[] = {
+    "connection",
+    "proxy-connection",
+    "keep-alive",
+    "proxy-authenticate",
+    "proxy-authorization",
+    "te",
+    "transfer-encoding",
+    "trailer",
+    "upgrade",
+};
+
+bool is_for_hop(const http::Headers& headers, std::string_view name) {
+    return std::ranges::any_of(
+               kOwnOfHop, [&](std::string_view own) { return equal_ignoring_case(own, name); }) ||
+           headers.has_token("connection", name);
+}
+
+// What the site shall not see: whom a client takes us for, and what he believes to be a login.
+bool is_private(std::string_view name) {
+    return is_one_of(name, {"forwarded", "x-forwarded-for", "x-forwarded-host", "x-forwarded-proto",
+                            "host", "content-length"}) ||
+           name.starts_with(':') || name.starts_with("hysteria-");
+}
+
+std::string join_targets(std::string_view site, std::string_view request) {
+    const auto cut = [](std::string_view target) {
+        const size_t end = std::min(target.find('?'), target.size());
+        return std::pair(target.substr(0, end), target.substr(std::min(end + 1, target.size())));
+    };
+    const auto [base, base_query] = cut(site);
+    auto [path, query] = cut(request);
+    std::string target(base.empty() ? "/" : base);
+    if (target.ends_with('/') && path.starts_with('/')) path.remove_prefix(1);
+    if (!target.ends_with('/') && !path.starts_with('/')) target += '/';
+    target += path;
+    if (!base_query.empty() || !query.empty()) target += '?';
+    target += base_query;
+    if (!base_query.empty() && !query.empty()) target += '&';
+    return target += query;
+}
+
+// What the site is asked, in HTTP/1.1.
+struct Question {
+    std::string method;
+    std::string head;
+    http::BodyFraming::Form body = http::BodyFraming::Form::None;
+    bool wants_gzip = false;  // which the client didn't ask for
+};
+
+Question ask_site(const http::Url& site, const http::Headers& request) {
+    using Form = http::BodyFraming::Form;
+    Question question{.method = std::string(request.find(":method").value_or(""))};
+    const auto length = parse_written_number<uint64_t>(request.find("content-length").value_or(""));
+    const bool is_asking =
+        is_one_of(question.method, {"GET", "HEAD", "OPTIONS", "DELETE", "SEARCH", "PROPFIND"});
+    const bool has_body = is_asking ? length.value_or(0) > 0 : length != 0;
+    if (has_body) question.body = length ? Form::Sized : Form::Chunked;
+
+    http::Headers headers;
+    const std::string_view host = request.find(":authority").value_or("");
+    headers.add("Host", host.empty() ? site.host_header() : std::string(host));
+    for (const auto& [name, value] : request)
+        if (!is_for_hop(request, name) && !is_private(name)) headers.add(name, value);
+    if (request.has_token("te", "trailers")) headers.add("te", "trailers");
+    question.wants_gzip = question.method != "HEAD" &&
+                          request.find("accept-encoding").value_or("").empty() &&
+                          request.find("range").value_or("").empty();
+    if (question.wants_gzip) headers.add("accept-encoding", "gzip");
+    const std::string target = join_targets(site.path, request.find(":path").value_or("/"));
+    question.head = question.method + " " + target + " HTTP/1.1\r\n";
+    headers.write_to(question.head);
+    http::write_framing({.form = question.body, .length = length.value_or(0)}, question.head);
+    question.head += "\r\n";
+    return question;
+}
+
+class ProxiedSite final : public WebSite {
+  public:
+    ProxiedSite(http::Url site, std::shared_ptr<TlsConnector> tls)
+        : site_(std::move(site)), tls_(std::move(tls)) {}
+
+    Task<> answer(const http::Headers* request, http::Http3Stream* stream,
+                  std::shared_ptr<const ServerContext> context) const override {
+        const Question question = ask_site(site_, *request);
+        if (question.method != "CONNECT" && co_await relay(&question, stream, std::move(context)))
+            co_return;
+        (void)co_await write_answer(stream, {.status = 502}, question.method == "HEAD");  // or gone
+    }
+
+  private:
+    // False: the site has said nothing yet.
+    Task<bool> relay(const Question* question, http::Http3Stream* client,
+                     std::shared_ptr<const ServerContext> context) const {
+        auto site = co_await timeout(kHeadLimit, connect(std::move(context)));
+        if (!site) co_return false;
+        StreamReader reader(**site);
+        const auto until = Clock::now() + kHeadLimit;
+        // The client's body goes on while the site answers.
+        const auto both = [](const ProxiedSite* self, const Question* question, Stream* site,
+                             StreamReader* reader, http::Http3Stream* client,
+                             Clock::time_point until) -> Task<bool> {
+            auto outcome = co_await race(send_question(question, client, site),
+                                         self->take_answer(question, reader, client, until));
+            co_return outcome.index() == 1 && std::get<1>(outcome);
+        };
+        co_return co_await both(this, question, site->get(), &reader, client, until);
+    }
+
+    Task<Result<std::unique_ptr<Stream>>> connect(
+        std::shared_ptr<const ServerContext> context) const {
+        auto [near, far] = make_pipe();
+        const InboundInfo inbound{.kind = InboundKind::Inner, .name = context->inbound.name};
+        context->tunnel->handle_tcp(request_of({}, inbound, site_.address()), std::move(far));
+        if (!tls_) co_return std::move(near);
+        auto secured = CO_TRY(co_await tls_->connect(std::move(near), site_.host, {}));
+        co_return std::move(secured.stream);
+    }
+
+    // Ends only when the site doesn't take it.
+    static Task<> send_question(const Question* question, http::Http3Stream* client, Stream* site) {
+        if (!co_await site->write(as_bytes(question->head))) co_return;
+        const bool is_chunked = question->body == http::BodyFraming::Form::Chunked;
+        while (question->body != http::BodyFraming::Form::None) {
+            const auto piece = co_await client->read();
+            if (!piece) co_return;  // the site mustn't take it for all
+            if (piece->empty()) break;
+            const auto sent = is_chunked ? co_await http::write_chunk(site, piece->data())
+                                         : co_await site->write(piece->data());
+            if (!sent) co_return;
+        }
+        if (is_chunked) (void)co_await http::write_last_chunk(site);  // else the answer fails
+        Event never;
+        co_await never.wait();
+    }
+
+    Task<bool> take_answer(const Question* question, StreamReader* reader,
+                           http::Http3Stream* client, Clock::time_point until) const {
+        Result<http::ResponseHead> head = fail(ErrorKind::Other);
+        do {
+            head = co_await timeout(until - Clock::now(),
+                                    http::read_response_head(reader, kLongestHead));
+        } while (head && head->status >= 100 && head->status < 200);
+        const auto framing =
+            head ? http::response_framing(*head, question->method) : fail(head.error());
+        if (!framing) co_return false;
+        const bool is_packed =
+            question->wants_gzip && framing->has_bytes() &&
+            equal_ignoring_case(head->headers.find("content-encoding").value_or(""), "gzip");
+
+        http::Headers answer;
+        answer.add(":status", std::to_string(head->status));
+        for (const auto& [name, value] : head->headers) {
+            const std::string own = to_lower(name);
+            const bool is_of_packing = own == "content-encoding" || own == "content-length";
+            if (!is_for_hop(head->headers, own) && !(is_packed && is_of_packing))
+                answer.add(own, value);
+        }
+        if (!framing->has_bytes() && head->status != 304 && !answer.has("content-length"))
+            answer.add("content-length", "0");
+        add_date(answer);
+        if (!co_await client->send_fields(std::move(answer))) co_return true;
+        const auto sent = co_await send_body(reader, *framing, is_packed, client);
+        if (sent)
+            (void)co_await client->shutdown();  // else he is gone
+        else
+            client->reset();
+        co_return true;
+    }
+
+    static Task<Result<>> send_body(StreamReader* reader, http::BodyFraming framing, bool is_packed,
+                                    http::Http3Stream* client) {
+        http::BodyReader body(*reader, std::move(framing));
+        http::GzipReader unpacked;
+        for (;;) {
+            Buffer piece = CO_TRY(co_await body.read());
+            if (piece.empty()) break;
+            if (!is_packed) {
+                CO_TRY(co_await client->write_buffer(std::move(piece)));
+                continue;
+            }
+            for (;;) {
+                Buffer plain = CO_TRY(unpacked.read(piece));
+                if (plain.empty()) break;
+                CO_TRY(co_await client->write_buffer(std::move(plain)));
+            }
+        }
+        if (is_packed) CO_TRY(unpacked.finish());
+        co_return Result<>{};
+    }
+
+    const http::Url site_;
+    const std::shared_ptr<TlsConnector> tls_;
+};
+
+}  // namespace
+
+std::shared_ptr<const WebSite> make_proxied_site(http::Url site,
+                                                 std::shared_ptr<TlsConnector> tls) {
+    return std::make_shared<ProxiedSite>(std::move(site), std::move(tls));
+}
+
+}  // namespace torvale::hysteria2
