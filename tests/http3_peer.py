@@ -8,10 +8,11 @@ NAMES = {0: ":authority", 1: ":path /", 2: "age 0", 4: "content-length 0", 15: "
          23: ":scheme https", 24: ":status 103", 25: ":status 200", 26: ":status 304", 27: ":status 404",
          28: ":status 503", 29: "accept */*", 30: "accept application/dns-message",
          31: "accept-encoding gzip, deflate, br", 32: "accept-ranges bytes",
-         44: "content-type application/dns-message", 10: "last-modified", 12: "location",
+         43: "content-encoding gzip", 44: "content-type application/dns-message", 10: "last-modified", 12: "location",
          6: "date", 65: ":status 206", 66: ":status 302", 67: ":status 400", 71: ":status 500",
          52: "content-type text/html; charset=utf-8", 53: "content-type text/plain",
-         54: "content-type text/plain;charset=utf-8", 61: "x-content-type-options nosniff", 95: "user-agent"}
+         54: "content-type text/plain;charset=utf-8", 61: "x-content-type-options nosniff", 63: ":status 100",
+         64: ":status 204", 68: ":status 403", 92: "server", 95: "user-agent"}
 
 # Codes of one length follow each other in the order of their characters.
 CODES = {}

@@ -181,11 +181,22 @@ PROTOCOLS = {
      "udp-relay-mode: quic, max-open-streams: 20, congestion-controller: bbr"),
     "tuic, version 4": ("""
     token: [secret]
-""", "token: secret, skip-cert-verify: true, udp-relay-mode: quic"),
+""", "token: secret, skip-cert-verify: true"),
     "tuic, version 4, hasty and datagrams in one stream": ("""
     token: [secret]
 """, "token: secret, skip-cert-verify: true, fast-open: true, udp-over-stream: true, "
      "udp-over-stream-version: 2"),
+    "shadowquic": ("""
+    users: [{username: a, password: secret}]
+    jls-upstream: {addr: '127.0.0.1:9', sni: site.test}
+""", "username: a, password: secret, sni: site.test"),
+    "shadowquic, datagrams on streams": ("""
+    users: [{username: a, password: secret}]
+    jls-upstream: {addr: '127.0.0.1:9', sni: site.test}
+    up: 800 Mbps
+    down: 800 Mbps
+""", "username: a, password: secret, sni: site.test, udp-over-stream: true, up: 400 Mbps, "
+     "down: 400 Mbps"),
     "trojan, plain": ("""
     users: [{username: a, password: secret}]
     allow-insecure: true

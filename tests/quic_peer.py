@@ -145,10 +145,10 @@ class Connection:
         self._datagrams = collections.deque()
         self._new_streams = collections.deque()
         self._private = x25519.X25519PrivateKey.generate()
+        self._patch_hello = patch_hello or (lambda hello: hello)
+        self.certificate = None  # the message with the server's
         if not self.is_server:
-            hello = self._client_hello()
-            self.hello = patch_hello(hello) if patch_hello else hello
-            self._say(INITIAL, self.hello)
+            self._say(INITIAL, self._patch_hello(self._client_hello()))
 
     # What tests call.
 
@@ -422,6 +422,8 @@ class Connection:
             end = b"client" if self.is_server else b"server"
             assert message[4:] == self._finished(end), "wrong Finished"
         self._transcript += message
+        if kind == 11:
+            self.certificate = message
         if kind == 1:
             self._answer_hello(Reader(message[4:]))
         elif kind == 2:
@@ -500,13 +502,14 @@ class Connection:
             found[group] = shares.block(2)
         answer = (b"\3\3" + os.urandom(32) + b"\0\x13\1\0" +
                   self._pack({43: b"\3\4", 51: self._share()}))
-        self._say(INITIAL, b"\2" + sized(answer, 3))
+        self._say(INITIAL, self._patch_hello(b"\2" + sized(answer, 3)))
         self._agree(found[0x1d])
         key, certificate = make_identity()
         extensions = self._pack({16: sized(sized(self.alpn.encode(), 1), 2),
                                  0x39: self._parameters()})
         chain = b"\0" + sized(sized(certificate, 3) + b"\0\0", 3)
-        self._say(HANDSHAKE, b"\x08" + sized(extensions, 3) + b"\x0b" + sized(chain, 3))
+        self.certificate = b"\x0b" + sized(chain, 3)
+        self._say(HANDSHAKE, b"\x08" + sized(extensions, 3) + self.certificate)
         proof = key.sign(b" " * 64 + b"TLS 1.3, server CertificateVerify\0" +
                          digest(self._transcript), ec.ECDSA(hashes.SHA256()))
         self._say(HANDSHAKE, b"\x0f" + sized(b"\4\3" + sized(proof, 2), 3))
@@ -521,8 +524,9 @@ def _socket():
 
 
 @contextlib.contextmanager
-def connect(port, alpn="h3", disguise=lambda data: data, undisguise=lambda data: data, **options):
-    """A connection to a server on this machine, its hands shaken."""
+def connect(port, alpn="h3", disguise=lambda data: data, undisguise=lambda data: data, waits=True,
+            **options):
+    """A connection to a server on this machine, its hands shaken unless nobody waits for it."""
     with _socket() as wire:
         wire.connect(("127.0.0.1", port))
         connection = Connection(lambda data: wire.send(disguise(data)), alpn, **options)
@@ -534,7 +538,8 @@ def connect(port, alpn="h3", disguise=lambda data: data, undisguise=lambda data:
         thread = threading.Thread(target=read)
         thread.start()
         try:
-            connection.wait_until_ready()
+            if waits:
+                connection.wait_until_ready()
             yield connection
         finally:
             connection.close()
@@ -543,14 +548,14 @@ def connect(port, alpn="h3", disguise=lambda data: data, undisguise=lambda data:
 
 
 @contextlib.contextmanager
-def listen(serve, alpn="h3", disguise=lambda data: data, undisguise=lambda data: data):
+def listen(serve, alpn="h3", disguise=lambda data: data, undisguise=lambda data: data, **options):
     """A server that calls `serve(connection)` in a thread for each; gives its port."""
     with _socket() as wire:
         wire.bind(("127.0.0.1", 0))
         clients, threads = {}, []
 
         def run(connection):
-            with contextlib.suppress(Closed):
+            with contextlib.suppress(Closed, TimeoutError):
                 connection.wait_until_ready()
                 serve(connection)
 
@@ -565,7 +570,7 @@ def listen(serve, alpn="h3", disguise=lambda data: data, undisguise=lambda data:
                         continue
                     clients[client] = Connection(
                         lambda answer, client=client: wire.sendto(disguise(answer), client), alpn,
-                        first_id=Reader(data[5:]).block(1))
+                        first_id=Reader(data[5:]).block(1), **options)
                     threads.append(threading.Thread(target=run, args=(clients[client],)))
                     threads[-1].start()
                 clients[client].take(data)

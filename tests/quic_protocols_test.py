@@ -1,6 +1,8 @@
 """Protocols over QUIC against other ends that share no code with the core."""
 import contextlib
+import gzip
 import hashlib
+import http.server
 import itertools
 import os
 import pathlib
@@ -10,9 +12,11 @@ import tempfile
 import threading
 import unittest
 
+from cryptography.hazmat.primitives.ciphers.aead import AESGCM
+
 import http3_peer
 import quic_peer
-from core_program import Core, free_port, tcp_server
+from core_program import Core, free_port, tcp_server, until
 from datagrams import socks_association, udp_echo
 from https_test import make_certificate
 from primitives import blake3
@@ -276,6 +280,226 @@ listeners:
                 for index, part in ((1, b"lo"), (0, b"hel")):
                     client.send_datagram(b"\0\0\0\1\0\1" + bytes([index, 2]) + to + part)
                 self.assertTrue(client.datagram().endswith(to + b"hello"))
+
+
+class WebSite(unittest.TestCase):
+    """What people see who come to a listener of Hysteria2 without a password."""
+
+    def start(self, masquerade):
+        folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
+        make_certificate(folder)
+        core = self.enterContext(Core("mode: rule", {path.name: path.read_bytes()
+                                                     for path in folder.iterdir()}))
+        port = free_port()
+        (core.home / "site" / "a folder").mkdir(parents=True)
+        (core.home / "profile.yaml").write_text(f"""
+listeners:
+  - name: server
+    type: hysteria2
+    listen: 127.0.0.1
+    port: {port}
+    users: {{a: secret}}
+    masquerade: '{masquerade.format(home=core.home)}'
+    certificate: certificate.pem
+    private-key: key.pem
+""")
+        core.reload()
+        return core, self.enterContext(quic_peer.connect(port))
+
+    @staticmethod
+    def ask(client, path, method="GET", **headers):
+        return http3_peer.ask(client, _method=method, _scheme="https", _authority="site.test",
+                              _path=path, **headers)
+
+    def test_files(self):
+        core, client = self.start("file://{home}/site")
+        site, content = core.home / "site", os.urandom(100_000)
+        (site / "data.bin").write_bytes(content)
+        (site / "a folder" / "b<c").write_text("text")
+        (site / "index").symlink_to(core.home / "profile.yaml")
+        fields, body = self.ask(client, "/data.bin")
+        self.assertEqual((fields[":status"], fields["content-type"], body),
+                         ("200", "application/octet-stream", content))
+        changed = fields["last-modified"]
+        for path, headers, status, length in (
+                ("/data.bin", {"range": "bytes=-1000"}, "206", 1000),
+                ("/data.bin", {"range": "bytes=200000-"}, "416", 33),
+                ("/data.bin", {"if_modified_since": changed}, "304", 0),
+                ("/data.bin", {"method": "HEAD"}, "200", 0),
+                ("/%2e%2e/profile.yaml", {}, "404", 19),
+                ("/nothing", {}, "404", 19),
+                ("/index", {}, "403", 14),
+                ("/nul.txt", {}, "404", 19)):
+            with self.subTest(path, **headers):
+                fields, body = self.ask(client, path, **headers)
+                self.assertEqual((fields[":status"], len(body)), (status, length))
+                self.assertIn("date", fields)
+                self.assertEqual("content-length" in fields, status != "304")
+        fields, _ = self.ask(client, "/a%20folder?x=1")
+        self.assertEqual((fields[":status"], fields["location"]), ("301", "a%20folder/?x=1"))
+        fields, page = self.ask(client, "/a%20folder/")
+        self.assertIn(b'<a href="b%3Cc">b&lt;c</a>\n', page)
+        (site / "a folder" / "index.html").write_text("<html >")
+        self.assertEqual(self.ask(client, "/a%20folder/")[1], b"<html >")
+
+    def test_another_site(self):
+        seen = []
+
+        class Site(http.server.BaseHTTPRequestHandler):
+            protocol_version = "HTTP/1.1"
+
+            def do_POST(self):
+                size = self.headers["content-length"]
+                if size is None:
+                    while (size := int(self.rfile.readline(), 16)):
+                        seen.append(self.rfile.read(size + 2)[:-2])
+                    self.rfile.readline()
+                else:
+                    seen.append(self.rfile.read(int(size)))
+                self.do_GET()
+
+            def do_GET(self):
+                seen.append((self.command, self.path, dict(self.headers)))
+                page = gzip.compress(b"page " * 10_000)
+                self.send_response(200)
+                self.send_header("Content-Encoding", "gzip")
+                self.send_header("Content-Length", str(len(page) + 9 * ("short" in self.path)))
+                self.send_header("Connection", "close, X-Secret")
+                self.send_header("X-Secret", "1")
+                self.end_headers()
+                self.wfile.write(page)
+                self.close_connection = True
+
+            def log_message(self, *_):
+                pass
+
+        with http.server.ThreadingHTTPServer(("127.0.0.1", 0), Site) as web:
+            thread = threading.Thread(target=web.serve_forever)
+            thread.start()
+            self.addCleanup(thread.join)
+            self.addCleanup(web.shutdown)
+            _, client = self.start(f"http://127.0.0.1:{web.server_address[1]}/base?k=v")
+            fields, page = self.ask(client, "/a?b", hysteria_auth="wrong", x_forwarded_for="1.1.1.1")
+            self.assertEqual((fields[":status"], page), ("200", b"page " * 10_000))
+            self.assertFalse({"x-secret", "content-encoding", "connection"} & fields.keys())
+            self.assertEqual(seen.pop(), ("GET", "/base/a?k=v&b", {
+                "Host": "site.test", "accept-encoding": "gzip"}))
+            fields, page = self.ask(client, "/", accept_encoding="gzip")
+            self.assertEqual((fields["content-encoding"], gzip.decompress(page)),
+                             ("gzip", b"page " * 10_000))
+            seen.clear()
+            http3_peer.ask(client, b"news", _method="POST", _scheme="https", _path="/")
+            self.assertEqual((seen[0], seen[1][0]), (b"news", "POST"))
+
+            stream = client.open()
+            client.send(stream, http3_peer.head(_method="GET", _scheme="https", _path="/short",
+                                                accept_encoding="gzip"), end=True)
+            client.wait(lambda: client.given_up.get(stream) == 0x102)
+            web.shutdown()
+            web.server_close()
+            self.assertEqual(self.ask(client, "/")[0][":status"], "502")
+
+
+def proof(user, password):
+    """Writes into a hello that its sender knows a password."""
+    def patch(hello):
+        blank = hello[:6] + bytes(32) + hello[38:]
+        key, nonce = (hashlib.sha256(text + blank).digest() for text in (password, user))
+        return hello[:6] + AESGCM(key).encrypt(nonce, os.urandom(16), None) + hello[38:]
+    return patch
+
+
+class ShadowQuic(unittest.TestCase):
+    def start_server(self, cover):
+        port = free_port()
+        self.enterContext(Core(f"""
+listeners:
+  - name: server
+    type: shadowquic
+    listen: 127.0.0.1
+    port: {port}
+    users: [{{username: a, password: secret}}]
+    jls-upstream: {{addr: '127.0.0.1:{cover}', sni: site.test}}
+"""))
+        return port
+
+    def test_a_stranger_sees_the_cover_site(self):
+        sites = []
+
+        def site(connection):
+            sites.append(connection)
+            connection.send(connection.open(one_way=True), http3_peer.CONTROL_STREAM)
+            while True:
+                stream = connection.accept()
+                if stream % 4 == 0:
+                    fields, _ = http3_peer.read_message(connection.receive(stream))
+                    page = fields[":path"].encode() * 2000
+                    connection.send(stream, http3_peer.head(_status=200) +
+                                    http3_peer.frame(0, page), end=True)
+
+        hellos = []
+
+        def count(hello):
+            hellos.append(hello)
+            return hello
+
+        with quic_peer.listen(site, patch_hello=count) as cover:
+            port = self.start_server(cover)
+            for patch in (None, proof(b"a", b"wrong")):
+                with quic_peer.connect(port, name="site.test", patch_hello=patch) as stranger:
+                    answer = http3_peer.ask(stranger, _method="GET", _scheme="https",
+                                            _authority="site.test", _path="/page")
+                    self.assertEqual(answer, ({":status": "200"}, b"/page" * 2000))
+                    self.assertEqual(stranger.certificate, sites[-1].certificate)
+            self.assertEqual(len(sites), 2)
+
+            # A recorded beginning gets the site too.
+            hello = []
+
+            def record(patch):
+                def patch_and_record(fresh):
+                    hello.append(patch(fresh))
+                    return hello[-1]
+                return patch_and_record
+
+            with quic_peer.connect(port, name="site.test",
+                                   patch_hello=record(proof(b"a", b"secret"))) as user:
+                self.assertNotEqual(user.certificate, sites[-1].certificate)
+            self.assertEqual(len(hellos), 2)
+            with quic_peer.connect(port, name="site.test", patch_hello=lambda _: hello[0],
+                                   waits=False):
+                until(lambda: len(hellos) == 3, 10)
+
+    def test_a_client_of_another_maker(self):
+        with tcp_server(serve) as web, udp_echo() as echo, \
+                quic_peer.connect(self.start_server(9), name="site.test",
+                                  patch_hello=proof(b"a", b"secret")) as client:
+            address = b"\1\x7f\0\0\1"
+            stream = client.open()
+            client.send(stream, b"\1" + address + web.to_bytes(2, "big") + b"uabc", end=True)
+            self.assertEqual(client.receive(stream).split()[0], b"3")
+
+            to = address + echo.to_bytes(2, "big")
+            association = client.open()
+            client.send_datagram(b"\0\7hello")  # before anybody knows whom 7 stands for
+            client.send(association, b"\3\1\0\0\0\0\0\0" + to + b"\0\7")
+            announced = client.receive(association, 9)
+            self.assertEqual(announced[:7], to)
+            self.assertEqual(client.datagram(), announced[7:] + b"hello")
+
+            streamed = client.open()
+            client.send(streamed, b"\4\1\0\0\0\0\0\0" + to + b"\0\x08")
+            client.send(client.open(one_way=True), b"\0\x08" + sized(b"one", 2) + sized(b"two", 2))
+            number = client.receive(streamed, 9)[7:]
+            self.assertEqual(client.receive(client.accept(), 12),
+                             number + sized(b"one", 2) + sized(b"two", 2))
+
+            rates = client.open()
+            client.send(rates, b"\xfftalvok\0\1\1\0\0\x08" + (10 ** 6).to_bytes(8, "big"))
+            self.assertEqual(client.receive(rates), b"\1\0\0\x08" + bytes(8))
+            statistics = client.open()
+            client.send(statistics, b"\xff\0\0\0\0\0\0\0\1\0")
+            self.assertEqual(len(client.receive(statistics)), 31)
 
 
 if __name__ == "__main__":

@@ -30,4 +30,9 @@ struct ClientRequest {
 Task<> serve_request(ClientRequest request, PeerAddresses client,
                      std::shared_ptr<const ServerContext> context);
 
+// Serves the datagrams of one client until they end. Flows that are still answered keep the
+// session.
+Task<> serve_datagrams(std::unique_ptr<PacketSession> session, std::string user,
+                       PeerAddresses client, std::shared_ptr<const ServerContext> context);
+
 }  // namespace torvale

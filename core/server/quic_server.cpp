@@ -11,6 +11,7 @@ Task<> QuicServer::serve(std::unique_ptr<UdpSocket> socket,
     auto disguise = quic::make_disguise(options_.disguise);
     if (!disguise) co_return;
     listener_.emplace(std::move(socket), options_.quic, scope, std::move(*disguise));
+    set_guard();
     for (;;) {
         auto connection = co_await listener_->accept();
         if (!connection) co_return;
@@ -24,8 +25,15 @@ bool QuicServer::update(const SocketServer& next, std::shared_ptr<const ServerCo
     options_ = fresh.options_;
     serve_ = fresh.serve_;
     context_ = std::move(context);
-    if (listener_) listener_->use(options_.quic);
+    if (!listener_) return true;
+    listener_->use(options_.quic);
+    set_guard();
     return true;
+}
+
+void QuicServer::set_guard() {
+    listener_->set_guard(options_.make_guard ? options_.make_guard(listener_->port(), context_)
+                                             : nullptr);
 }
 
 }  // namespace torvale

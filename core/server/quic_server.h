@@ -12,9 +12,13 @@ namespace torvale {
 // A server whose protocol runs over QUIC. New settings count for the connections that come later.
 class QuicServer final : public SocketServer {
   public:
+    using MakeGuard = std::function<std::unique_ptr<quic::Guard>(
+        std::shared_ptr<quic::Port>, std::shared_ptr<const ServerContext>)>;
+
     struct Options {
         quic::ServerOptions quic;
         quic::DisguiseOptions disguise;  // has been tried
+        MakeGuard make_guard = nullptr;  // null: none
     };
 
     // Serves one connection, in the listener's scope.
@@ -29,6 +33,8 @@ class QuicServer final : public SocketServer {
     bool update(const SocketServer& next, std::shared_ptr<const ServerContext> context) override;
 
   private:
+    void set_guard();
+
     Options options_;
     Serve serve_;
     std::shared_ptr<const ServerContext> context_;

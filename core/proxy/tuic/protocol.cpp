@@ -136,11 +136,16 @@ std::vector<Buffer> pack(Version version, uint32_t flow, uint16_t number, const 
     constexpr size_t kMostPieces = 255;
     const size_t overhead = 2 + head_size(version) + AddrCodec::encoded_length(datagram.peer);
     const Bytes payload = datagram.data.data();
+    if (version == Version::V4) {
+        auto whole = pack_whole(version, flow, number, datagram);
+        std::vector<Buffer> messages;
+        if (whole) messages.push_back(std::move(*whole));
+        return messages;
+    }
     if (overhead >= largest) return {};
-    if (version == Version::V4) piece = payload.size();
     const size_t room = std::min(piece, largest - overhead);
     const size_t count = std::max<size_t>(room ? (payload.size() + room - 1) / room : 1, 1);
-    if (count > (version == Version::V5 ? kMostPieces : 1)) return {};
+    if (count > kMostPieces) return {};
     std::vector<Buffer> messages;
     for (size_t i = 0; i < count; ++i) {
         const size_t at = i * room;

@@ -45,8 +45,8 @@ size_t flow_number_size(Version version);
 
 inline constexpr size_t kLongestPiece = 1168;  // of a datagram, with version 5
 
-// The messages that carry a datagram through QUIC's own, of at most `largest` bytes each; version 5
-// cuts it into pieces no longer than `piece`. Empty: it can't be sent.
+// The messages that carry a datagram through QUIC's own. Version 5 cuts it into pieces no longer
+// than `piece`, so that no message has more than `largest` bytes. Empty: it can't be sent.
 std::vector<Buffer> pack(Version version, uint32_t flow, uint16_t number, const Datagram& datagram,
                          size_t piece, size_t largest);
 

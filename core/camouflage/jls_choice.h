@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/credential.h"
+#include "options/camouflage_listener.h"
+#include "tls13/client_hello.h"
+#include "tls13/key_exchange.h"
+#include "tls13/record_protection.h"
+
+namespace torvale {
+
+// What a server and a client who has proved to be a user agree on, over TCP or QUIC.
+struct JlsChoice {
+    // Absent: he is none, or the two can't agree.
+    static std::optional<JlsChoice> make(const JlsListener& options, const ClientHello& hello);
+
+    std::vector<uint8_t> write_hello(const ClientHello& client) const;
+    std::vector<uint8_t> write_extensions(const ClientHello& client) const;  // the encrypted ones
+
+    Credential user;
+    const RecordSuite* suite;
+    KeyGroup group;
+    ServerShare share;
+    std::string alpn;  // empty: none
+};
+
+}  // namespace torvale
