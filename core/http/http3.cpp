@@ -178,7 +178,7 @@ Task<Result<Buffer>> Http3Stream::read() {
 
 void Http3Stream::reset() {
     constexpr uint64_t kInternalError = 0x102;
-    static_cast<quic::QuicStream&>(*below_).reset(kInternalError);
+    if (auto* stream = dynamic_cast<quic::QuicStream*>(below_.get())) stream->reset(kInternalError);
 }
 
 Task<Result<>> Http3Stream::write(Bytes data) {

@@ -45,7 +45,7 @@ class Http3Frames {
 class Http3Stream final : public LayeredStream {
   public:
     // `early` was read from the stream already.
-    explicit Http3Stream(std::unique_ptr<quic::QuicStream> below, Buffer early = {})
+    explicit Http3Stream(std::unique_ptr<Stream> below, Buffer early = {})
         : LayeredStream(std::move(below)), frames_(*below_, std::move(early)) {}
 
     Task<Result<>> send_fields(Headers fields);
