@@ -42,8 +42,8 @@ Task<> ListenerService::reconcile(AppliedProfile applied, HostSettings host) {
         acceptors_ = std::make_shared<TlsAcceptors>(home_, scope_);
     }
     ServerSupplies supplies{.access = access_,
-                            .home = home_,
                             .tls = applied.tls->get({}).value(),  // fails for no plain options
+                            .home = home_,
                             .acceptors = acceptors_,
                             .used_proofs = used_proofs_,
                             .hellos = hellos_,

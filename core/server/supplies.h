@@ -19,11 +19,11 @@ class XhttpSessionBook;
 // What the servers of all listeners are built from, beside the options of each.
 struct ServerSupplies {
     std::shared_ptr<const Slot<AccessPolicy>> access;
-    std::shared_ptr<const Home> home;  // for files that options name; may be null
 
     // For requests that name an https URL to a port without a tunnel. May be null.
     std::shared_ptr<TlsConnector> tls;
 
+    std::shared_ptr<const Home> home;  // for files that options name; may be null
     std::shared_ptr<TlsAcceptors> acceptors;
     std::shared_ptr<UsedProofs> used_proofs;
     std::shared_ptr<ReplayFilter> hellos;
