@@ -6,9 +6,9 @@ namespace torvale {
 
 View Notice::build() const {
     const Theme& t = theme();
-    const View heading =
-        Row{.gap = 10,
-            .children = {Icon{glyph, 24, is_error ? t.mark : t.primary}, wide(Heading{title})}};
+    const View heading = Row{.gap = 10,
+                             .children = {Icon{glyph, 24, is_error ? t.mark : t.primary},
+                                          wide(Heading{.text = title, .lines = any_lines})}};
     const View explanation =
         Frame{.right = 8, .child = Text{text, type::subheadline, t.soft, any_lines}};
     const View buttons =

@@ -132,8 +132,9 @@ struct Heading {
     std::string text;
     TextStyle style = type::headline;
     Color color = theme().text;
+    int lines = 1;
     Access access(Box&) const { return {Role::heading, text}; }
-    View build() const { return Text{text, style, color}; }
+    View build() const { return Text{text, style, color, lines}; }
 };
 
 struct SectionTitle {
