@@ -1,0 +1,40 @@
+#include <gtest/gtest.h>
+
+#include "base/base64.h"
+#include "proxy/snell/framing.h"
+
+namespace torvale::snell {
+namespace {
+
+// The first record of version 6 with the key "an example of a key" and the text "hello".
+constexpr std::string_view kRecord =
+    "46c+8fjx8ePZ8cuPl8fl+sc3lzeXx4nls+Z88Zdzx/iPzdLN+Hx85s7T2D62+EHcx5v4+PiPxz479I/4efHLbh89ne"
+    "Y+4+PTST3HzY8PvNPx9Hx8XI/xx7NPH8fju9l6x8YffPIfHwKz0+M+8ZvL1q3HO3xePtzxNx98j/R2nuN8efHxbsc3"
+    "O3w+mx+ezvQ+H/Ljl+nH9J25ecePj+zjfPgfH5d8PqfZj8fm+Pg743yPfB+Pc8fp5fEv4x89nY8f5uXHx5vxbuyP4z"
+    "f4Ptmn+OPLHz5Pjz07Pj6P8eZfTfA1DpoPylJoy9BM3iMAcm1+azWCuY90ecPHHR982XfyJbxBXjF81y9NLz7j0+w9"
+    "+PHL+Ph6x3PZ+OPjH3qd+D7HxzfO9I/0lz6Pc3k3zo/xj3x8dvj45h98XuPxx530+OPHfLPp456dbuUfH/Ts0x98fM"
+    "2X3B+5O+byj3medtMfjy83sz0f3OzN+Pj4p87H+Mfx452n+E87j48+Hz3s4y+P5c285o+PPuP4fPjTO+nyPrwf2Xr4"
+    "09kf5R/49Oye8W5ezT7pj6eP43w3fHrZ0+Pxj/Fn3D562W7lPnzpOz588eNul+mP3Ow+8sf4PuwffG74j5ePPj3Z+P"
+    "KPPnrO6R/Nx+PLeo83sx/l4+PTZzcvfHy58nof6Z0f4/HHfOzx+HzL8ePpPrl5bj7443M7Psfx+I983PF6yzfj4+Px"
+    "dk+Px49uL0/xbi/j8fjjp7Px+B/LubPT8XN8H3zxfPh2fC9z5bnluY89O3Plx/gfZ83xH+XcXvQfnp0+x/jxPeyb+B"
+    "/HfHmbx9zyj5fx5fh2eh98H/jsm+NPs/g+PvjH2T34xy9uvObjzc58vB8+x+z048fl8bN6j247+OUffHzZx5c+8XMv"
+    "N/g9vD74+Lz0s4+Px/LxnXrxel74+B/407Pjx/j4m/Jz+J55+MePPpvOj3zNefHj+Mfxs83jH/HTzun4fJfjO+b4Nz"
+    "vxPh/4p87mx/jlfOz4fDe8uXk+j/Sd48fc+HxezY/TZ+MfPh+nzsf4H3kfdnrjbuzmx+M+fJ34vPjLPsvj+OPsx/iP"
+    "jPiy44X41k9wuYQ+HI969Ng+/8eK";
+
+// What both ends derive from the key belongs to the protocol: peers elsewhere have it too.
+TEST(SnellFraming, ReadsWhatOthersHaveSaid) {
+    const auto record = from_base64(kRecord).value();
+    const auto framing = make_framing({"an example of a key", 6});
+    std::string text;
+    for (Bytes left = record; !left.empty();) {
+        const auto frame = framing->take(left).value();
+        ASSERT_TRUE(frame);
+        left = left.subspan(frame->length);
+        if (frame->data) text += as_text(frame->data->data());
+    }
+    EXPECT_EQ(text, "hello");
+}
+
+}  // namespace
+}  // namespace torvale::snell
