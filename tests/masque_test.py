@@ -65,13 +65,7 @@ rules: ['MATCH,masque']
                 ["pq-enabled", "false"], ["accept-encoding", "gzip"]]])
 
             server.process.send_signal(signal.SIGUSR1)
-            until(lambda: self.answers(port) and server.count("request") == 2, 20)
-
-    def answers(self, port):
-        try:
-            return self.ask(port, b"who") == b"10.6.0.2"
-        except ConnectionError:
-            return False
+            until(lambda: self.answers(port, b"10.6.0.2") and server.count("request") == 2, 20)
 
     def test_tells_why_there_is_no_tunnel(self):
         for server, node, reason in (({"status": 403}, {}, "MASQUE CONNECT rejected: 403 Forbidden"),

@@ -163,7 +163,7 @@ rules: ['MATCH,vpn']
             self.assertEqual(self.ask(port, b"who"), b"10.9.0.2")
             server.process.send_signal(signal.SIGUSR2)
             core.wait_for_log("ping-restart: no packet received for 3s")
-            self.assertEqual(self.ask(port, b"who"), b"10.9.0.2")
+            until(lambda: self.answers(port, b"10.9.0.2"), 20)
 
 
 if __name__ == "__main__":

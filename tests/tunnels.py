@@ -107,6 +107,13 @@ class BehindTunnels(MachineWithInternet):
                 answer += data
         return answer
 
+    def answers(self, proxy, expected):
+        """To `who`; False while the core can't connect."""
+        try:
+            return self.ask(proxy, b"who") == expected
+        except ConnectionError:
+            return False
+
     def assert_out_of_reach(self, proxy, **target):
         try:
             self.assertEqual(self.ask(proxy, b"who", **target), b"")

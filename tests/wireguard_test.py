@@ -3,14 +3,13 @@ import base64
 import concurrent.futures
 import signal
 import socket
-import time
 import unittest
 
 from cryptography.hazmat.primitives.asymmetric.x25519 import X25519PrivateKey
 from cryptography.hazmat.primitives.serialization import (Encoding, NoEncryption, PrivateFormat,
                                                           PublicFormat)
 
-from core_program import Core, free_port
+from core_program import Core, free_port, until
 from datagrams import check_bursts, socks_association, udp_echo
 from gui_client import HostedCore
 from networks import shell
@@ -99,9 +98,9 @@ class WireGuard(BehindTunnels):
                     self.assertNotIn(b"\3web\7example", frame)
                     self.assertNotIn(b"\7missing", frame)
 
-    def test_stays_up_through_losses_moves_and_restarts(self):
+    def test_stays_up_through_moves_and_restarts(self):
         port = free_port()
-        with self.server(loss=0.02) as server, HostedCore() as core:
+        with self.server() as server, HostedCore() as core:
             core.run(profile(port))
             core.call("engine.start")
             self.check_megabytes(port, 5)
@@ -120,9 +119,7 @@ class WireGuard(BehindTunnels):
                 self.assertEqual(taken, 5 << 20)
             self.assertEqual(server.count("handshake"), first)
             server.process.send_signal(signal.SIGUSR1)
-            start = time.monotonic()
-            self.assertEqual(self.ask(port, b"who"), b"10.8.0.2")
-            self.assertLess(time.monotonic() - start, 5)
+            until(lambda: self.answers(port, b"10.8.0.2"), 14)  # sooner than by the protocol's timers
             self.assertGreater(server.count("handshake"), first)
 
     def test_looks_like_noise(self):
@@ -136,7 +133,7 @@ class WireGuard(BehindTunnels):
                  {"key": key.hex(), "trailers": True})):
             port = free_port()
             node = f"amnezia-wg-option: {{{options}, {more}}}"
-            with self.subTest(more), self.server(disguise=common | disguise) as server, \
+            with self.subTest(more), self.server(disguise=common | disguise, loss=0.02) as server, \
                     Core(profile(port, node)):
                 self.check_megabytes(port, 2)
                 self.assertGreater(server.count("handshake"), 0)

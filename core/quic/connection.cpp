@@ -60,6 +60,10 @@ size_t Connection::largest_datagram() const {
     return driver_->largest_datagram();
 }
 
+Task<> Connection::datagram_room() {
+    return driver_->datagram_room();
+}
+
 Task<Result<std::vector<Buffer>>> Connection::receive_datagrams() {
     return driver_->receive_datagrams();
 }

@@ -64,6 +64,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // the connection is over.
     Result<> send_datagrams(std::vector<Buffer> datagrams);
     size_t largest_datagram() const;  // at this moment; 0: the peer takes none
+
+    // Waits while many of them wait here, for who would rather hold his own back than lose some.
+    Task<> datagram_room();
     Task<Result<std::vector<Buffer>>> receive_datagrams();  // all that are there
 
     // At once: what is still on its way is lost.

@@ -532,7 +532,7 @@ void Driver::end(Error error) {
         stream->readable.wake_all();
         stream->writable.wake_all();
     }
-    for (WaitList* list : {&changed_, &acceptable_, &room_, &datagram_came_})
+    for (WaitList* list : {&changed_, &acceptable_, &room_, &datagram_came_, &datagram_left_})
         list->wake_all();
     wake();
 }

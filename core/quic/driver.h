@@ -119,6 +119,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     // Datagrams.
     Result<> send_datagrams(std::vector<Buffer> datagrams);
     size_t largest_datagram() const;
+    Task<> datagram_room();
     Task<Result<std::vector<Buffer>>> receive_datagrams();
 
     ControllerSlot& controller() { return slot_; }
@@ -229,6 +230,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     std::deque<Buffer> received_datagrams_;
     size_t received_bytes_ = 0;
     WaitList datagram_came_;
+    WaitList datagram_left_;
 };
 
 }  // namespace torvale::quic

@@ -9,6 +9,7 @@ namespace {
 
 constexpr size_t kMostUnsent = 128 * 1024;              // of one stream, while its writer goes on
 constexpr size_t kMostDatagramBytes = 1024 * 1024;      // that wait to be sent
+constexpr size_t kFewDatagramBytes = 64 * 1024;         // that make nobody wait
 constexpr size_t kMostReceivedBytes = 2 * 1024 * 1024;  // of datagrams that nobody has taken yet
 
 // What a datagram that waits for its reader takes up: even an empty one has storage.
@@ -321,6 +322,12 @@ Result<> Driver::send_datagrams(std::vector<Buffer> datagrams) {
 void Driver::drop_datagram() {
     datagram_bytes_ -= datagrams_.front().size();
     datagrams_.pop_front();
+    if (datagram_bytes_ <= kFewDatagramBytes) datagram_left_.wake_all();
+}
+
+Task<> Driver::datagram_room() {
+    while (datagram_bytes_ > kFewDatagramBytes && !failure_)
+        co_await datagram_left_.wait();
 }
 
 const Buffer* Driver::next_datagram() {

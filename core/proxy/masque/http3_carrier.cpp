@@ -62,6 +62,7 @@ class Http3Carrier final : public PacketCarrier {
                 http::add_request(request_.id, packet);
             }
             CO_TRY(client_->connection().send_datagrams(std::move(packets)));
+            co_await client_->connection().datagram_room();
         }
     }
 

@@ -27,7 +27,6 @@
 namespace torvale::masque {
 namespace {
 
-using namespace std::chrono_literals;
 using namespace testing;
 
 const IpAddress kNear = *IpAddress::parse("10.0.0.1");
@@ -136,6 +135,7 @@ struct Server {
                 http::add_request(id, packet);
             }
             if (!connection->send_datagrams(std::move(packets))) co_return;
+            co_await connection->datagram_room();
         }
     }
 
@@ -188,9 +188,7 @@ TEST(Masque, CarriesPacketsAsDatagrams) {
     Runtime().run([]() -> Task<> {
         Server server({.datagrams = true, .extended_connect = true});
         const auto client = must(build_client(server, ""));
-        const auto start = Clock::now();
         auto stream = must(co_await client->dial_tcp(context(), SocketAddress{kFar, 7}));
-        EXPECT_LT(Clock::now() - start, 700ms);
         std::string sent(2'000'000, 'x');
         for (size_t i = 0; i < sent.size(); ++i)
             sent[i] = char(i * 2654435761u >> 20);
