@@ -22,18 +22,34 @@ constexpr std::string_view kRecord =
     "vxPh/4p87mx/jlfOz4fDe8uXk+j/Sd48fc+HxezY/TZ+MfPh+nzsf4H3kfdnrjbuzmx+M+fJ34vPjLPsvj+OPsx/iP"
     "jPiy44X41k9wuYQ+HI969Ng+/8eK";
 
+std::string hear(Framing& framing, Bytes frames) {
+    std::string text;
+    while (!frames.empty()) {
+        const auto frame = framing.take(frames).value().value();
+        frames = frames.subspan(frame.length);
+        if (frame.data) text += as_text(frame.data->data());
+    }
+    return text;
+}
+
 // What both ends derive from the key belongs to the protocol: peers elsewhere have it too.
 TEST(SnellFraming, ReadsWhatOthersHaveSaid) {
-    const auto record = from_base64(kRecord).value();
-    const auto framing = make_framing({"an example of a key", 6});
-    std::string text;
-    for (Bytes left = record; !left.empty();) {
-        const auto frame = framing->take(left).value();
-        ASSERT_TRUE(frame);
-        left = left.subspan(frame->length);
-        if (frame->data) text += as_text(frame->data->data());
+    EXPECT_EQ(hear(*make_framing({"an example of a key", 6}), from_base64(kRecord).value()),
+              "hello");
+}
+
+// Each key makes for other sizes, fillers and exchanges.
+TEST(SnellFraming, UnderstandsItselfWithAnyKey) {
+    for (int i = 0; i < 300; ++i) {
+        const Keys keys{"any of many keys " + std::to_string(i), 6};
+        const auto client = make_framing(keys), server = make_framing(keys);
+        for (const size_t size : {1, 700, 40'000, 1}) {
+            const std::string text(size, char(i));
+            std::vector<uint8_t> frames;
+            client->add(as_bytes(text), frames);
+            ASSERT_EQ(hear(*server, frames), text) << i;
+        }
     }
-    EXPECT_EQ(text, "hello");
 }
 
 }  // namespace
