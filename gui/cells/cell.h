@@ -42,11 +42,15 @@ class ReadingAs {
 class CellReaders {
   public:
     void note();
-    void tell();
+    void tell();  // in the order in which they began to read
 
   private:
-    std::map<Reading, std::weak_ptr<CellReader>> known_;
-    size_t most_ = 32;
+    struct Known {
+        std::weak_ptr<CellReader> reader;
+        size_t nth = 0;
+    };
+    std::map<Reading, Known> known_;
+    size_t next_ = 0, most_ = 32;
 };
 
 // A piece of the program's state. Views that read it with `*cell` are shown anew when it changes;

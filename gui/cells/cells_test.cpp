@@ -39,5 +39,19 @@ TEST(Watch, MayChangeCellsAndEndItself) {
     EXPECT_EQ(*done, 3);
 }
 
+TEST(Watch, ThoseOfOneCellReactInTheOrderInWhichTheyBegan) {
+    Cell<int> cell;
+    std::vector<int> order;
+    std::vector<Watch> watches;
+    for (int round = 0; round < 2; ++round) {  // the second one takes the first one's memory
+        watches.clear(), order.clear();
+        for (int i = 0; i < 5; ++i)
+            watches.emplace_back([&] { return *cell; }, [&order, i](int) { order.push_back(i); });
+        cell = *cell + 1;
+        cell = *cell + 1;
+        EXPECT_THAT(order, ElementsAre(0, 1, 2, 3, 4, 0, 1, 2, 3, 4));
+    }
+}
+
 }  // namespace
 }  // namespace torvale
