@@ -52,6 +52,21 @@ class Window(unittest.TestCase):
                     Atspi.StateType.FOCUSED))
                 subprocess.run(["xdotool", "type", "Ada Lovelace"], check=True)
                 until(lambda: Atspi.Text.get_text(find("text", "Name"), 0, -1) == "Ada Lovelace")
+
+                def place():
+                    """where the caret was put isn't where it is"""
+                    return Atspi.Text.get_caret_offset(find("text", "Name"))
+                subprocess.run(["xdotool", "key", "Home"], check=True)
+                until(lambda: place() == 0)
+                self.assertTrue(Atspi.Text.set_caret_offset(find("text", "Name"), 3))
+                until(lambda: place() == 3)
+                subprocess.run(["xdotool", "type", " King"], check=True)
+                until(lambda: Atspi.Text.get_text(find("text", "Name"), 0, -1)
+                      == "Ada King Lovelace")
+                Atspi.Text.set_selection(find("text", "Name"), 0, 3, 8)
+                until(lambda: place() == 8)
+                subprocess.run(["xdotool", "key", "Delete"], check=True)
+                until(lambda: Atspi.Text.get_text(find("text", "Name"), 0, -1) == "Ada Lovelace")
                 find("push button", "Add").do_action(0)
                 find("label", "Ada Lovelace")
                 until(lambda: Atspi.Text.get_text(find("text", "Name"), 0, -1) == "")

@@ -294,6 +294,13 @@ Claim Field::input(Box& box, const Input& input) const {
             if (!text || secret) return Claim::no;
             change(*this, box, [&](Editor& editor) { editor.compose(input.text, input.caret); });
             return Claim::sure;
+        case Input::select:
+            change(*this, box, [&](Editor& editor) {
+                const std::string& now = editor.text();
+                editor.select(from_shown(*this, now, input.anchor),
+                              from_shown(*this, now, input.caret));
+            });
+            return Claim::sure;
         case Input::key:
             if (input.text == "Menu" && on_menu) return on_menu(commands(*this, box)), Claim::sure;
             return edit(*this, box, input) ? Claim::sure : Claim::no;

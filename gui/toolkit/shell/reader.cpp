@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "toolkit/canvas/breaks.h"
 #include "toolkit/shell/keyboard.h"
 
 namespace torvale {
@@ -53,6 +54,17 @@ QAccessible::Role qt(Role role) {
     return QAccessible::NoRole;
 }
 
+// The end of the character that as many units of UTF-16 reach into.
+size_t place_after(const std::string& text, int units) {
+    size_t place = 0;
+    while (place < text.size() && units > 0) {
+        const size_t next = next_character(text, place);
+        units -= units_before(text.substr(place, next - place), next - place);
+        place = next;
+    }
+    return place;
+}
+
 }  // namespace
 
 class ReaderBridge::Item final : public QAccessibleInterface,
@@ -65,6 +77,7 @@ class ReaderBridge::Item final : public QAccessibleInterface,
     Access access;
     Item* parent_item;
     std::vector<Item*> children;
+    Writing told;
     unsigned round = 0;
 
     bool isValid() const override { return !box.expired(); }
@@ -165,11 +178,14 @@ class ReaderBridge::Item final : public QAccessibleInterface,
         *start = 0, *end = characterCount();
         return {};
     }
-    // The caret is moved by keys alone.
-    void addSelection(int, int) override {}
-    void removeSelection(int) override {}
-    void setSelection(int, int, int) override {}
-    void setCursorPosition(int) override {}
+    void addSelection(int start, int end) override {
+        const auto own = box.lock();
+        const std::string text = writing().text;
+        if (own) bridge_.ui_.select(*own, place_after(text, start), place_after(text, end));
+    }
+    void removeSelection(int) override { setCursorPosition(cursorPosition()); }
+    void setSelection(int, int start, int end) override { addSelection(start, end); }
+    void setCursorPosition(int place) override { addSelection(place, place); }
     void scrollToSubstring(int, int) override {}
 
   private:
@@ -248,6 +264,7 @@ ReaderBridge::Item* ReaderBridge::take(const AccessNode& node, Item* parent) {
         QAccessibleEvent event(item, type);
         QAccessible::updateAccessibility(&event);
     };
+    const Writing written = std::exchange(item->told, item->writing());
     if (is_new) {
         if (parent) tell(QAccessible::ObjectCreated);
         return item;
@@ -262,6 +279,18 @@ ReaderBridge::Item* ReaderBridge::take(const AccessNode& node, Item* parent) {
             QAccessibleValueChangeEvent event(item, QString::fromStdString(item->access.value));
             QAccessible::updateAccessibility(&event);
         }
+    }
+    const Writing& now = item->told;
+    if (now.caret != written.caret) {
+        QAccessibleTextCursorEvent event(item, item->cursorPosition());
+        QAccessible::updateAccessibility(&event);
+    }
+    if ((now.anchor != now.caret || written.anchor != written.caret) &&
+        (now.anchor != written.anchor || now.caret != written.caret)) {
+        int start = 0, end = 0;
+        item->selection(0, &start, &end);
+        QAccessibleTextSelectionEvent event(item, start, end);
+        QAccessible::updateAccessibility(&event);
     }
     if (before.checked != item->access.checked || before.enabled != item->access.enabled) {
         QAccessible::State changed;

@@ -109,6 +109,7 @@ bool Ui::input(Input input) {
     switch (input.kind) {
         case Input::type:
         case Input::compose:
+        case Input::select:
             return writing() && offer(focus_, input) != Claim::no;
         case Input::key:
             return press_key(input);

@@ -9,10 +9,10 @@
 
 namespace torvale {
 
-// What a pointer, a key or an input method does. `type` and `compose` come only to who writes:
-// text, and text that isn't decided yet.
+// What a pointer, a key, an input method or a screen reader does. `type`, `compose` and `select`
+// come only to who writes: text, text that isn't decided yet, and a part of what is written.
 struct Input {
-    enum Kind { press, drag, release, cancel, wheel, key, type, compose } kind;
+    enum Kind { press, drag, release, cancel, wheel, key, type, compose, select } kind;
     Point at = {};  // in the box
     double by = 0;  // wheel: down is positive
     // What is written, or the name of a key: "Enter", "PageDown", with control also "A". "Menu"
@@ -21,8 +21,8 @@ struct Input {
     double time = 0;
     Point moved = {}, speed = {};  // since the press; per second
     bool shift = false, control = false;
-    int taps = 1;      // press: 2 for a double click
-    size_t caret = 0;  // compose: where it is in the text
+    int taps = 1;                  // press: 2 for a double click
+    size_t anchor = 0, caret = 0;  // compose: where it is in the text; select: as in a Writing
     bool is_tap_key() const { return kind == key && (text == "Enter" || text == "Space"); }
     bool along(double Point::* axis) const {  // clearly dragged that way
         double way = std::abs(moved.*axis);

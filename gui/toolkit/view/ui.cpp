@@ -75,6 +75,12 @@ void Ui::act(Box& box) {
     stir();
 }
 
+void Ui::select(Box& box, size_t anchor, size_t caret) {
+    const Now asked(&box, Phase::input);
+    box.view->input(box, {.kind = Input::select, .anchor = anchor, .caret = caret});
+    stir();
+}
+
 Box& Ui::find(std::string_view name) const {
     for (Box* box : seen())
         if (box->view->name == name) return *box;

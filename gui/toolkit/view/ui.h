@@ -49,7 +49,8 @@ class Ui {
     // For screen readers and tests.
     AccessNode access() const;
     bool has_focus(const Box& box) const { return focus_ == &box; }
-    void act(Box& box);  // as its key would
+    void act(Box& box);                                  // as its key would
+    void select(Box& box, size_t anchor, size_t caret);  // in its Writing
     Box& find(std::string_view name) const;
     void tap(std::string_view name);
 
