@@ -86,6 +86,10 @@ class Journey(MachineWithInternet):
         self.addCleanup(lambda: program.poll() is None and program.kill())
         return program
 
+    @staticmethod
+    def cores(program):
+        return [int(pid) for pid in shell(f"pgrep --parent {program.pid} QuillmontCore || true").split()]
+
     def nodes(self, node):
         yield node
         for i in range(node.get_child_count()):
@@ -134,9 +138,40 @@ class Journey(MachineWithInternet):
         self.take_picture("3-connected")
         for host in ("web.example", "203.0.113.7", "[2001:db8::7]"):
             self.assertIn(b"tun_test.py", self.fetch(f"http://{host}/"))
-        self.press("Connected")
-        self.find("push button", "Not connected")
+
+        self.press("Node 0")  # another one, while connected
+        self.take_picture("4-nodes")
+        self.press("Node 1")
+        self.find("push button", "Node 1")
+        self.find("push button", "Connected")
+        self.fetch("http://web.example/")
+
+        self.press("Settings", "page tab")
+        self.take_picture("5-settings")
+        self.press("Theme")
+        self.press("Dark", "menu item")
+        self.press("Language")
+        self.press("简体中文", "menu item")
+        self.find("heading", "设置")
+        self.take_picture("6-settings-dark-chinese")
+        self.press("首页", "page tab")
+
+        [core] = self.cores(program)
+        os.kill(core, signal.SIGKILL)  # it comes back, and so does the connection
+        until(lambda: self.cores(program) not in ([], [core]))
+        self.find("push button", "已连接")
+        self.fetch("http://web.example/")
+
+        self.press("已连接")
+        self.find("push button", "未连接")
         self.assertEqual(state_of_network(), before)
+        program.send_signal(signal.SIGTERM)
+        self.assertEqual(program.wait(timeout=10), 0)
+
+        program = self.start_program()  # it remembers all of that
+        self.find("push button", "未连接")
+        self.find("push button", "Node 1")
+        self.take_picture("7-again")
         program.send_signal(signal.SIGTERM)
         self.assertEqual(program.wait(timeout=10), 0)
 

@@ -28,9 +28,20 @@ struct ConnectAccount {
 
     std::vector<std::string> direct_hosts;  // of the service
 
-    std::vector<NodeInfo> nodes() const {
-        return *bootstrap ? read_nodes(**bootstrap) : std::vector<NodeInfo>();
+    // Read once for each answer. What was given stays as it is.
+    std::shared_ptr<const std::vector<NodeInfo>> nodes() const {
+        if (const auto& now = *bootstrap; !nodes_ || now != read_)
+            nodes_ =
+                std::make_shared<const std::vector<NodeInfo>>(now ? read_nodes(*now) : Nodes()),
+            read_ = now;
+        return nodes_;
     }
+
+  private:
+    using Nodes = std::vector<NodeInfo>;
+
+    mutable std::shared_ptr<const json::Value> read_;
+    mutable std::shared_ptr<const Nodes> nodes_;
 };
 
 }  // namespace torvale

@@ -64,7 +64,7 @@ void Connection::toggle() {
     if (state->is_on()) return disconnect();
     if (!*account_.user) return;
     const auto nodes = account_.nodes();
-    if (auto* node = current_node(nodes, *state, preferences_.current->last_node))
+    if (auto* node = current_node(*nodes, *state, preferences_.current->last_node))
         connect(node->code);
 }
 
@@ -80,7 +80,7 @@ Task<> Connection::run_when_known() {
     (void)co_await race(known(this), sleep(kAccountLimit));
 
     const auto nodes = account_.nodes();
-    if (auto* node = pick_node(nodes, preferences_.current->last_node.value_or("")))
+    if (auto* node = pick_node(*nodes, preferences_.current->last_node.value_or("")))
         co_await run(node->code);
     else if (!*account_.bootstrap)
         set({Failed, "", ConnectFailure{FailureKind::ResumeFailed}});
@@ -113,7 +113,7 @@ Task<> Connection::reject(std::string code) {
     if (!reloaded)
         log_info("connection: bootstrap after rejection failed: {}", reloaded.error().text());
     const auto nodes = account_.nodes();
-    const NodeInfo* node = reloaded ? find_node(nodes, code) : nullptr;
+    const NodeInfo* node = reloaded ? find_node(*nodes, code) : nullptr;
     ConnectFailure failure{FailureKind::Rejected};
     if (node && !node->usable) failure = {FailureKind::Unusable, node->unusable_reason};
     set({Failed, std::move(code), failure});
@@ -137,11 +137,11 @@ std::string Connection::profile_for(const NodeInfo& node, size_t address) const 
 
 Task<Connection::Attempt> Connection::attempt(std::string code) {
     auto nodes = account_.nodes();
-    const NodeInfo* node = find_node(nodes, code);
+    const NodeInfo* node = find_node(*nodes, code);
     if (!node || !node->usable) {
         (void)co_await timeout(kAccountLimit, account_.reload());  // what was known stays so
         nodes = account_.nodes();
-        node = find_node(nodes, code);
+        node = find_node(*nodes, code);
     }
     for (size_t i = 0;; ++i) {
         if (const auto obstacle = find_obstacle(node)) {
@@ -227,7 +227,7 @@ Task<bool> Connection::reconnect(std::string code) {
 Task<bool> Connection::reapply() {
     if (state->phase != Connected) co_return true;
     const auto nodes = account_.nodes();
-    const NodeInfo* node = find_node(nodes, state->node);
+    const NodeInfo* node = find_node(*nodes, state->node);
     if (!node || !*account_.credential || !*account_.routing) co_return false;
     const size_t address = address_ < node->addresses.size() ? address_ : 0;
     const auto opened = co_await timeout(kReapplyLimit, tunnel_.open(profile_for(*node, address)));
@@ -262,7 +262,7 @@ Task<> Connection::follow_account() {
 void Connection::account_changed() {
     if (!state->failure || state->failure->kind != FailureKind::Unusable) return;
     const auto nodes = account_.nodes();
-    const NodeInfo* node = find_node(nodes, state->node);
+    const NodeInfo* node = find_node(*nodes, state->node);
     if (!node) return;
     if (node->usable)
         set({.node = state->node});

@@ -56,7 +56,7 @@ TrafficMeter::TrafficMeter(ConnectAccount* account, Connection* connection, Tunn
 std::optional<NodeInfo> TrafficMeter::node() const {
     if (connection_.state->phase != Connected) return {};
     const auto nodes = account_.nodes();
-    const NodeInfo* found = find_node(nodes, connection_.state->node);
+    const NodeInfo* found = find_node(*nodes, connection_.state->node);
     if (!found) return {};
     return *found;
 }

@@ -133,6 +133,7 @@ Mind::Mind(Parts parts)
     app_.account_state = [this] { return *account_.state; };
     app_.sells_data = [this] { return *site_.sells; };
     app_.email = [this] { return account_.state->email; };
+    app_.licenses_folder = parts_.folder + "/licenses";
     app_.left = [this] { return meter_.left(); };
     app_.notice = [this] { return meter_.notice(); };
     app_.routing = [this] {
@@ -148,7 +149,7 @@ Mind::Mind(Parts parts)
     app_.refresh_data = [this] { refreshing_.start(refresh_data()); };
     app_.dismiss_notice = [this] { meter_.dismiss_notice(); };
     app_.refresh_nodes = [this] { refreshing_nodes_.start(refresh_nodes()); };
-    app_.measure_missing = [this] { latency_.test_missing(known_.nodes()); };
+    app_.measure_missing = [this] { latency_.test_missing(*known_.nodes()); };
     app_.open_routing = [this] {
         routing_pages_.refresh_if_old();
         app_.open([this] { return routing_pages_.list(); });
@@ -229,7 +230,7 @@ Task<> Mind::refresh_nodes() {
     app_.is_refreshing_nodes = true;
     co_await account_.prepare();
     app_.is_refreshing_nodes = false;
-    latency_.test(known_.nodes());
+    latency_.test(*known_.nodes());
 }
 
 Task<> Mind::check_for_updates() {

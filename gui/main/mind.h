@@ -47,7 +47,7 @@ class Mind {
     void toggle();  // connects, or disconnects
     bool is_signed_in() const { return account_.state->user.has_value(); }
     const Cell<ConnectionState>& connection() const { return connection_.state; }
-    Cell<Preferences>& preferences() { return parts_.preferences->current; }
+    Cell<Preferences>& preferences() const { return parts_.preferences->current; }
 
     Task<> close();  // saves, and ends the core
 

@@ -19,6 +19,7 @@
 #include "texts/account.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/roaming.h"
 #include "toolkit/boxes/text.h"
 
 namespace torvale {
@@ -74,7 +75,9 @@ Program::Program(TaskScope scope, Parts parts)
       window_(ui_, "quillmont", kSize, {.has_frame = false, .is_shown = false}),
       memory_(&window_, &mind_.preferences()),
       follows_language_([this] { return mind_.preferences()->settings.app.locale; },
-                        [](const auto& wanted) { language = spoken(wanted); }) {
+                        [](const auto& wanted) { language = spoken(wanted); }),
+      follows_shade_([this] { return wants_dark(); }, [this](bool dark) { is_dark_ = dark; }) {
+    is_dark_ = wants_dark();
     language = spoken(mind_.preferences()->settings.app.locale);
     has_window_ = true;
     window_.set_least_size(kLeastSize);
@@ -88,6 +91,10 @@ Task<> Program::run() {
     if (bus_) {
         scope_.spawn_until_cancelled(Bus::run(bus_));
         staying_in_tray_.start(stay_in_tray());
+        scope_.spawn_until_cancelled(follow_appearance(bus_, [this](Appearance now) {
+            ui_.still = now.still;
+            appearance_ = now;
+        }));
     }
     if (mind_.preferences()->settings.app.silent_launch)
         scope_.spawn_until_cancelled(begin_in_tray());
@@ -102,6 +109,11 @@ Task<> Program::run() {
     staying_in_tray_.drop();
     tray_.reset();
     if (!co_await timeout(kExitLimit, mind_.close())) log_warning("the core was left running");
+}
+
+bool Program::wants_dark() const {
+    const ThemeMode mode = mind_.preferences()->settings.theme.mode;
+    return mode == ThemeMode::System ? appearance_->dark : mode == ThemeMode::Dark;
 }
 
 Task<> Program::hear_starts() {
@@ -189,7 +201,7 @@ View Program::view() {
                                .top = WindowBar::kHeight,
                                .color = theme().page,
                                .child = mind_.view()};
-    return Stack{.children = {content, bar}};
+    return Shade{&is_dark_, Stack{.children = {content, bar}}};
 }
 
 }  // namespace torvale

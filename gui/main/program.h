@@ -9,6 +9,7 @@
 #include "async/task_scope.h"
 #include "async/task_slot.h"
 #include "cells/watch.h"
+#include "desktop/appearance.h"
 #include "desktop/instance.h"
 #include "desktop/tray.h"
 #include "main/mind.h"
@@ -40,6 +41,7 @@ class Program {
     Task<> hear_signals();
     Task<> stay_in_tray();
     TrayContent tray_content();
+    bool wants_dark() const;
     Task<> begin_in_tray();
     Task<> follow_autostart();
 
@@ -47,13 +49,15 @@ class Program {
     const std::unique_ptr<Instance> instance_;
     const std::shared_ptr<Bus> bus_;  // null: the desktop has none
     Mind mind_;
+    Cell<bool> is_dark_;     // its side of the colours
     Cell<bool> has_window_;  // for the views that show its state
     Ui ui_;
     Window window_;
     WindowMemory memory_;
     std::unique_ptr<Tray> tray_;  // null: the desktop has none
     TaskSlot staying_in_tray_;
-    Watch follows_language_;
+    Cell<Appearance> appearance_;  // that the desktop asks for
+    Watch follows_language_, follows_shade_;
     Event leaves_;
 };
 

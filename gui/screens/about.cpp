@@ -17,11 +17,6 @@ View new_version(App& app) {
                                FilledButton{texts::download(), app.download_update}}};
 }
 
-View licenses(App& app) {
-    return Page{.bar = {.lead = RoundButton{texts::back(), glyphs::back, [&app] { app.back(); }},
-                        .title = Heading{texts::licenses()}}};
-}
-
 }  // namespace
 
 View about(App& app) {

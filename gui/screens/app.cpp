@@ -4,7 +4,7 @@ namespace torvale {
 
 std::optional<NodeInfo> App::current_node() const {
     const auto nodes = account.nodes();
-    const NodeInfo* node = torvale::current_node(nodes, *connection, preferences->last_node);
+    const NodeInfo* node = torvale::current_node(*nodes, *connection, preferences->last_node);
     return node ? std::optional(*node) : std::nullopt;
 }
 

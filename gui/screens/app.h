@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -41,6 +42,7 @@ struct App {
     Cell<bool> is_refreshing_nodes;
     Cell<UpdateCheck> update_check;
     std::string version;
+    std::string licenses_folder;  // with a text for each part of the program
 
     std::function<void()> toggle;  // the connection
     std::function<void(std::string node)> choose;
@@ -61,16 +63,18 @@ struct App {
 
     struct Opened {
         size_t key;
+        size_t tab;  // from which it was opened
         View page;
     };
     Cell<std::vector<Opened>> opened;  // over the main places; the last is on top
 
     void open(View page) {
-        opened.edit([&](auto& pages) { pages.push_back({++last_key, std::move(page)}); });
+        opened.edit([&](auto& pages) { pages.push_back({++last_key, *tab, std::move(page)}); });
     }
     void back() {
-        opened.edit([](auto& pages) {
-            if (!pages.empty()) pages.pop_back();
+        opened.edit([&](auto& pages) {
+            const auto last = std::ranges::find(pages.rbegin(), pages.rend(), *tab, &Opened::tab);
+            if (last != pages.rend()) pages.erase(std::next(last).base());
         });
     }
 
@@ -84,6 +88,7 @@ View home(App& app);
 View nodes(App& app);
 View settings(App& app);
 View about(App& app);
+View licenses(App& app);
 
 // All of them, as far as the user has opened them.
 View screens_of(App& app);

@@ -92,9 +92,32 @@ View amount(std::string label, std::optional<int64_t> bytes) {
                        }}};
 }
 
-View refresh_data(App& app) {
-    return RoundButton{texts::refresh(), glyphs::refresh,
-                       app.is_refreshing_data() ? nullptr : app.refresh_data, 36, 20};
+// How the user's last refresh went, for a moment.
+View news(App& app) {
+    using enum TrafficMeter::Refresh;
+    if (!*app.refreshed) return Gap{0};
+    const TrafficMeter::Refresh how = **app.refreshed;
+    const std::string text = how == Updated     ? texts::just_updated()
+                             : how == Throttled ? texts::too_soon()
+                                                : texts::refresh_failed();
+    return Text{text, type::footnote, how == Updated ? theme().soft : theme().mark};
+}
+
+View data_title(App& app) {
+    const View busy =
+        Frame{.width = 36, .height = 36, .color = theme().card, .radius = 18, .child = Activity{}};
+    const View refresh = RoundButton{texts::refresh(), glyphs::refresh, app.refresh_data, 36, 20};
+    return Frame{
+        .width = fill,
+        .left = 20,
+        .top = 28,
+        .right = 20,
+        .bottom = 6,
+        .child = Row{.gap = 12,
+                     .children = {Heading{texts::remaining_data(), type::headline, theme().soft},
+                                  Frame{.width = fill, .align = {1, 0.5}, .child = news(app)},
+                                  app.is_refreshing_data() ? busy : refresh}},
+    };
 }
 
 View data_left(App& app) {
@@ -114,8 +137,8 @@ View home(App& app) {
     return Page{
         .bar = {.title = Wordmark{}},
         .children = {
-            Gap{20},
             [&app] { return account_problem(app); },
+            Gap{20},
             [&app] { return connect_button(app); },
             [&app] { return traffic_notice(app); },
             Gap{43},
@@ -123,7 +146,7 @@ View home(App& app) {
                 [&app] { return current_node(app); },
                 [&app] { return routing(app); },
             }},
-            SectionTitle{texts::remaining_data(), [&app] { return refresh_data(app); }},
+            [&app] { return data_title(app); },
             [&app] { return data_left(app); },
             [&app] { return data_offer(app); },
         },

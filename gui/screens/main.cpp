@@ -24,7 +24,7 @@ int main(int count, char** arguments) {
     const struct {
         const char* name;
         std::function<void(Sample&)> act;
-        double height = 688;
+        double height = 688, width = 420;
     } screens[] = {
         {"home-disconnected", phase(ConnectionPhase::Disconnected)},
         {"home-connecting", phase(ConnectionPhase::Connecting)},
@@ -50,15 +50,34 @@ int main(int count, char** arguments) {
              sample.new_version = "1.5.0";
              page(about)(sample);
          }},
+        {"licenses", page(licenses)},
+        {"home-offline",
+         [](Sample& sample) {
+             const auto why = std::make_shared<const Error>(ErrorKind::NotConnected,
+                                                            std::make_shared<NoAnswer>());
+             sample.account_state = {.phase = AccountPhase::Failed, .problem = why};
+             sample.app.refreshed = TrafficMeter::Refresh::Throttled;
+         },
+         860},
+        {"settings-device-limit",
+         [](Sample& sample) {
+             sample.app.tab = 1;
+             sample.account_state = {.phase = AccountPhase::Ready, .email = "", .device_limit = 3};
+         },
+         930},
+        {"wide-home", phase(ConnectionPhase::Connected), 688, 960},
+        {"wide-settings", [](Sample& sample) { sample.app.tab = 1; }, 688, 960},
+        {"wide-nodes", page(nodes), 688, 960},
+        {"wide-collapsed", phase(ConnectionPhase::Disconnected), 688, 720},
     };
-    for (const auto& [name, act, height] : screens)
+    for (const auto& [name, act, height, width] : screens)
         for (const bool dark : {false, true})
             for (const Language spoken : {Language::English, Language::Chinese}) {
                 language = spoken;
                 Sample sample;
                 const Cell<bool> shade = dark;
                 act(sample);
-                Stage stage(Shade{&shade, screens_of(sample.app)}, {420, height});
+                Stage stage(Shade{&shade, screens_of(sample.app)}, {width, height});
                 stage.wait(1);
                 const std::string file =
                     fmt::format("{}/{}{}{}.png", arguments[1], name, dark ? "-dark" : "",

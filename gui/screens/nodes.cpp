@@ -23,26 +23,27 @@ void tell_why_not(App& app, const NodeInfo& node) {
 struct NodeRow {
     App* app;
     std::string key;  // the node's code
-    NodeInfo node;
+    std::shared_ptr<const NodeInfo> node;
     bool selected;
     bool operator==(const NodeRow&) const = default;
     View build() const {
-        const bool marked = selected && node.usable;
+        const bool marked = selected && node->usable;
         return ListRow{
-            .name = node.name,
-            .lead = node_flag(node),
-            .title = node_title(node),
-            .subtitle = node_details(node, node.usable ? "" : explain(*app, node.unusable_reason)),
-            .trail = end(marked),
+            .name = node->name,
+            .lead = node_flag(*node),
+            .title = node_title(*node),
+            .subtitle =
+                node_details(*node, node->usable ? "" : explain(*app, node->unusable_reason)),
+            .trail = [row = *this, marked] { return row.end(marked); },  // it alone changes often
             .selected = marked,
-            .on_tap = [app = app, node = node] { choose(*app, node); },
+            .on_tap = [app = app, node = node] { choose(*app, *node); },
         };
     }
 
   private:
     View end(bool marked) const {
-        const View delay = node_delay(*app, node);
-        if (!marked) return delay;
+        const View delay = node_delay(*app, *node);
+        if (!marked) return delay ? delay : Gap{0};
         return Row{.gap = 8, .children = {delay, Icon{glyphs::check, 20, theme().mark}}};
     }
     static void choose(App& app, const NodeInfo& node) {
@@ -77,12 +78,13 @@ View nothing(App& app) {
 
 std::vector<View> rows(App& app) {
     const auto nodes = app.account.nodes();
-    if (nodes.empty()) return {Gap{35}, nothing(app)};
+    if (nodes->empty()) return {Gap{35}, nothing(app)};
     const auto current = app.current_node();
     std::vector<View> free, vip;
-    for (const NodeInfo& node : nodes)
+    for (const NodeInfo& node : *nodes)
         (node.tier == NodeTier::Free ? free : vip)
-            .push_back(NodeRow{&app, node.code, node, current && current->code == node.code});
+            .push_back(
+                NodeRow{&app, node.code, {nodes, &node}, current && current->code == node.code});
     std::vector<View> rows;
     const auto add = [&](std::string title, std::vector<View> section) {
         if (section.empty()) return;
@@ -91,7 +93,7 @@ std::vector<View> rows(App& app) {
     };
     add(texts::free_nodes(), std::move(free));
     add(texts::vip_nodes(), std::move(vip));
-    if (std::ranges::any_of(nodes, [](const NodeInfo& node) { return node.load.has_value(); }))
+    if (std::ranges::any_of(*nodes, [](const NodeInfo& node) { return node.load.has_value(); }))
         rows.push_back(legend());
     return rows;
 }
@@ -99,14 +101,17 @@ std::vector<View> rows(App& app) {
 }  // namespace
 
 View nodes(App& app) {
-    const bool is_busy = *app.is_refreshing_nodes || !app.latency.testing->empty();
+    const View refresh = [&app] {  // alone follows each result
+        const bool is_busy = *app.is_refreshing_nodes || !app.latency.testing->empty();
+        return RoundButton{texts::refresh(), glyphs::refresh,
+                           is_busy ? nullptr : app.refresh_nodes};
+    };
     return Page{
         .bottom = 24,
         .keep = "nodes",
         .bar = {.lead = RoundButton{texts::back(), glyphs::back, [&app] { app.back(); }},
                 .title = Heading{texts::choose_node()},
-                .action = RoundButton{texts::refresh(), glyphs::refresh,
-                                      is_busy ? nullptr : app.refresh_nodes}},
+                .action = refresh},
         .children = rows(app),
     };
 }

@@ -51,6 +51,7 @@ Sample::Sample() : latency(no_ping), app{connection, account, preferences, laten
     app.retry_account = nothing;
     app.open_web = app.choose = [](std::string) {};
     app.version = "1.4.2";
+    app.licenses_folder = "/usr/share/common-licenses";
     app.account_state = [this] { return account_state; };
     app.sells_data = [] { return false; };
     app.email = [] { return "ada.lin@example.com"; };

@@ -2,6 +2,7 @@
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/dock.h"
 #include "kit/pages/page.h"
+#include "kit/pages/sidebar.h"
 #include "screens/app.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/pages.h"
@@ -9,20 +10,8 @@
 namespace torvale {
 namespace {
 
-View main_places(App& app) {
-    const View dock = Dock{
-        .items = {{texts::home(), glyphs::dashboard}, {texts::settings(), glyphs::gear}},
-        .selected = *app.tab,
-        .on_select = [&app](size_t tab) { app.tab = tab; },
-    };
-    return Stack{.children = {Tabs{.shown = *app.tab,
-                                   .children = {[&app] { return home(app); },
-                                                [&app] { return settings(app); }}},
-                              Frame{.width = fill,
-                                    .height = fill,
-                                    .bottom = Dock::above_edge,
-                                    .align = {0.5, 1},
-                                    .child = dock}}};
+std::vector<Dock::Item> places() {
+    return {{texts::home(), glyphs::dashboard}, {texts::settings(), glyphs::gear}};
 }
 
 struct OpenedPage {
@@ -30,15 +19,77 @@ struct OpenedPage {
     View child;
 };
 
+// One that belongs to a main place, with those that were opened from it.
+View pages(App& app, size_t tab, View root) {
+    std::vector<View> pages{OpenedPage{0, std::move(root)}};
+    for (const App::Opened& opened : *app.opened)
+        if (opened.tab == tab) pages.push_back(OpenedPage{opened.key, opened.page});
+    return Pages{.on_back = [&app] { app.back(); }, .children = std::move(pages)};
+}
+
+// Opened pages cover the dock.
+View narrow(App& app) {
+    const View main = [&app] {
+        const View dock = Dock{
+            .items = places(),
+            .selected = *app.tab,
+            .on_select = [&app](size_t tab) { app.tab = tab; },
+        };
+        return Stack{.children = {Tabs{.shown = *app.tab,
+                                       .children = {[&app] { return home(app); },
+                                                    [&app] { return settings(app); }}},
+                                  Frame{.width = fill,
+                                        .height = fill,
+                                        .bottom = Dock::above_edge,
+                                        .align = {0.5, 1},
+                                        .child = dock}}};
+    };
+    return pages(app, *app.tab, main);
+}
+
+// The places stay at hand, each with the pages that were opened there.
+View wide_window(App& app) {
+    const auto toggle = [&app] {
+        app.preferences.update([](Preferences& now) {
+            bool& is_open = now.settings.app.sidebar_expanded;
+            is_open = !is_open;
+        });
+    };
+    return Sidebar{
+        .items = places(),
+        .selected = *app.tab,
+        .on_select = [&app](size_t tab) { app.tab = tab; },
+        .open = app.preferences->settings.app.sidebar_expanded,
+        .on_toggle = toggle,
+        .page =
+            Tabs{.shown = *app.tab,
+                 .children = {[&app] { return pages(app, 0, [&app] { return home(app); }); },
+                              [&app] { return pages(app, 1, [&app] { return settings(app); }); }}},
+    };
+}
+
+// Offered to what is in the window: which layout it has room for.
+struct Room {
+    static constexpr double most_narrow = 600;
+    bool is_wide = false;
+    bool operator==(const Room&) const = default;
+};
+
+struct Layouts {
+    App* app;
+    View child = [app = app]() -> View {
+        return above<Room>().is_wide ? wide_window(*app) : narrow(*app);
+    };
+    Size layout(Box& box, Size offered) const {
+        box.offer(Room{offered.width > Room::most_narrow});
+        return box.children[0]->layout(offered);
+    }
+};
+
 }  // namespace
 
 View screens_of(App& app) {
-    return app.banners.over(app.floats.over([&app] {
-        std::vector<View> pages{OpenedPage{0, [&app] { return main_places(app); }}};
-        for (const App::Opened& opened : *app.opened)
-            pages.push_back(OpenedPage{opened.key, opened.page});
-        return Pages{.on_back = [&app] { app.back(); }, .children = pages};
-    }));
+    return app.banners.over(app.floats.over(Layouts{&app}));
 }
 
 }  // namespace torvale

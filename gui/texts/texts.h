@@ -149,6 +149,10 @@ inline constexpr Text refresh{"Refresh", "刷新"};
 inline constexpr Text home{"Home", "首页"};
 inline constexpr Text routing{"Routing", "路由方式"};
 inline constexpr Text remaining_data{"Remaining data", "剩余流量"};
+inline constexpr Text just_updated{"Just updated", "刚刚更新"};
+inline constexpr Text too_soon{"Too soon. Try again in a few seconds.", "刷新太频繁，请稍后再试。"};
+inline constexpr Text refresh_failed{"Couldn't refresh. Check your network.",
+                                     "刷新失败，请检查网络。"};
 inline constexpr Text free_data{"Free data", "免费流量"};
 inline constexpr Text vip_data{"VIP data", "VIP 流量"};
 inline constexpr Text vip_paused{"VIP nodes are paused", "VIP 节点已暂停"};
