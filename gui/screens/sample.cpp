@@ -28,11 +28,11 @@ constexpr std::string_view kNodes[] = {
        "bandwidth_mbps": 200, "usable": true)"};
 
 // Their codes are "0", "1" and so on.
-std::shared_ptr<const json::Value> bootstrap() {
+std::shared_ptr<const json::Value> bootstrap(size_t count) {
     std::string nodes;
-    for (size_t i = 0; i < std::size(kNodes); ++i)
+    for (size_t i = 0; i < count; ++i)
         nodes += fmt::format(R"({}{{"code": "{}", "sni": "a", "port": 1, "addresses": ["a"], {}}})",
-                             i ? "," : "", i, kNodes[i]);
+                             i ? "," : "", i, kNodes[i % std::size(kNodes)]);
     const std::string text = fmt::format(R"({{"nodes": [{}]}})", nodes);
     return std::make_shared<const json::Value>(json::read<json::Value>(text).value());
 }
@@ -43,7 +43,7 @@ Task<Result<int>> no_ping(std::string) {
 
 }  // namespace
 
-Sample::Sample() : latency(no_ping), app{connection, account, preferences, latency} {
+Sample::Sample(size_t nodes) : latency(no_ping), app{connection, account, preferences, latency} {
     const auto nothing = [] {};
     app.toggle = app.refresh_data = app.dismiss_notice = app.refresh_nodes = app.check_for_updates =
         nothing;
@@ -61,7 +61,7 @@ Sample::Sample() : latency(no_ping), app{connection, account, preferences, laten
     app.new_version = [this] { return new_version; };
     app.update_check = UpdateCheck::UpToDate;
     app.routing = [] { return "Everything through VPN"; };
-    account.bootstrap = bootstrap();
+    account.bootstrap = bootstrap(nodes);
     latency.results = {{"0", {Latency::Outcome::Measured, 73ms}},
                        {"1", {Latency::Outcome::Measured, 168ms}},
                        {"2", {Latency::Outcome::Measured, 48ms}},

@@ -6,7 +6,7 @@ namespace torvale {
 
 // An account as the screens may meet it, without anything behind them.
 struct Sample {
-    Sample();
+    explicit Sample(size_t nodes = 7);
 
     Cell<ConnectionState> connection;
     ConnectAccount account;
