@@ -71,6 +71,8 @@ struct Sheet {  // the dialog over a shade that keeps everything else away
         canvas.restore();
     }
     Claim input(Box& box, const Input& input) const {
+        // Arrows go from button to button.
+        if (input.kind == Input::key && input.text != "Escape") return Claim::no;
         const Box& dialog = *box.children[0];
         const bool beside = !dialog.area().moved(dialog.at).holds(input.at);
         const bool dismissed = input.kind == Input::release ? beside : input.text == "Escape";

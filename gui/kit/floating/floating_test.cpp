@@ -136,6 +136,35 @@ TEST(Menu, StaysOpenAfterATapAndClosesWithoutAChoice) {
     w.key("Tab");
     w.key("Enter");
     EXPECT_EQ(w.chosen, "one");
+    w.tap("Open");
+    w.key("Down");
+    w.key("Down");
+    w.key("Enter");
+    EXPECT_EQ(w.chosen, "two");
+}
+
+TEST(Floats, ComeAndGoAtOnceForWhoWantsNoMotion) {
+    Window w;
+    w.stage.ui.still = true;
+    const auto shown_after = [&](double seconds) {
+        w.stage.wait(seconds);
+        return w.stage.shown.bytes();
+    };
+    const auto page = shown_after(1);
+    for (int round = 0; round < 2; ++round) {
+        w.open = [&] {
+            if (round == 0) return open_menu({{"One"}, {"No"}});
+            above<Floating>().floats->show(Dialog{.title = "Sure?", .actions = {{"No"}}});
+        };
+        w.stage.ui.tap("Open");
+        const auto open = shown_after(0.05);
+        EXPECT_TRUE(open == shown_after(1) && !(open == page)) << round;
+        EXPECT_TRUE(std::isinf(w.stage.ui.due()));
+        w.stage.ui.input({.kind = Input::key, .text = "Escape"});
+        w.stage.ui.input({Input::press}), w.stage.ui.input({Input::release});  // no focus ring
+        EXPECT_TRUE(shown_after(0.05) == page) << round;
+        EXPECT_TRUE(std::isinf(w.stage.ui.due()));
+    }
 }
 
 TEST(BannerQueue, SaysNothingTwiceAndErrorsFirst) {

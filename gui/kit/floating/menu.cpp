@@ -119,7 +119,8 @@ struct Menu {
         auto& s = box.state<State>();
         if (input.kind == Input::wheel) return Claim::sure;
         if (input.kind == Input::key) {
-            if (input.text == "Escape") self.close();
+            if (input.text != "Escape") return Claim::no;  // arrows go from row to row
+            self.close();
             return Claim::sure;
         }
         s.held = -1;
