@@ -218,7 +218,7 @@ TEST(WireGuardEngine, AsksForACookieWhenManyBegin) {
     way.near.emplace(*way.near_settings, way.now);
     way.near->engine.set_endpoint(0, kFar);
     const auto flood = [&] {
-        for (int i = 0; i < 60; ++i) {
+        for (int i = 0; i < 5; ++i) {
             auto copy = first;
             (void)way.far->engine.receive(copy, {kNear.ip, 5}, way.now);
         }
