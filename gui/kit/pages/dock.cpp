@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kit/controls/elastic.h"
+#include "toolkit/view/ui.h"
 
 namespace torvale {
 namespace {
@@ -12,17 +13,24 @@ namespace {
 constexpr double kEdge = 4, kHeight = Dock::height - 2 * kEdge;  // of the lens, inside the bar
 constexpr double kLens = Dock::cell + 8;
 
+const Spring kHover = Spring::lasting(0.26, 0.18);
+
 double middle_of(double place) {  // places count from 0, also between two items
     return 2 * kEdge + Dock::cell * (place + 0.5);
 }
 
 struct State {
     bool down = false, slides = false;
-    bool lands = false;  // let go: the lens drops when it is there
-    size_t target = 0;   // while it's pressed
-    double place = 0;    // of the lens, as the pointer drags it
-    double pull = 0;     // beyond the bar's ends
+    bool lands = false;           // let go: the lens drops when it is there
+    size_t target = 0;            // while it's pressed
+    double place = 0;             // of the lens, as the pointer drags it
+    double pull = 0;              // beyond the bar's ends
+    std::optional<double> hover;  // where the mouse is
 };
+
+double lean(double place) {  // from the middle of an item towards the mouse
+    return std::lerp(std::round(place), place, 0.2);
+}
 
 }  // namespace
 
@@ -61,8 +69,10 @@ void Dock::paint(Box& box, Canvas& canvas) const {
     auto& s = box.state<State>();
     const Theme& t = theme();
     const Rect bar = box.area();
-    const double goal = s.slides ? s.place : double(s.down ? s.target : selected);
-    const Spring follow = s.slides ? springs::hold : springs::lens;
+    const bool hovers = s.hover && !s.down, leans = hovers && std::round(*s.hover) == selected;
+    const double rest = leans ? lean(*s.hover) : double(selected);
+    const double goal = s.slides ? s.place : s.down ? double(s.target) : rest;
+    const Spring follow = s.slides ? springs::hold : leans ? kHover : springs::lens;
     const double place = box.animate("lens", goal, follow);
     const double lift = box.animate("lift", s.down || s.lands, springs::drop);
     if (s.lands && lift > 0.975 && std::abs(place - goal) < 0.04) s.lands = false;
@@ -72,12 +82,24 @@ void Dock::paint(Box& box, Canvas& canvas) const {
     const double brake = (follow.damping * speed - follow.stiffness * (goal - place)) * way;
     const double wobble =
         0.2 * std::tanh(std::abs(speed) / 3) - 0.15 * std::tanh(std::max(brake, 0.0) / 25);
-    const double jelly = box.animate("jelly", wobble, springs::jelly);
+    const double jelly = box.animate("jelly", place == goal ? 0 : wobble, springs::jelly);
     const double width = (kLens + 16 * lift) * (1 + jelly);
     const double height = (kHeight + 16 * lift) * (1 - 1.4 * jelly);
     const Rect lens{middle_of(place) - width / 2, (bar.height - height) / 2, width, height};
 
-    const double swell = 1 + 16 / bar.width * box.animate("swell", s.down, springs::press);
+    const double mark = box.animate("mark", hovers, springs::fade, 0);
+    if (hovers && mark == 0) box.put("marked", lean(*s.hover));  // it comes up in its place
+    const double marked = hovers ? box.animate("marked", lean(*s.hover), kHover)
+                          : mark ? box.value("marked")
+                                 : 0;
+    const auto paint_mark = [&] {
+        const Rect area{middle_of(marked) - kLens / 2, kEdge, kLens, kHeight};
+        if (mark > 0) canvas.fill(area, t.text.fade(0.08 * mark), kHeight / 2);
+    };
+
+    const double grown = s.down ? 1 : hovers ? 0.4 : 0;
+    const Spring grows = s.down || s.lands ? springs::press : springs::settle;
+    const double swell = 1 + 16 / bar.width * box.animate("swell", grown, grows);
     const double pull = box.animate("pull", s.pull, s.down ? springs::follow : springs::press);
     canvas.save();
     canvas.move({pull, 0});
@@ -85,14 +107,30 @@ void Dock::paint(Box& box, Canvas& canvas) const {
     canvas.shadow(bar, 31, 8, 24, t.shadow);
     canvas.shadow(bar, 31, 1, 3, t.shadow.fade(0.5));
     canvas.fill(bar, t.pop, 31);
+    paint_mark();
     paint_items(canvas, t.soft, 1);
     const Path outline = Path::box(lens, height / 2);
     canvas.fill(outline, t.lens);
     canvas.fill(outline, t.text.fade(0.08 * std::min(lift, 1.0)));
     canvas.clip(outline);
+    paint_mark();
     paint_items(canvas, t.accent, 1 + 0.16 * lift);
     canvas.restore();
     box.paint_children(canvas);
+}
+
+double Dock::place_at(double x) const {
+    const double place = (x - middle_of(0)) / cell;
+    const double inside = std::clamp(place, 0.0, double(items.size() - 1));
+    return inside + rubber_band(place - inside, 0.35);
+}
+
+void Dock::hover(Box& box, std::optional<Point> at) const {
+    auto& hover = box.state<State>().hover;
+    hover.reset();
+    if (at && !items.empty()) hover = place_at(at->x);
+    box.repaint();
+    box.ui.stir();
 }
 
 Claim Dock::input(Box& box, const Input& input) const {
@@ -102,22 +140,22 @@ Claim Dock::input(Box& box, const Input& input) const {
     const auto nearest = [&](double place) {
         return size_t(std::clamp(std::round(place), 0.0, last));
     };
-    const double place = (input.at.x - middle_of(0)) / cell, inside = std::clamp(place, 0.0, last);
+    const double place = (input.at.x - middle_of(0)) / cell;
     box.repaint();
     if (input.kind == Input::press) {
-        s = {.down = true, .target = nearest(place)};
+        s = {.down = true, .target = nearest(place), .hover = s.hover};
         return Claim::maybe;
     }
     if (input.kind == Input::drag) {
         s.slides |= std::abs(input.moved.x) >= 18;
         if (!s.slides) return Claim::maybe;
-        s.place = inside + rubber_band(place - inside, 0.35);
+        s.place = place_at(input.at.x);
         s.pull =
             rubber_band(input.at.x - std::clamp(input.at.x, 0.0, box.size.width), 0.21875 * height);
         s.target = nearest(place);
         return Claim::sure;
     }
-    const State held = std::exchange(s, {.lands = true});
+    const State held = std::exchange(s, {.lands = true, .hover = s.hover});
     if (input.kind == Input::cancel) return Claim::no;
     // Thrown, it goes on for a tenth of a second, but not past the next item.
     const double target = double(held.target), thrown = held.place + input.speed.x / cell * 0.1;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -28,8 +29,10 @@ struct Dock {
     Size layout(Box& box, Size offered) const;
     void paint(Box& box, Canvas& canvas) const;
     Claim input(Box& box, const Input& input) const;
+    void hover(Box& box, std::optional<Point> at) const;
 
   private:
+    double place_at(double x) const;
     std::vector<View> make_keys() const;
     void paint_items(Canvas& canvas, Color color, double zoom) const;
 };
