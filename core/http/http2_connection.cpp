@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "async/race.h"
 #include "http/http2_driver.h"
 
 namespace torvale::http {
@@ -28,6 +29,10 @@ size_t Http2Connection::streams() const {
     return driver_->streams();
 }
 
+Clock::duration Http2Connection::silence() const {
+    return driver_->silence();
+}
+
 std::optional<size_t> Http2Connection::most_streams() const {
     return driver_->most_streams();
 }
@@ -46,9 +51,17 @@ Result<std::unique_ptr<Http2Stream>> Http2Connection::ask(Http2Request request) 
     return stream;
 }
 
-Task<Result<ResponseHead>> Http2Stream::head() {
-    while (!head_ && !has_ended_ && !failure_)
-        co_await readable_.wait();
+Task<Result<ResponseHead>> Http2Stream::head(std::optional<Clock::duration> patience) {
+    const auto change = [](WaitList* readable) -> Task<> { co_await readable->wait(); };
+    while (!head_ && !has_ended_ && !failure_) {
+        if (!patience) {
+            co_await readable_.wait();
+        } else if (const auto left = *patience - driver_->silence(); left > left.zero()) {
+            (void)co_await race(change(&readable_), sleep(left));
+        } else {
+            co_return fail(ErrorKind::TimedOut, "the server doesn't take the stream");
+        }
+    }
     if (!head_)
         co_return fail(
             failure_.value_or(Error(ErrorKind::InvalidData, "the answer ends before its head")));

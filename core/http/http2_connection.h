@@ -46,6 +46,9 @@ class Http2Connection : public std::enable_shared_from_this<Http2Connection> {
     size_t streams() const;
     std::optional<size_t> most_streams() const;
 
+    // How long the server has said nothing at all since it was asked for something.
+    Clock::duration silence() const;
+
     // Waits until the server admits one more stream.
     Task<Result<>> ready();
 
@@ -67,8 +70,9 @@ class Http2Connection : public std::enable_shared_from_this<Http2Connection> {
 // One request with its answer, whose head comes when the server likes.
 class Http2Stream final : public Http2Body {
   public:
-    // The head of the answer, whatever its status; once.
-    Task<Result<ResponseHead>> head();
+    // The head of the answer, whatever its status; once. Fails when the server is silent for so
+    // long before.
+    Task<Result<ResponseHead>> head(std::optional<Clock::duration> patience = {});
 
   private:
     friend class Http2Connection;

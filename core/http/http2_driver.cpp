@@ -188,6 +188,7 @@ Task<Result<>> Http2Driver::read_frames() {
         if (data.empty())
             co_return fail(ErrorKind::UnexpectedEof, "the peer has closed the HTTP/2 connection");
         last_read_ = Clock::now();
+        asked_.reset();
         const ssize_t count =
             nghttp2_session_mem_recv(session_, data.data().data(), data.data().size());
         for (auto& exchange : std::exchange(arrived_, {}))
@@ -407,6 +408,7 @@ Result<> Http2Driver::ask(const Http2Request& request, Http2Stream* stream) {
     stream->id_ = id;
     stream->is_ending_ = stream->has_sent_end_ = !request.has_body;
     streams_.emplace(id, stream);
+    if (!asked_) asked_ = Clock::now();
     wake_writer();
     return {};
 }

@@ -41,6 +41,9 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     std::optional<size_t> most_streams() const;  // that the peer admits; absent: not known yet
     bool has_room() const { return streams_.size() < most_streams().value_or(1); }
     const std::optional<Error>& failure() const { return failure_; }
+    Clock::duration silence() const {
+        return asked_ ? Clock::now() - *asked_ : Clock::duration::zero();
+    }
     WaitList& room() { return room_; }
 
     Result<> ask(const Http2Request& request, Http2Stream* stream);
@@ -101,6 +104,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     WaitList to_write_;
 
     Clock::time_point last_read_ = Clock::now();
+    std::optional<Clock::time_point> asked_;  // since something was read
     bool awaits_ping_ = false;
     WaitList ping_answered_;
 };

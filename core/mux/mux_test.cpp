@@ -183,6 +183,25 @@ TEST(Mux, FindsOutThatTheServerIsGone) {
     }());
 }
 
+TEST(Mux, GivesUpASilentHttp2Server) {
+    in_virtual_time([]() -> Task<> {
+        ScriptedPeer peer(MuxProtocol::H2Mux);
+        must(co_await peer.say("\0\0\0\4\0\0\0\0\0"s));  // its settings
+        co_await sleep(10s);
+        EXPECT_TRUE(peer.session->is_open());
+        const auto stream = must(co_await peer.session->open());
+        const auto began = Clock::now();
+        EXPECT_EQ((co_await read_until_error(stream.get())).second,
+                  "the server doesn't take the stream");
+        EXPECT_EQ(Clock::now() - began, 5s);
+        co_await sleep(1s);
+        EXPECT_FALSE(peer.session->is_open());           // for others
+        must(co_await peer.say("\0\0\0\4\1\0\0\0\0"s));  // until it speaks again
+        co_await sleep(1s);
+        EXPECT_TRUE(peer.session->is_open());
+    }());
+}
+
 TEST(Mux, RefusesWhatBreaksAFraming) {
     struct Case {
         MuxProtocol protocol;

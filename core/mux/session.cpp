@@ -38,7 +38,7 @@ class FramedClient final : public MuxSession, public std::enable_shared_from_thi
     const Token token_;
 };
 
-// Each stream is a request, whose answer has no head worth waiting for.
+// Each stream is a request, whose answer has no head worth waiting for. Servers send it at once.
 class Http2Client final : public MuxSession {
   public:
     Http2Client(std::unique_ptr<Stream> below, const TaskScope& scope)
@@ -46,17 +46,23 @@ class Http2Client final : public MuxSession {
               std::move(below), scope,
               http::Http2Connection::KeepAlive{.silence = std::chrono::seconds(30)})) {}
 
-    bool is_open() const override { return connection_->is_open(); }
+    bool is_open() const override {
+        return connection_->is_open() && connection_->silence() <= kPatience;
+    }
     size_t streams() const override { return connection_->streams(); }
     std::optional<size_t> most_streams() const override { return connection_->most_streams(); }
     Task<Result<std::unique_ptr<Stream>>> open() override {
         CO_TRY(co_await connection_->ready());
-        co_return std::make_unique<Http2Tunnel>(CO_TRY(
-            connection_->ask({.method = "CONNECT", .authority = "localhost", .has_body = true})));
+        co_return std::make_unique<Http2Tunnel>(
+            CO_TRY(connection_->ask(
+                {.method = "CONNECT", .authority = "localhost", .has_body = true})),
+            kPatience);
     }
     void close() override { connection_->close(); }
 
   private:
+    static constexpr std::chrono::seconds kPatience{5};
+
     const std::shared_ptr<http::Http2Connection> connection_;
 };
 
