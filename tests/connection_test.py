@@ -1,4 +1,5 @@
 """The GUI's connection with a real core: nodes in the internet, and all of this machine's traffic."""
+import contextlib
 import json
 import os
 import pathlib
@@ -106,7 +107,9 @@ class ConnectionTest(MachineWithInternet):
         self.fetch("http://web.example/", "--retry", "5", "--retry-all-errors")
 
         self.nodes[ADDRESSES[0]].terminate()
-        until(lambda: "connecting again" in self.gui.states)
+        while "connecting again" not in self.gui.states:  # whoever goes on reading notices
+            with contextlib.suppress(subprocess.CalledProcessError):
+                self.fetch("http://web.example/")
         self.gui.wait_for("connected", 60)
         self.fetch("http://web.example/")
 

@@ -152,7 +152,9 @@ class Site(http.server.BaseHTTPRequestHandler):
     def do_POST(self):
         said, (number,) = self.parts()
         self.server.numbers.append(int(number))
-        said.put(self.rfile.read(int(self.headers["Content-Length"])))
+        data = self.rfile.read(int(self.headers["Content-Length"]))
+        if self.server.is_good:
+            said.put(data)
         self.send_response(200 if self.server.is_good else 403)
         self.send_header("Content-Length", "0")
         self.end_headers()
