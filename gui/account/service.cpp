@@ -8,6 +8,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "json/json.h"
+#include "platform/files.h"
 #include "settings/service.h"
 #include "texts/text.h"
 #include "web/url.h"
@@ -47,8 +48,12 @@ std::vector<std::string> ServiceAddresses::read_list(std::string_view list) {
 
 ServiceAddresses ServiceAddresses::find() {
     const char* other = std::getenv("QUILLMONT_SERVICE");
-    if (auto apis = read_list(other ? other : ""); !apis.empty())
-        return {.apis = apis, .web = apis.front()};
+    if (auto apis = read_list(other ? other : ""); !apis.empty()) {
+        const char* authority = std::getenv("QUILLMONT_AUTHORITY");
+        return {.apis = apis,
+                .web = apis.front(),
+                .authority = authority ? read_file(authority, 1 << 20).value_or("") : ""};
+    }
     return {.apis = read_list(kServiceApi), .web = std::string(kServiceWeb)};
 }
 

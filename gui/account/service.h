@@ -18,9 +18,11 @@ namespace torvale {
 struct ServiceAddresses {
     std::vector<std::string> apis;  // in the order in which they are tried; at least one
     std::string web;                // of its pages
+    std::string authority;          // PEM: whom to trust about its nodes, besides the usual ones
 
     // What the program was built for, unless the environment names another one in
-    // QUILLMONT_SERVICE: people try the program with a service of their own.
+    // QUILLMONT_SERVICE, and the file of its authority in QUILLMONT_AUTHORITY: people try the
+    // program with a service of their own.
     static ServiceAddresses find();
 
     // Those of a list with commas that can be used, without a "/" at their ends.

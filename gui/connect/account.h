@@ -27,6 +27,7 @@ struct ConnectAccount {
     std::function<Task<Result<>>()> reload = [] { return Task<Result<>>(Result<>()); };
 
     std::vector<std::string> direct_hosts;  // of the service
+    std::string authority;                  // see `ProfileRequest`
 
     // Read once for each answer. What was given stays as it is.
     std::shared_ptr<const std::vector<NodeInfo>> nodes() const {

@@ -132,7 +132,8 @@ std::string Connection::profile_for(const NodeInfo& node, size_t address) const 
                           .address = address,
                           .credential = **account_.credential,
                           .routing = **account_.routing,
-                          .direct_hosts = account_.direct_hosts});
+                          .direct_hosts = account_.direct_hosts,
+                          .authority = account_.authority});
 }
 
 Task<Connection::Attempt> Connection::attempt(std::string code) {

@@ -143,6 +143,9 @@ std::string write_profile(const ProfileRequest& request) {
     Value profile = json::read<Value>(kFrame).value();
     profile["dns"]["fake-ip-filter"] = list(real_names(request));
     profile["tun"]["route-exclude-address"] = list(local);
+    if (!request.authority.empty())
+        profile["tls"]["custom-certificates"] =
+            list(std::array{std::string_view(request.authority)});
     profile["proxies"].data = Value::Array{proxy(request)};
     profile["rule-providers"] = request.routing.rule_providers;
     profile["rules"] = list(rules(request));

@@ -25,6 +25,7 @@ struct ProfileRequest {
     std::string credential;
     Routing routing;
     std::vector<std::string> direct_hosts;  // reached past the node: the account service
+    std::string authority = "";  // PEM: whom to trust about the node, besides the usual ones
 };
 
 // The whole profile that the core runs while connected. All of the computer's traffic goes through

@@ -128,6 +128,7 @@ Mind::Mind(Parts parts)
                       [this](bool is_needed) { known_.needs_update = is_needed; }) {
     known_.reload = [this] { return reload(); };
     known_.direct_hosts = hosts_of(addresses_.apis);
+    known_.authority = addresses_.authority;
 
     app_.version = kVersion;
     app_.account_state = [this] { return *account_.state; };

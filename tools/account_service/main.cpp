@@ -36,6 +36,7 @@ It does what its standard input says, line by line, and tells of the codes that 
     routing FILE                the routing presets, as a JSON object
     token TEXT                  what the nodes let all computers in with
     devices N                   as many computers may be signed in
+    open                        whoever signs in gets an account
     check on | off              a puzzle at each sign-in
     expire                      every token has to be renewed
 )";
@@ -63,6 +64,8 @@ void follow(AccountService& service, std::string_view order) {
         service.device_token = words[1];
     else if (what == "devices")
         service.most_devices = parse_number<int64_t>(words[1]).value_or(0);
+    else if (what == "open")
+        service.is_open = true;
     else if (what == "check")
         service.wants_check = words[1] == "on";
     else if (what == "expire")

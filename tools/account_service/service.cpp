@@ -198,7 +198,11 @@ bool AccountService::take_code(const Request& request) {
 
 http::Answer AccountService::sign_in(const Request& request) {
     if (wants_check && !take_check(request)) return refuse(403, "CAPTCHA_REQUIRED");
-    const auto user = users.find(request.text("email"));
+    auto user = users.find(request.text("email"));
+    if (user == users.end() && is_open) {
+        add_user(request.text("email"), request.text("password"));
+        user = users.find(request.text("email"));
+    }
     if (user == users.end() || user->second.password != request.text("password"))
         return refuse(401, "INVALID_CREDENTIALS");
     return let_in(user->first, nullptr, false);
