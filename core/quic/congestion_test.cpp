@@ -18,7 +18,8 @@ struct Link {
     double rate = 5e6;  // bytes a second
     Clock::duration round_trip = 40ms;
     double loss = 0;
-    uint64_t queue = 200'000;  // bytes that wait before more are dropped
+    uint64_t queue = 200'000;       // bytes that wait before more are dropped
+    Clock::duration pause = 200us;  // between two looks of the senders
 };
 
 // A sender that always has more to send.
@@ -48,7 +49,7 @@ std::vector<double> share(const Link& link, std::vector<ControllerFactory> facto
     std::minstd_rand random(1);
     std::uniform_real_distribution<> chance(0, 1);
     Clock::time_point free_at = start;
-    for (Clock::time_point now = start; now < start + length; now += 200us) {
+    for (Clock::time_point now = start; now < start + length; now += link.pause) {
         for (Flow& flow : flows) {
             CongestionController& controller = *flow.controller;
             bool has_acks = false;
@@ -72,8 +73,10 @@ std::vector<double> share(const Link& link, std::vector<ControllerFactory> facto
             if (has_acks) controller.end_acks(flow.in_flight, now);
             const auto pace =
                 controller.pace().value_or(pace_of(controller.window(), flow.trip.smoothed, kSize));
-            uint64_t budget = flow.pacer.budget(pace, now);
-            while (budget >= kSize && flow.in_flight + kSize <= controller.window()) {
+            uint64_t budget = 0;
+            while (flow.in_flight + kSize <= controller.window()) {
+                if (budget < kSize) budget = flow.pacer.budget(pace, now);
+                if (budget < kSize) break;
                 const SentPacket packet{flow.next++, kSize, now};
                 budget -= kSize;
                 flow.pacer.spend(kSize);
@@ -106,6 +109,7 @@ TEST(Congestion, FillsTheLink) {
         ControllerFactory controller;
         double loss;
         double least;  // of the link's rate
+        Clock::duration pause = 200us;
     } kCases[] = {
         {"cubic", find_controller("cubic", 0, ""), 0, 0.85},
         {"reno", find_controller("new_reno", 0, ""), 0, 0.8},
@@ -113,9 +117,10 @@ TEST(Congestion, FillsTheLink) {
         {"careful bbr", make_bbr("conservative", 0), 0, 0.85},
         {"eager bbr", make_bbr("aggressive", 0), 0, 0.85},
         {"bbr with losses", make_bbr("", 0), 0.03, 0.8},
+        {"bbr on a busy machine", make_bbr("", 0), 0, 0.8, 10ms},
     };
-    for (const auto& [name, controller, loss, least] : kCases) {
-        const double rate = share({.loss = loss}, {controller}, 20s)[0] / 5e6;
+    for (const auto& [name, controller, loss, least, pause] : kCases) {
+        const double rate = share({.loss = loss, .pause = pause}, {controller}, 20s)[0] / 5e6;
         EXPECT_GT(rate, least) << name;
         EXPECT_LE(rate, 1.01) << name;
     }

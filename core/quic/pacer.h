@@ -13,8 +13,13 @@ class Pacer {
     // time, as anything less costs more than it brings.
     uint64_t budget(CongestionController::Pace pace, Clock::time_point now) {
         const double rate = std::max<double>(double(pace.rate), 1);
-        const double since = std::chrono::duration<double>(now - filled_).count();
-        level_ = std::min(level_ + since * rate, double(pace.burst));
+        const double since = seconds(now - filled_);
+        // Timers come late on a busy machine. What that held back follows at once: it would else
+        // look as if the way were slower.
+        const Clock::duration late = std::clamp<Clock::duration>(now - next_, {}, kMostLate);
+        const double missed = next_ == Clock::time_point{} ? 0 : rate * seconds(late);
+        next_ = {};
+        level_ = std::min(level_ + since * rate, double(pace.burst) + missed);
         filled_ = now;
         const double needed = std::min(std::max(rate / 1000, kLeast), double(pace.burst));
         if (level_ >= needed) return uint64_t(level_);
@@ -27,6 +32,11 @@ class Pacer {
 
   private:
     static constexpr double kLeast = 1500;  // one datagram
+    static constexpr auto kMostLate = std::chrono::milliseconds(50);
+
+    static double seconds(Clock::duration length) {
+        return std::chrono::duration<double>(length).count();
+    }
 
     double level_ = 1e9;  // full
     Clock::time_point filled_{};
