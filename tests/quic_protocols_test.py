@@ -10,6 +10,7 @@ import socket
 import struct
 import tempfile
 import threading
+import time
 import unittest
 
 from cryptography.hazmat.primitives.ciphers.aead import AESGCM
@@ -255,7 +256,7 @@ listeners:
 
                 def log_in(password):
                     return http3_peer.ask(client, _method="POST", _scheme="https",
-                                          _authority="hysteria", _path="/auth",
+                                          _authority="hysteria", _path="/auth?x=1",
                                           hysteria_auth=password, hysteria_cc_rx=0,
                                           hysteria_padding="x" * 300)
 
@@ -343,7 +344,7 @@ listeners:
         self.assertEqual(self.ask(client, "/a%20folder/")[1], b"<html >")
 
     def test_another_site(self):
-        seen = []
+        seen, at_once, most_at_once = [], [], [0]
 
         class Site(http.server.BaseHTTPRequestHandler):
             protocol_version = "HTTP/1.1"
@@ -360,6 +361,11 @@ listeners:
 
             def do_GET(self):
                 seen.append((self.command, self.path, dict(self.headers)))
+                if "slow" in self.path:
+                    at_once.append(self)
+                    most_at_once[0] = max(most_at_once[0], len(at_once))
+                    time.sleep(0.3)
+                    at_once.remove(self)
                 page = gzip.compress(b"page " * 10_000)
                 self.send_response(200)
                 self.send_header("Content-Encoding", "gzip")
@@ -384,6 +390,14 @@ listeners:
             self.assertFalse({"x-secret", "content-encoding", "connection"} & fields.keys())
             self.assertEqual(seen.pop(), ("GET", "/base/a?k=v&b", {
                 "Host": "site.test", "accept-encoding": "gzip"}))
+            # Before a login, one request after the other.
+            both = [client.open(), client.open()]
+            for stream in both:
+                client.send(stream, http3_peer.head(_method="GET", _scheme="https", _path="/slow"),
+                            end=True)
+            for stream in both:
+                client.receive(stream)
+            self.assertEqual(most_at_once, [1])
             fields, page = self.ask(client, "/", accept_encoding="gzip")
             self.assertEqual((fields["content-encoding"], gzip.decompress(page)),
                              ("gzip", b"page " * 10_000))

@@ -78,6 +78,10 @@ class Client : public std::enable_shared_from_this<Client> {
         if (auto* request = std::get_if<ClientRequest>(&*read))
             co_return co_await serve_request(std::move(*request), self->addresses_, self->context_);
         const auto& page = std::get<PageRequest>(*read);
+        // A stranger gets one page after the other.
+        std::optional<Mutex::Lock> turn;
+        if (!self->user_) turn = co_await self->pages_.lock();
+        if (self->user_) turn.reset();
         if (const auto login = self->answer_login(page.head))
             (void)co_await finish(page.stream.get(), *login);  // else he is gone
         else
@@ -115,11 +119,9 @@ class Client : public std::enable_shared_from_this<Client> {
 
     // Absent: this is no login, or not with a password of ours.
     std::optional<http::Headers> answer_login(const http::Headers& head) {
-        const auto says = [&](std::string_view name, std::string_view value) {
-            return head.find(name) == value;
-        };
-        if (!says(":method", "POST") || !says(":authority", "hysteria") ||
-            !says(":path", "/auth") || !log_in(head))
+        const std::string_view target = head.find(":path").value_or("");
+        if (head.find(":method") != "POST" || head.find(":authority") != "hysteria" ||
+            target.substr(0, target.find('?')) != "/auth" || !log_in(head))
             return {};
         http::Headers answer;
         answer.add(":status", std::to_string(kAccepted));
@@ -163,6 +165,7 @@ class Client : public std::enable_shared_from_this<Client> {
     std::string rate_answer_;
     const std::shared_ptr<http::PeerNotices> notices_ = std::make_shared<http::PeerNotices>();
     WaitList logged_in_;
+    Mutex pages_;
 };
 
 // The datagrams of one of the client's flows, on their way back.
