@@ -83,8 +83,8 @@ std::string to_png(int width, int height, auto&& color_at) {
 
 }  // namespace
 
-Puzzle Puzzle::draw() {
-    Puzzle puzzle;
+DrawnPuzzle DrawnPuzzle::draw() {
+    DrawnPuzzle puzzle;
     puzzle.gap_x = 90 + int(random_below(kWidth - kPiece - 100));
     puzzle.gap_y = 15 + int(random_below(kHeight - kPiece - 30));
     puzzle.background = to_png(kWidth, kHeight, [&](int x, int y) {

@@ -5,7 +5,7 @@
 namespace torvale {
 
 // A landscape with a gap, and the piece that fits it, as data URLs.
-struct Puzzle {
+struct DrawnPuzzle {
     static constexpr int kWidth = 300, kHeight = 150, kPiece = 52;
 
     int gap_x = 0;
@@ -13,7 +13,7 @@ struct Puzzle {
     std::string background;
     std::string piece;
 
-    static Puzzle draw();
+    static DrawnPuzzle draw();
 };
 
 }  // namespace torvale

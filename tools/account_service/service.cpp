@@ -258,16 +258,16 @@ http::Answer AccountService::reset_password(const Request& request) {
 }
 
 http::Answer AccountService::make_puzzle(const Request&) {
-    const Puzzle puzzle = Puzzle::draw();
+    const DrawnPuzzle puzzle = DrawnPuzzle::draw();
     const std::string id = new_secret();
     puzzles_[id] = gap = puzzle.gap_x;
     return give({Object{{"captcha_id", {id}},
                         {"background", {puzzle.background}},
                         {"piece", {puzzle.piece}},
-                        {"width", {int64_t(Puzzle::kWidth)}},
-                        {"height", {int64_t(Puzzle::kHeight)}},
-                        {"piece_width", {int64_t(Puzzle::kPiece)}},
-                        {"piece_height", {int64_t(Puzzle::kPiece)}},
+                        {"width", {int64_t(DrawnPuzzle::kWidth)}},
+                        {"height", {int64_t(DrawnPuzzle::kHeight)}},
+                        {"piece_width", {int64_t(DrawnPuzzle::kPiece)}},
+                        {"piece_height", {int64_t(DrawnPuzzle::kPiece)}},
                         {"piece_y", {int64_t(puzzle.gap_y)}}}});
 }
 
