@@ -211,7 +211,8 @@ Task<Result<>> FramedStream::flush() {
            (!unsent_.empty() || is_on_way_ || (is_ending_ && !has_sent_end_)))
         co_await writable_.wait();
     if (failure_) co_return fail(*failure_);
-    if (takes_no_more_ && !is_ending_)
+    // A peer that has heard all may answer and end before the batch with the last of it is through.
+    if (takes_no_more_ && !is_ending_ && !unsent_.empty())
         co_return fail(ErrorKind::BrokenPipe, "the peer has ended the stream");
     co_return Result<>{};
 }
