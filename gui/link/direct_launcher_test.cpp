@@ -65,7 +65,10 @@ TEST(DirectLauncher, RunsTheRealCore) {
         EXPECT_TRUE(!applied && applied.error().find<CoreRefusal>());
 
         EXPECT_TRUE(co_await core->restart());
-        EXPECT_EQ((co_await states.next()).error().kind, ErrorKind::NotConnected);
+        auto state = co_await states.next();
+        while (state)  // it may have told how it ended
+            state = co_await states.next();
+        EXPECT_EQ(state.error().kind, ErrorKind::NotConnected);
 
         kill(launcher->newest, SIGKILL);
         EXPECT_TRUE(co_await core->next_loss());
