@@ -13,13 +13,13 @@ class Pacer {
     // time, as anything less costs more than it brings.
     uint64_t budget(CongestionController::Pace pace, Clock::time_point now) {
         const double rate = std::max<double>(double(pace.rate), 1);
-        const double since = seconds(now - filled_);
         // Timers come late on a busy machine. What that held back follows at once: it would else
         // look as if the way were slower.
-        const Clock::duration late = std::clamp<Clock::duration>(now - next_, {}, kMostLate);
-        const double missed = next_ == Clock::time_point{} ? 0 : rate * seconds(late);
+        double most = double(pace.burst);
+        if (next_ != Clock::time_point{})
+            most += rate * seconds(std::clamp<Clock::duration>(now - next_, {}, kMostLate));
         next_ = {};
-        level_ = std::min(level_ + since * rate, double(pace.burst) + missed);
+        level_ = std::min(level_ + rate * seconds(now - filled_), most);
         filled_ = now;
         const double needed = std::min(std::max(rate / 1000, kLeast), double(pace.burst));
         if (level_ >= needed) return uint64_t(level_);

@@ -78,9 +78,8 @@ class Client : public std::enable_shared_from_this<Client> {
         if (auto* request = std::get_if<ClientRequest>(&*read))
             co_return co_await serve_request(std::move(*request), self->addresses_, self->context_);
         const auto& page = std::get<PageRequest>(*read);
-        // A stranger gets one page after the other.
-        std::optional<Mutex::Lock> turn;
-        if (!self->user_) turn = co_await self->pages_.lock();
+        std::optional<Mutex::Lock> turn;  // a stranger gets one page after the other
+        if (!self->user_) turn = co_await self->strangers_turn_.lock();
         if (self->user_) turn.reset();
         if (const auto login = self->answer_login(page.head))
             (void)co_await finish(page.stream.get(), *login);  // else he is gone
@@ -165,7 +164,7 @@ class Client : public std::enable_shared_from_this<Client> {
     std::string rate_answer_;
     const std::shared_ptr<http::PeerNotices> notices_ = std::make_shared<http::PeerNotices>();
     WaitList logged_in_;
-    Mutex pages_;
+    Mutex strangers_turn_;
 };
 
 // The datagrams of one of the client's flows, on their way back.
