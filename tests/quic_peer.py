@@ -196,6 +196,11 @@ class Connection:
             data, state[2] = state[2], b""
         return data
 
+    def stop_reading(self, stream):
+        with self._changed:
+            self._send_frames(DATA, b"\5" + number(stream) + number(0))
+        self.wait(lambda: stream in self.given_up)
+
     def accept(self):
         """The next stream that the other end has opened."""
         self.wait(lambda: self._new_streams)

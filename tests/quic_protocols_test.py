@@ -511,9 +511,31 @@ listeners:
             rates = client.open()
             client.send(rates, b"\xfftalvok\0\1\1\0\0\x08" + (10 ** 6).to_bytes(8, "big"))
             self.assertEqual(client.receive(rates), b"\1\0\0\x08" + bytes(8))
-            statistics = client.open()
-            client.send(statistics, b"\xff\0\0\0\0\0\0\0\1\0")
-            self.assertEqual(len(client.receive(statistics)), 31)
+            self.assertEqual(self.count_statistics(client), 31)
+
+    def test_a_client_that_hears_of_no_more_addresses(self):
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as first, \
+                socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as second, \
+                quic_peer.connect(self.start_server(9), name="site.test",
+                                  patch_hello=proof(b"a", b"secret")) as client:
+            association = client.open()
+            client.send(association, b"\4\1\0\0\0\0\0\0")
+            for number, target in enumerate((first, second)):
+                target.settimeout(10)
+                target.bind(("127.0.0.1", 0))
+                client.send(association, b"\1\x7f\0\0\1" +
+                            target.getsockname()[1].to_bytes(2, "big") + bytes([0, number]))
+            client.stop_reading(association)
+            for number, target in ((0, first), (1, second), (1, second), (1, second)):
+                client.send(client.open(one_way=True), bytes([0, number]) + sized(b"hello", 2))
+                target.sendto(b"answer", target.recvfrom(100)[1])
+                self.assertEqual(self.count_statistics(client), 31)  # it still lives
+
+    @staticmethod
+    def count_statistics(client):
+        stream = client.open()
+        client.send(stream, b"\xff\0\0\0\0\0\0\0\1\0")
+        return len(client.receive(stream))
 
 
 if __name__ == "__main__":

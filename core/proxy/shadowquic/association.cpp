@@ -68,8 +68,10 @@ Association::~Association() {
 }
 
 Task<Result<Association::Outgoing*>> Association::find(const Address* peer) {
-    if (const auto known = outgoing_.find(*peer); known != outgoing_.end())
-        co_return &known->second;
+    if (const auto known = outgoing_.find(*peer); known != outgoing_.end()) {
+        if (known->second.is_announced) co_return &known->second;
+        co_return fail(ErrorKind::BrokenPipe);  // announcing it broke off, and the stream with it
+    }
     const auto context = contexts_->take();
     if (!context) co_return fail(ErrorKind::OutOfResources, "shadowquic: too many udp contexts");
     Outgoing& added = outgoing_.try_emplace(*peer, *context).first->second;
@@ -82,6 +84,7 @@ Task<Result<Association::Outgoing*>> Association::find(const Address* peer) {
         added.stream = CO_TRY(co_await connection_->open_one_way());
         CO_TRY(co_await added.stream->write_buffer(with_number(*context, {})));
     }
+    added.is_announced = true;
     co_return &added;
 }
 

@@ -28,7 +28,8 @@ class Association final : public PacketSession {
   private:
     struct Outgoing {
         uint16_t context;
-        std::unique_ptr<Stream> stream;  // null on the way of datagrams
+        std::unique_ptr<Stream> stream = nullptr;  // null on the way of datagrams
+        bool is_announced = false;
     };
     struct Incoming;
 
