@@ -35,7 +35,7 @@ ipc::GroupInfo view(const GroupView& group) {
             .empty_fallback = group.empty_fallback};
 }
 
-ipc::NodeInfo view(const NodeView& node) {
+ipc::NodeInfo view(const ListedNode& node) {
     return {node.name, node.type, unless_empty(node.provider)};
 }
 
@@ -132,7 +132,7 @@ Task<ApiResult<rpc::Subscription>> watch(ApiContext* api, ipc::StreamCredit) {
 Task<ApiResult<ipc::ProxySelectResult>> select(ApiContext* api, ipc::ProxySelectParams params) {
     const ProxyListing known = listing(*api->engine);
     const auto group = std::ranges::find(known.groups, params.group, &GroupView::name);
-    const bool is_node = std::ranges::count(known.nodes, params.group, &NodeView::name) > 0;
+    const bool is_node = std::ranges::count(known.nodes, params.group, &ListedNode::name) > 0;
     if (group == known.groups.end() && !is_node)
         co_return fail(ipc::ApiError::not_found("group", params.group));
     if (is_node || !group->is_selectable())

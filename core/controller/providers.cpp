@@ -17,7 +17,7 @@ std::vector<ProviderView> providers_of(const Engine& engine, Kind kind) {
     return providers;
 }
 
-std::string write_node_or_group(const ProxySnapshot& snapshot, const NodeView* node,
+std::string write_node_or_group(const ProxySnapshot& snapshot, const ListedNode* node,
                                 const GroupView* group) {
     std::string json;
     json::Writer out(json);
@@ -50,7 +50,7 @@ Task<http::Reply> answer_default(Call call, const ProxySnapshot* snapshot) {
         write_default_provider(out, *snapshot);
         co_return json_reply(std::move(json));
     }
-    const NodeView* node = snapshot->node(call.path[3]);
+    const ListedNode* node = snapshot->node(call.path[3]);
     if (node && !node->provider.empty()) node = nullptr;
     const GroupView* group = call.path[3] == "GLOBAL" ? nullptr : snapshot->group(call.path[3]);
     if (!node && !group) co_return not_found();
@@ -77,7 +77,7 @@ Task<http::Reply> answer_one(Call call, const ProviderView* provider,
     }
     if (depth > 2 || (depth == 2 && call.path[4] != "healthcheck")) co_return no_such_page();
     const auto& nodes = snapshot->listing.nodes;
-    const auto node = std::ranges::find_if(nodes, [&](const NodeView& one) {
+    const auto node = std::ranges::find_if(nodes, [&](const ListedNode& one) {
         return one.provider == provider->name && one.name == call.path[3];
     });
     if (node == nodes.end()) co_return not_found();

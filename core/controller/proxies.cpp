@@ -99,7 +99,7 @@ Task<http::Reply> answer_proxies(Call call) {
         out.begin_object();
         out.key("proxies");
         out.begin_object();
-        for (const NodeView& node : snapshot.listing.nodes) {
+        for (const ListedNode& node : snapshot.listing.nodes) {
             if (snapshot.group(node.name)) continue;
             out.key(node.name);
             write_node(out, node, snapshot.state(node.name));
@@ -115,7 +115,7 @@ Task<http::Reply> answer_proxies(Call call) {
 
     const std::string& name = call.path[1];
     const GroupView* group = snapshot.group(name);
-    const NodeView* node = snapshot.node(name);
+    const ListedNode* node = snapshot.node(name);
     if (!group && !node) co_return not_found();
     if (call.path.size() == 3 && call.path[2] == "delay" && call.is("GET"))
         co_return co_await test_delay(call, name);

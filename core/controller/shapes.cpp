@@ -112,8 +112,8 @@ const GroupView* ProxySnapshot::group(std::string_view name) const {
     return found == listing.groups.end() ? nullptr : &*found;
 }
 
-const NodeView* ProxySnapshot::node(std::string_view name) const {
-    const auto found = std::ranges::find(listing.nodes, name, &NodeView::name);
+const ListedNode* ProxySnapshot::node(std::string_view name) const {
+    const auto found = std::ranges::find(listing.nodes, name, &ListedNode::name);
     return found == listing.nodes.end() ? nullptr : &*found;
 }
 
@@ -122,7 +122,7 @@ const ProxyState* ProxySnapshot::state(std::string_view name) const {
     return found == states.end() ? nullptr : &found->second;
 }
 
-void write_node(json::Writer& out, const NodeView& node, const ProxyState* state) {
+void write_node(json::Writer& out, const ListedNode& node, const ProxyState* state) {
     out.begin_object();
     write_common(out, node.name, node.type, node.provider, state);
     put(out, "id", std::string_view());
@@ -150,7 +150,7 @@ void write_default_provider(json::Writer& out, const ProxySnapshot& snapshot) {
     put(out, "vehicleType", std::string_view("Compatible"));
     out.key("proxies");
     out.begin_array();
-    for (const NodeView& node : snapshot.listing.nodes)
+    for (const ListedNode& node : snapshot.listing.nodes)
         if (node.provider.empty()) write_node(out, node, snapshot.state(node.name));
     for (const GroupView& group : snapshot.listing.groups)
         if (group.name != "GLOBAL") write_group(out, group, snapshot.state(group.name));
@@ -169,7 +169,7 @@ void write_proxy_provider(json::Writer& out, const ProviderView& provider,
     put(out, "vehicleType", word_of(provider.vehicle));
     out.key("proxies");
     out.begin_array();
-    for (const NodeView& node : snapshot.listing.nodes)
+    for (const ListedNode& node : snapshot.listing.nodes)
         if (node.provider == provider.name) write_node(out, node, snapshot.state(node.name));
     out.end_array();
     put(out, "testUrl", provider.test_url);

@@ -21,11 +21,11 @@ struct ProxySnapshot {
     explicit ProxySnapshot(const ProxyControl& proxies);
 
     const GroupView* group(std::string_view name) const;
-    const NodeView* node(std::string_view name) const;
+    const ListedNode* node(std::string_view name) const;
     const ProxyState* state(std::string_view name) const;
 };
 
-void write_node(json::Writer& out, const NodeView& node, const ProxyState* state);
+void write_node(json::Writer& out, const ListedNode& node, const ProxyState* state);
 void write_group(json::Writer& out, const GroupView& group, const ProxyState* state);
 
 // The nodes and groups of the profile itself, as if a provider had brought them.
