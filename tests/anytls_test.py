@@ -65,7 +65,8 @@ class Ends(unittest.TestCase):
 class Client(Ends):
     def start(self, scheme=None):
         """The port of a core whose node is a server that serves each stream with an echo up to the
-        end of a line, and what that server has seen. It falls silent where `silent` says so."""
+        end of a line, and what that server has seen. It falls silent where `silent` says so, and
+        goes on by itself where `endless` does."""
         tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
         tls.load_cert_chain(self.folder / "certificate.pem", self.folder / "key.pem")
         seen = collections.defaultdict(list)
@@ -90,6 +91,8 @@ class Client(Ends):
                         connection.sendall(new + frame(SERVER, 0, b"v=2"))
                     elif command == SYN:
                         seen["streams"].append(stream)
+                    elif command == PONG and seen["endless"]:
+                        connection.sendall(frame(PSH, max(opened), b"more") + frame(PING, 77))
                     elif command == PSH and stream in opened:
                         end = frame(FIN, stream) if data.endswith(b"\n") else b""
                         connection.sendall(frame(PSH, stream, data) + frame(PING, 77) + end)
@@ -153,6 +156,22 @@ rules: ["MATCH,node"]
         self.assertLess(time.monotonic() - began, 5)
         self.assertEqual(ask(), b"hello\n")
         self.assertEqual(len(seen["sessions"]), 2)
+
+    def test_an_answer_outlasts_the_question_but_not_its_user(self):
+        port, seen = self.start()
+        seen["endless"] = True
+        with connect(port, 80) as client:
+            client.sendall(b"hello")
+            self.assertEqual(len(receive(client, 100)), 100)
+            client.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+        deadline = time.monotonic() + 8
+        while FIN not in seen["commands"]:
+            self.assertLess(time.monotonic(), deadline, "nobody has ended the stream")
+            time.sleep(0.01)
+        with connect(port, 80) as client:
+            client.sendall(b"hello")
+            client.shutdown(socket.SHUT_WR)
+            self.assertEqual(len(receive(client, 2000)), 2000)
 
 
 class Server(Ends):

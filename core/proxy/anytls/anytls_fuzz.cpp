@@ -31,7 +31,6 @@ class EchoSession final : public Session {
             scope_.spawn_until_cancelled(echo(add_stream(head.stream)));
         co_return Result<>{};
     }
-    Task<> before_end(std::shared_ptr<Open>) override { return std::monostate(); }
 };
 
 Task<> run(std::string_view said, size_t piece, std::shared_ptr<const PaddingScheme> scheme) {

@@ -104,16 +104,6 @@ class ClientSession final : public Session {
         co_return Result<>{};
     }
 
-    // The frame that ends a stream would cut the answer off. Whoever has gone away looks the same.
-    Task<> before_end(std::shared_ptr<Open> stream) override {
-        constexpr auto kLongestSilence = 10s;
-        for (;;) {
-            const auto left = stream->last_heard + kLongestSilence - Clock::now();
-            if (left <= Clock::duration::zero()) co_return;
-            co_await sleep(left);
-        }
-    }
-
     void on_stream_end() override {
         const auto self = std::static_pointer_cast<ClientSession>(shared_from_this());
         const auto pool = pool_.lock();

@@ -87,8 +87,6 @@ class ServerSession final : public Session {
         co_return destination;
     }
 
-    Task<> before_end(std::shared_ptr<Open>) override { return std::monostate(); }
-
     const std::string user_;
     const PeerAddresses client_;
     const std::shared_ptr<const ServerContext> context_;

@@ -14,6 +14,17 @@ namespace {
 constexpr size_t kUsuallyWaiting = 128 * 1024;
 constexpr size_t kMostWaiting = 4 * 1024 * 1024;
 
+// What the user of a stream has of it. The frame that ends a stream would cut the answer off.
+class UsersEnd final : public LayeredStream {
+  public:
+    using LayeredStream::LayeredStream;
+
+    Task<Result<Buffer>> read() override { return below_->read(); }
+    Task<Result<>> write(Bytes data) override { return below_->write(data); }
+    Task<Result<>> shutdown() override { return below_->shutdown(); }
+    bool ends_both_ways() const override { return true; }
+};
+
 }  // namespace
 
 void Session::start() {
@@ -42,7 +53,7 @@ std::unique_ptr<Stream> Session::add_stream(uint32_t id) {
     auto stream = std::make_shared<Open>(std::move(near));
     streams_.emplace(id, stream);
     scope_.spawn_until_cancelled(pass_on(shared_from_this(), id, std::move(stream)));
-    return std::move(far);
+    return std::make_unique<UsersEnd>(std::move(far));
 }
 
 void Session::send(std::vector<uint8_t> frames) {
@@ -104,7 +115,6 @@ Task<Result<>> Session::take_any(FrameHead head, Bytes payload) {
             const auto found = streams_.find(head.stream);
             if (found == streams_.end() || payload.empty()) break;
             const std::shared_ptr<Open> stream = found->second;
-            stream->last_heard = Clock::now();
             // Its user may have gone; what comes is for nobody then.
             (void)co_await race(stream->ended.wait(), stream->pipe->write(payload));
             break;
@@ -149,7 +159,6 @@ Task<> Session::pass_on(std::shared_ptr<Session> self, uint32_t id, std::shared_
         while (!self->is_closed() && self->waiting_ >= kUsuallyWaiting)
             co_await self->changed_.wait();
     }
-    (void)co_await race(stream->ended.wait(), self->before_end(stream));
     if (stream->ended.is_cancelled()) co_return;
     stream->ended.cancel();
     self->streams_.erase(id);

@@ -43,7 +43,6 @@ class Session : public std::enable_shared_from_this<Session> {
 
         const std::unique_ptr<Stream> pipe;  // to whoever uses it
         Token ended;
-        Clock::time_point last_heard = Clock::now();
     };
 
     // Gives the end for whoever uses the stream.
@@ -59,8 +58,6 @@ class Session : public std::enable_shared_from_this<Session> {
     // The frames that only this end understands. An error ends the session.
     virtual Task<Result<>> take(FrameHead head, Bytes payload) = 0;
 
-    // Its user has nothing more to say. The peer's answer may still be on its way when this begins.
-    virtual Task<> before_end(std::shared_ptr<Open> stream) = 0;
     virtual void on_stream_end() {}
 
     // The peer has ended the stream, or has failed to open it.
