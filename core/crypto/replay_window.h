@@ -10,17 +10,14 @@ namespace torvale {
 // none that is older. Ask for packets that have proved to be genuine only: the newest one decides.
 template <size_t kWidth>
 class ReplayWindow {
-    static_assert(kWidth % 64 == 0);
-
   public:
     [[nodiscard]] bool take(uint64_t number) {
-        if (number >= next_) {
-            const uint64_t first_new = next_ / 64 + (next_ % 64 != 0);
-            const uint64_t last_new = number / 64;
-            for (uint64_t word = first_new; word <= last_new && word < first_new + kWords; ++word)
-                words_[word % kWords] = 0;
-            next_ = number + 1;
-        } else if (next_ - number > kWidth) {
+        if (number > newest_) {
+            const uint64_t steps = number / 64 - newest_ / 64;
+            for (uint64_t i = 1; i <= steps && i <= kWords; ++i)
+                words_[(newest_ / 64 + i) % kWords] = 0;
+            newest_ = number;
+        } else if (newest_ - number >= kWidth) {
             return false;
         }
         uint64_t& word = words_[number / 64 % kWords];
@@ -31,10 +28,10 @@ class ReplayWindow {
     }
 
   private:
-    static constexpr size_t kWords = kWidth / 64 + 1;  // the newest word is seldom full
+    static constexpr size_t kWords = (kWidth + 62) / 64 + 1;  // the newest word is seldom full
 
     std::array<uint64_t, kWords> words_{};
-    uint64_t next_ = 0;  // after the newest
+    uint64_t newest_ = 0;
 };
 
 }  // namespace torvale

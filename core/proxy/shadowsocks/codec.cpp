@@ -5,7 +5,6 @@
 
 #include "base/clock.h"
 #include "proxy/shadowsocks/packet.h"
-#include "proxy/shadowsocks/packet_window.h"
 
 namespace torvale::shadowsocks {
 namespace {
@@ -40,11 +39,10 @@ class SecondEditionPackets final : public DatagramCodec {
         std::optional<ServerSession> fresh;
         if (!session)
             session = &fresh.emplace(ServerSession{name.session, key_->begin(name.session), {}});
-        if (!session->window.is_new(name.number))
-            return fail(ErrorKind::InvalidData, "packet id not unique");
         TRY(key_->open_rest(session->cipher, datagram));
         Address sender = TRY(take_packet_head(sender_.session(), datagram));
-        session->window.add(name.number);
+        if (!session->window.take(name.number))
+            return fail(ErrorKind::InvalidData, "packet id not unique");
         if (fresh)
             TRY(follow(std::move(*fresh)));
         else if (previous_ && session == &*previous_)

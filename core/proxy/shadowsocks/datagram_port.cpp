@@ -9,7 +9,6 @@
 #include "async/loop.h"
 #include "log/log.h"
 #include "proxy/shadowsocks/packet.h"
-#include "proxy/shadowsocks/packet_window.h"
 
 namespace torvale::shadowsocks {
 namespace {
@@ -56,11 +55,9 @@ class ClientSession final : public UdpReplySink {
 
     // Gives the destination and leaves the payload.
     Result<Address> open(const PacketKey& key, PacketName name, Buffer& data) {
-        if (!window_.is_new(name.number))
-            return fail(ErrorKind::InvalidData, "packet id not unique");
         TRY(key.open_rest(cipher_, data));
         Address destination = TRY(take_packet_head(std::nullopt, data));
-        window_.add(name.number);
+        if (!window_.take(name.number)) return fail(ErrorKind::InvalidData, "packet id not unique");
         return destination;
     }
 

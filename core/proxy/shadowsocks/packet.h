@@ -7,6 +7,7 @@
 
 #include "base/address.h"
 #include "crypto/aes.h"
+#include "crypto/replay_window.h"
 #include "net/buffer.h"
 #include "proxy/shadowsocks/opening.h"
 
@@ -31,6 +32,9 @@ struct PacketName {
     uint64_t session;
     uint64_t number;
 };
+
+// Of one session's numbers. One may be so far behind the newest.
+using PacketWindow = ReplayWindow<8128 + 1>;
 
 // What datagrams of the second edition are sealed with under one key. AES seals the name in a block
 // of its own and the rest under a key of the session; ChaCha seals all of it at once.

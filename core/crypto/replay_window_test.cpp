@@ -1,12 +1,12 @@
-#include "proxy/shadowsocks/packet_window.h"
+#include "crypto/replay_window.h"
 
 #include <gtest/gtest.h>
 
-namespace torvale::shadowsocks {
+namespace torvale {
 namespace {
 
-TEST(PacketWindow, TakesEachNumberOnceAndNoneFarBehind) {
-    PacketWindow window;
+TEST(ReplayWindow, TakesEachNumberOnceAndNoneFarBehind) {
+    ReplayWindow<8129> window;
     const struct {
         uint64_t number;
         bool is_new;
@@ -34,11 +34,9 @@ TEST(PacketWindow, TakesEachNumberOnceAndNoneFarBehind) {
         {UINT64_MAX - 8128, true},
         {0, false},
     };
-    for (const auto& [number, is_new] : kCases) {
-        EXPECT_EQ(window.is_new(number), is_new) << number;
-        if (is_new) window.add(number);
-    }
+    for (const auto& [number, is_new] : kCases)
+        EXPECT_EQ(window.take(number), is_new) << number;
 }
 
 }  // namespace
-}  // namespace torvale::shadowsocks
+}  // namespace torvale
