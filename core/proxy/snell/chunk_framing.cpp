@@ -38,12 +38,7 @@ class ChunkFraming final : public Framing {
     void add_end(std::vector<uint8_t>& out) override { add_whole({}, out); }
 
     Result<std::optional<Frame>> take(Bytes bytes) override {
-        if (!sealing_.has_heard()) {
-            const size_t salt = sealing_.salt().size();
-            if (bytes.size() < salt) return std::nullopt;
-            sealing_.hear(bytes.first(salt));
-            return Frame{salt, {}};
-        }
+        if (!sealing_.has_heard()) return sealing_.take_salt(bytes);
         if (next_ == 0) {
             if (bytes.size() < kHead) return std::nullopt;
             std::array<uint8_t, 2> length;

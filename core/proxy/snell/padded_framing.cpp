@@ -84,12 +84,7 @@ class PaddedFraming final : public Framing {
     void add_end(std::vector<uint8_t>& out) override { add_head(0, 0, out); }
 
     Result<std::optional<Frame>> take(Bytes bytes) override {
-        if (!sealing_.has_heard()) {
-            const size_t salt = sealing_.salt().size();
-            if (bytes.size() < salt) return std::nullopt;
-            sealing_.hear(bytes.first(salt));
-            return Frame{salt, {}};
-        }
+        if (!sealing_.has_heard()) return sealing_.take_salt(bytes);
         if (!next_) return take_head(bytes);
         const size_t size = next_->padding + next_->data + kTag;
         if (bytes.size() < size) return std::nullopt;

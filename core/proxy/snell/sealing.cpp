@@ -37,6 +37,12 @@ void Sealing::hear(Bytes salt) {
     incoming_ = begin(keys_, salt);
 }
 
+std::optional<Framing::Frame> Sealing::take_salt(Bytes bytes) {
+    if (bytes.size() < salt_.size()) return {};
+    hear(bytes.first(salt_.size()));
+    return Framing::Frame{salt_.size(), {}};
+}
+
 Result<> Sealing::admit() {
     if (admits_ && !std::exchange(admits_, nullptr)(heard_salt_))
         return fail(ErrorKind::PermissionDenied, "replayed snell salt");

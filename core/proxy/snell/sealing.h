@@ -22,6 +22,7 @@ class Sealing {
 
     bool has_heard() const { return incoming_.has_value(); }
     void hear(Bytes salt);
+    std::optional<Framing::Frame> take_salt(Bytes bytes);  // where nothing hides it
 
     // Once for each sealed text, in their order.
     Result<> open(std::span<uint8_t> text_and_tag, Bytes associated = {});

@@ -120,12 +120,10 @@ class RecordFraming final : public Framing {
 
     Result<std::optional<Frame>> take(Bytes bytes) override {
         if (!sealing_.has_heard()) {
-            const size_t size = profile_ ? profile_->salt.prefix : Salt().size();
+            if (!profile_) return sealing_.take_salt(bytes);
+            const size_t size = profile_->salt.prefix;
             if (bytes.size() < size) return std::nullopt;
-            if (profile_)
-                sealing_.hear(find_salt(*profile_, bytes));
-            else
-                sealing_.hear(bytes.first(size));
+            sealing_.hear(find_salt(*profile_, bytes));
             return Frame{size, {}};
         }
         if (!next_) return take_head(bytes);
