@@ -45,7 +45,8 @@ class MachineWithInternet(unittest.TestCase):
                 done'
             ip route add default via 10.77.0.1 && ip -6 route add default via fd77::1
             """)
-        cls.start_outside("dnsmasq", "--keep-in-foreground", "--no-resolv", "--no-hosts",
+        # Without a file of its own: two that start at once would fight for the usual one, and one ends.
+        cls.start_outside("dnsmasq", "--keep-in-foreground", "--no-resolv", "--no-hosts", "--pid-file=",
                           "--user=root", "--bind-interfaces", "--listen-address=203.0.113.53",
                           "--address=/example/203.0.113.7", "--address=/example/2001:db8::7")
         cls.start_outside("python3", "-m", "http.server", "80", "--bind", "::",
