@@ -131,12 +131,14 @@ Task<> Carrier::receive(std::shared_ptr<TunnelStack> stack) {
         (void)co_await race(receive_from_all(ports_, stack.get()), network_changed());
         // A way that fails at once would fail again.
         if (Clock::now() - start < kShortestPause) co_await sleep(kShortestPause);
-        must_move_ = false;
         for (auto pause = kShortestPause;; pause = std::min(2 * pause, kLongestPause)) {
+            must_move_ = false;
             const auto moved = co_await move();
             if (moved) break;
             log_debug("[WireGuard] {}: no way to the peers: {}", *dial_.name, moved.error().text());
-            (void)co_await race(sleep(pause), network_changed());
+            co_await sleep(
+                kShortestPause);  // packets that still take the old way ask for a new one
+            (void)co_await race(sleep(pause - kShortestPause), network_changed());
         }
     }
 }
