@@ -44,7 +44,7 @@ std::string to_iso_time(system_clock::time_point time) {
 
 std::optional<system_clock::time_point> parse_iso_time(std::string_view text) {
     Pieces in{text};
-    const year year(in.number(4, 0, 9999));
+    const year year(in.number(4, 1678, 2261));  // as far as a time point reaches
     in.need("-");
     const month month(in.number(2, 1, 12));
     in.need("-");
