@@ -21,7 +21,10 @@ struct Window {
     explicit Window(World* world)
         : choice({.home = world->home,
                   .in_force = &in_force,
-                  .reapply = []() -> Task<bool> { return true; },
+                  .reapply = [this]() -> Task<bool> {
+                      co_await sleep(reapplying);
+                      co_return true;
+                  },
                   .ask_for_presets = [] { return Task<Result<json::Value>>(json::Value()); },
                   .apis = {"https://api.example"},
                   .download = {.resolve = resolve_host, .fetch = fetch}}) {}
@@ -54,6 +57,7 @@ struct Window {
         return stage->ui.access().find(Role::text, text) != nullptr;
     }
 
+    Clock::duration reapplying{};  // takes as long
     Cell<std::optional<Routing>> in_force;
     RoutingChoice choice;
     Floats floats;
@@ -66,8 +70,13 @@ struct Window {
                         .open =
                             [this](View page) {
                                 route.edit([&](auto& pages) { pages.push_back(std::move(page)); });
+                                return route->size() - 1;
                             },
-                        .back = [this] { back(); }}};
+                        .back = [this] { back(); },
+                        .close =
+                            [this](size_t page) {
+                                if (page < route->size()) back();
+                            }}};
     Cell<std::vector<View>> route = std::vector<View>{[this] { return pages.list(); }};
     std::unique_ptr<Stage> stage;
 };
@@ -101,6 +110,18 @@ TEST(RoutingPages, LetTheUserWriteDownAWayOfHisOwn) {
         co_await window.tap("Block");
         co_await window.tap("Save");
         EXPECT_EQ(window.in_force->value().rules.back(), "MATCH,REJECT");
+
+        window.reapplying = 3s;
+        co_await window.tap("More");
+        co_await window.tap("Edit");
+        co_await window.tap("Direct");
+        co_await window.tap("Save");
+        co_await window.tap("Back");  // doesn't wait for it
+        EXPECT_EQ(window.route->size(), 1u);
+        co_await window.wait(3s);
+        EXPECT_EQ(window.route->size(), 1u);
+        EXPECT_EQ(window.in_force->value().rules.back(), "MATCH,DIRECT");
+        window.reapplying = {};
 
         co_await window.tap("More");
         co_await window.tap("Rename");

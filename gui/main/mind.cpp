@@ -112,8 +112,9 @@ Mind::Mind(Parts parts)
                       .floats = &app_.floats,
                       .banners = &app_.banners,
                       .scope = parts_.scope,
-                      .open = [this](View page) { app_.open(std::move(page)); },
-                      .back = [this] { app_.back(); }}),
+                      .open = [this](View page) { return app_.open(std::move(page)); },
+                      .back = [this] { app_.back(); },
+                      .close = [this](size_t page) { app_.close(page); }}),
       sign_in_(
           {.account = &account_,
            .site = &site_,

@@ -68,13 +68,19 @@ struct App {
     };
     Cell<std::vector<Opened>> opened;  // over the main places; the last is on top
 
-    void open(View page) {
+    size_t open(View page) {  // gives its key
         opened.edit([&](auto& pages) { pages.push_back({++last_key, *tab, std::move(page)}); });
+        return last_key;
     }
     void back() {
         opened.edit([&](auto& pages) {
             const auto last = std::ranges::find(pages.rbegin(), pages.rend(), *tab, &Opened::tab);
             if (last != pages.rend()) pages.erase(std::next(last).base());
+        });
+    }
+    void close(size_t key) {  // unless the user has left that page
+        opened.edit([&](auto& pages) {
+            std::erase_if(pages, [&](const Opened& page) { return page.key == key; });
         });
     }
 

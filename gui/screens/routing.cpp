@@ -111,7 +111,8 @@ View save_button(bool is_busy, std::function<void()> save) {
 
 struct RoutingPages::LinkForm {
     Cell<std::string> name, link, error;
-    Cell<bool> shows_errors, is_busy, is_closed;
+    Cell<bool> shows_errors, is_busy;
+    size_t page = 0;  // on which it is
 
     std::string name_error() const { return *shows_errors ? find_name_error(*name) : ""; }
     std::string link_error() const {
@@ -148,6 +149,7 @@ struct RoutingPages::CustomForm {
     std::array<Cell<std::string>, 3> lists;  // by action
     Cell<RouteAction> rest = RouteAction::Proxy;
     Cell<bool> shows_errors, is_busy;
+    size_t page = 0;  // on which it is
 };
 
 void RoutingPages::refresh_if_old() {
@@ -297,7 +299,7 @@ View RoutingPages::list() {
 
 void RoutingPages::open_link_page() {
     const auto form = std::make_shared<LinkForm>();
-    parts_.open([this, form] { return link_page(form); });
+    form->page = parts_.open([this, form] { return link_page(form); });
 }
 
 Task<> RoutingPages::save_link(std::shared_ptr<LinkForm> form) {
@@ -312,16 +314,12 @@ Task<> RoutingPages::save_link(std::shared_ptr<LinkForm> form) {
         co_return;
     }
     tell_skipped(*skipped);
-    if (!*form->is_closed) parts_.back();
+    parts_.close(form->page);
 }
 
 View RoutingPages::link_page(std::shared_ptr<LinkForm> form) {
     const auto save = [this, form] { parts_.scope.start_until_cancelled(save_link(form)); };
-    const auto back = [this, form] {
-        form->is_closed = true;
-        parts_.back();
-    };
-    return form_page(texts::add_link(), back,
+    return form_page(texts::add_link(), parts_.back,
                      {note(texts::about_links()), Gap{20},
                       TextField{.text = &form->name,
                                 .name = texts::name(),
@@ -338,7 +336,7 @@ View RoutingPages::link_page(std::shared_ptr<LinkForm> form) {
 
 void RoutingPages::open_custom_page(ProfileRef profile) {
     const auto form = std::make_shared<CustomForm>(std::move(profile));
-    parts_.open([this, form] { return custom_page(form); });
+    form->page = parts_.open([this, form] { return custom_page(form); });
 }
 
 Task<> RoutingPages::save_custom(std::shared_ptr<CustomForm> form) {
@@ -355,7 +353,7 @@ Task<> RoutingPages::save_custom(std::shared_ptr<CustomForm> form) {
         co_await parts_.choice->save_custom(form->id, *form->name, entries, *form->rest);
     form->is_busy = false;
     if (done)
-        parts_.back();
+        parts_.close(form->page);
     else
         form->error = explain_routing(done.error());
 }

@@ -21,8 +21,9 @@ class RoutingPages {
         Floats* floats;
         Banners* banners;
         TaskScope scope;
-        std::function<void(View page)> open;  // over the others
+        std::function<size_t(View page)> open;  // over the others; gives its key
         std::function<void()> back;
+        std::function<void(size_t page)> close;  // if it's still open
     };
     explicit RoutingPages(Parts parts) : parts_(std::move(parts)) {}
 
