@@ -47,7 +47,6 @@ std::unique_ptr<CoreProcess> watch(const TaskScope& scope, pid_t pid,
         return watch_core(
             scope, CoreOwner::Helper, pid, [](int) {}, ask_for_end(std::move(helper)));
     const auto process = std::make_shared<Fd>(descriptor);
-    // The service could only kill it, and then it would leave its routes behind.
     const auto signal = [process](int number) {
         pidfd_send_signal(process->get(), number, nullptr, 0);
     };

@@ -22,6 +22,7 @@
 #include "link/helper_launcher.h"
 #include "log/log.h"
 #include "routing/explain.h"
+#include "screens/notice.h"
 #include "settings/service.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
@@ -83,18 +84,12 @@ Mind::Mind(Parts parts)
                computer_name()),
       site_(&account_, addresses_,
             [scope = parts_.scope](std::string url) { open_in_browser(scope, url); }),
-      known_(),
       tunnel_({.core = core_,
                .home = parts_.home,
                .preferences = parts_.preferences.get(),
                .test_url = test_url(parts_.preferences->current->settings, addresses_),
-               .ask_for_rights = rights_by_helper(helper_,
-                                                  [this](std::string text) {
-                                                      app_.floats.show(
-                                                          Dialog{.title = texts::tip(),
-                                                                 .text = std::move(text),
-                                                                 .actions = {{texts::confirm()}}});
-                                                  })}),
+               .ask_for_rights = rights_by_helper(
+                   helper_, [this](std::string text) { tell(app_.floats, std::move(text)); })}),
       connection_(&known_, &tunnel_, parts_.preferences.get()),
       meter_(&known_, &connection_, &tunnel_, parts_.preferences.get()),
       latency_([this](std::string address) { return ping(std::move(address)); }),

@@ -87,7 +87,7 @@ class Mind {
     Cell<bool> is_refreshing_;
     bool offers_update_ = false;
     TaskSlot refreshing_, refreshing_nodes_, checking_, leaving_;
-    Watch follows_account_, follows_update_, follows_gate_;
+    Watch follows_account_, follows_update_;
 };
 
 }  // namespace torvale

@@ -10,8 +10,6 @@
 #include "async/runtime.h"
 #include "desktop/autostart.h"
 #include "desktop/bus.h"
-#include "kit/controls/button.h"
-#include "link/direct_launcher.h"
 #include "log/log.h"
 #include "platform/signals.h"
 #include "screens/logo.h"
@@ -102,10 +100,7 @@ Task<> Program::run() {
         show();
     co_await leaves_.wait();
 
-    // The user sees it gone at once, however long the core takes.
-    WindowState state = *window_.state();
-    state.shown = false;
-    window_.set(state);
+    hide();  // at once, however long the core takes
     staying_in_tray_.drop();
     tray_.reset();
     if (!co_await timeout(kExitLimit, mind_.close())) log_warning("the core was left running");
@@ -187,6 +182,10 @@ void Program::show(std::string activation_token) {
 void Program::close() {
     const bool may_stay = mind_.preferences()->settings.app.minimize_on_exit;
     if (!may_stay || !tray_ || !tray_->is_visible()) return leaves_.set();
+    hide();
+}
+
+void Program::hide() {
     WindowState state = *window_.state();
     state.shown = false;
     window_.set(state);

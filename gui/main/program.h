@@ -36,6 +36,7 @@ class Program {
     View view();
     void show(std::string activation_token = "");
     void close();
+    void hide();
 
     Task<> hear_starts();
     Task<> hear_signals();

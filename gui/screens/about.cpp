@@ -1,9 +1,6 @@
-#include "kit/controls/button.h"
-#include "kit/glyphs/glyphs.h"
-#include "kit/pages/page.h"
 #include "screens/app.h"
+#include "screens/back_bar.h"
 #include "screens/wordmark.h"
-#include "texts/texts.h"
 
 namespace torvale {
 namespace {
@@ -21,8 +18,7 @@ View new_version(App& app) {
 
 View about(App& app) {
     const View page = Page{
-        .bar = {.lead = RoundButton{texts::back(), glyphs::back, [&app] { app.back(); }},
-                .title = Heading{texts::about()}},
+        .bar = back_bar(texts::about(), [&app] { app.back(); }),
         .children = {Frame{
             .width = fill,
             .top = 83,

@@ -6,8 +6,8 @@
 #include <memory>
 
 #include "account/puzzle.h"
+#include "async/event.h"
 #include "async/loop.h"
-#include "async/sync.h"
 #include "async/task_slot.h"
 #include "kit/floating/dialog.h"
 #include "kit/glyphs/glyphs.h"
@@ -41,8 +41,7 @@ struct Check {
     Cell<double> x = {};                                  // of the piece
     PuzzleTrack track = {};
     std::optional<std::string> ticket = {};
-    bool is_over = false;
-    WaitList ended = {};
+    Event is_over = {};
     TaskSlot work = {};
 };
 
@@ -72,8 +71,7 @@ Task<> verify(Check* check) {
         check->phase = Check::Solved;
         co_await sleep(kSolvedIsSeen);
         check->ticket = *std::move(ticket);
-        check->is_over = true;
-        check->ended.wake_all();
+        check->is_over.set();
         co_return;
     }
     const auto* refusal = ticket.error().find<ServiceRefusal>();
@@ -242,10 +240,7 @@ View status(Check::Phase phase) {
 // Goes with the dialog, however that was closed.
 struct Closing {
     explicit Closing(std::shared_ptr<Check> c) : check(std::move(c)) {}
-    ~Closing() {
-        check->is_over = true;
-        check->ended.wake_all();
-    }
+    ~Closing() { check->is_over.set(); }
     const std::shared_ptr<Check> check;
 };
 
@@ -277,8 +272,7 @@ Task<std::optional<std::string>> check_person(Floats* floats, Account* account,
     const std::shared_ptr<Check> check(new Check{.account = account, .purpose = purpose});
     check->work.start(load(check.get(), false));
     const size_t key = floats->show(dialog(std::make_shared<Closing>(check)));
-    while (!check->is_over)
-        co_await check->ended.wait();
+    co_await check->is_over.wait();
     floats->close(key);
     co_return check->ticket;
 }

@@ -3,12 +3,9 @@
 #include <system_error>
 
 #include "base/text.h"
-#include "kit/controls/button.h"
-#include "kit/glyphs/glyphs.h"
-#include "kit/pages/page.h"
 #include "platform/files.h"
 #include "screens/app.h"
-#include "texts/texts.h"
+#include "screens/back_bar.h"
 
 namespace torvale {
 namespace {
@@ -24,11 +21,6 @@ std::vector<std::string> names_in(const std::string& folder) {
     return names;
 }
 
-PageBar bar(App& app, std::string title) {
-    return {.lead = RoundButton{texts::back(), glyphs::back, [&app] { app.back(); }},
-            .title = Heading{std::move(title)}};
-}
-
 View license(App& app, const std::string& name) {
     const auto text = read_file(app.licenses_folder + "/" + name, kLongest);
     std::vector<View> paragraphs{Gap{35}};  // each on its own, as only what is seen is laid out
@@ -39,7 +31,9 @@ View license(App& app, const std::string& name) {
         paragraphs.push_back(Gap{12});
         rest.remove_prefix(std::min(end + 2, rest.size()));
     }
-    return Page{.bottom = 24, .bar = bar(app, name), .children = std::move(paragraphs)};
+    return Page{.bottom = 24,
+                .bar = back_bar(name, [&app] { app.back(); }),
+                .children = std::move(paragraphs)};
 }
 
 }  // namespace
@@ -53,7 +47,7 @@ View licenses(App& app) {
                     }});
     return Page{.bottom = 24,
                 .keep = "licenses",
-                .bar = bar(app, texts::licenses()),
+                .bar = back_bar(texts::licenses(), [&app] { app.back(); }),
                 .children = {Gap{35}, Group{std::move(rows)}}};
 }
 

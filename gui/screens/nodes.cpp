@@ -1,12 +1,9 @@
 #include <algorithm>
 
-#include "kit/controls/button.h"
 #include "kit/floating/dialog.h"
-#include "kit/glyphs/glyphs.h"
-#include "kit/pages/page.h"
+#include "screens/back_bar.h"
 #include "screens/explain.h"
 #include "screens/node_parts.h"
-#include "texts/texts.h"
 
 namespace torvale {
 namespace {
@@ -109,9 +106,8 @@ View nodes(App& app) {
     return Page{
         .bottom = 24,
         .keep = "nodes",
-        .bar = {.lead = RoundButton{texts::back(), glyphs::back, [&app] { app.back(); }},
-                .title = Heading{texts::choose_node()},
-                .action = refresh},
+        .bar = back_bar(
+            texts::choose_node(), [&app] { app.back(); }, refresh),
         .children = rows(app),
     };
 }

@@ -1,6 +1,8 @@
 #include "screens/notice.h"
 
 #include "kit/controls/list.h"
+#include "kit/floating/dialog.h"
+#include "texts/texts.h"
 
 namespace torvale {
 
@@ -25,6 +27,11 @@ View Notice::build() const {
         .child = Column{.gap = 6, .children = {heading, explanation, buttons}},
     };
     return Frame{.width = fill, .top = 16, .align = {0, 0}, .child = card};
+}
+
+void tell(Floats& floats, std::string text) {
+    floats.show(
+        Dialog{.title = texts::tip(), .text = std::move(text), .actions = {{texts::confirm()}}});
 }
 
 }  // namespace torvale

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "kit/layers/floats.h"
 #include "toolkit/boxes/text.h"
 
 namespace torvale {
@@ -16,5 +17,8 @@ struct Notice {
     bool is_error = false;
     View build() const;
 };
+
+// The same in a dialog, with nothing to be done.
+void tell(Floats& floats, std::string text);
 
 }  // namespace torvale

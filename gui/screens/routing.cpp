@@ -15,6 +15,8 @@
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/page.h"
 #include "routing/explain.h"
+#include "screens/back_bar.h"
+#include "screens/notice.h"
 #include "texts/format.h"
 #include "texts/routing.h"
 #include "texts/texts.h"
@@ -79,8 +81,7 @@ struct Deed {
 View form_page(std::string title, std::function<void()> back, std::vector<View> rows) {
     rows.insert(rows.begin(), Gap{35});
     return Page{.bottom = 24,
-                .bar = {.lead = RoundButton{texts::back(), glyphs::back, std::move(back)},
-                        .title = Heading{title}},
+                .bar = back_bar(std::move(title), std::move(back)),
                 .children = {Frame{.width = fill, .child = Column{.children = std::move(rows)}}}};
 }
 
@@ -156,11 +157,6 @@ void RoutingPages::refresh_if_old() {
     parts_.scope.start_until_cancelled(parts_.choice->refresh_if_old());
 }
 
-void RoutingPages::alert(std::string text) {
-    parts_.floats->show(
-        Dialog{.title = texts::tip(), .text = std::move(text), .actions = {{texts::confirm()}}});
-}
-
 void RoutingPages::tell_skipped(int64_t count) {
     if (count > 0) parts_.banners->show(texts::entries_skipped(count), BannerLevel::warning);
 }
@@ -168,7 +164,7 @@ void RoutingPages::tell_skipped(int64_t count) {
 Task<> RoutingPages::select(ProfileRef profile) {
     const auto done = co_await parts_.choice->select(profile->id);
     if (!done)
-        alert(explain_routing(done.error()));
+        tell(*parts_.floats, explain_routing(done.error()));
     else if (*done)
         parts_.banners->show(texts::switched_to(name_of(*profile)));
 }
@@ -182,7 +178,7 @@ Task<> RoutingPages::carry_out(std::string id, Task<Result<>> change) {
     changing_ = std::move(id);
     const auto done = co_await std::move(change);
     changing_ = std::string();
-    if (!done) alert(explain_routing(done.error()));
+    if (!done) tell(*parts_.floats, explain_routing(done.error()));
 }
 
 Task<Result<>> RoutingPages::update(std::string id) {
@@ -196,7 +192,7 @@ Task<> RoutingPages::refresh() {
     if (done)
         parts_.banners->show(texts::presets_updated(), BannerLevel::success);
     else if (fault && fault->kind == RoutingFaultKind::ApplyFailed)
-        alert(explain_routing(done.error()));
+        tell(*parts_.floats, explain_routing(done.error()));
     else
         parts_.banners->show(texts::presets_not_updated(), BannerLevel::error);
 }
@@ -287,8 +283,7 @@ View RoutingPages::list() {
                           .trail = forward(),
                           .on_tap = [this] { open_custom_page(nullptr); }});
     return Page{.bottom = 24,
-                .bar = {.lead = RoundButton{texts::back(), glyphs::back, parts_.back},
-                        .title = Heading{texts::routing()}},
+                .bar = back_bar(texts::routing(), parts_.back),
                 .children = {[this] { return this->presets(); }, Group{std::move(presets)},
                              SectionTitle{texts::my_routing()}, Group{std::move(own)},
                              Frame{.width = fill,

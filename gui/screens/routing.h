@@ -59,7 +59,6 @@ class RoutingPages {
     Task<> save_link(std::shared_ptr<LinkForm> form);
     Task<> save_custom(std::shared_ptr<CustomForm> form);
     void tell_skipped(int64_t count);
-    void alert(std::string text);
 
     const Parts parts_;
     Cell<std::string> changing_;  // the profile that is being changed; empty: none
