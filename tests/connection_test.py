@@ -54,6 +54,22 @@ class Gui:
             file.close()
 
 
+def start_node(machine, folder, address):
+    """The process of a node in the internet; the folder has its certificate."""
+    home = folder / address
+    home.mkdir(exist_ok=True)
+    for name in ("certificate.pem", "key.pem"):
+        (home / name).write_bytes((folder / name).read_bytes())
+    (home / "profile.yaml").write_text(f"""
+        dns: {{enable: true, nameserver: [203.0.113.53]}}
+        listeners: [{{name: node, type: hysteria2, listen: {address}, port: 443,
+                      users: {{a: secret}}, certificate: certificate.pem, private-key: key.pem}}]
+        rules: ['MATCH,DIRECT']""")
+    node = machine.start_outside(PROGRAM, "run", "-d", home, "-c", home / "profile.yaml")
+    until(lambda: f"{address}:443" in shell(f"nsenter --net={machine.its_network} ss -uln"))
+    return node
+
+
 class ConnectionTest(MachineWithInternet):
     @classmethod
     def setUpClass(cls):
@@ -65,22 +81,7 @@ class ConnectionTest(MachineWithInternet):
         node = {"code": "a", "name": "A", "addresses": ADDRESSES, "port": 443, "sni": "localhost",
                 "rate": "1", "usable": True}
         (cls.folder / "bootstrap.json").write_text(json.dumps({"nodes": [node]}))
-        cls.nodes = {address: cls.start_node(address) for address in ADDRESSES}
-
-    @classmethod
-    def start_node(cls, address):
-        home = cls.folder / address
-        home.mkdir(exist_ok=True)
-        for name in ("certificate.pem", "key.pem"):
-            (home / name).write_bytes((cls.folder / name).read_bytes())
-        (home / "profile.yaml").write_text(f"""
-            dns: {{enable: true, nameserver: [203.0.113.53]}}
-            listeners: [{{name: node, type: hysteria2, listen: {address}, port: 443,
-                          users: {{a: secret}}, certificate: certificate.pem, private-key: key.pem}}]
-            rules: ['MATCH,DIRECT']""")
-        node = cls.start_outside(PROGRAM, "run", "-d", home, "-c", home / "profile.yaml")
-        until(lambda: f"{address}:443" in shell(f"nsenter --net={cls.its_network} ss -uln"))
-        return node
+        cls.nodes = {address: start_node(cls, cls.folder, address) for address in ADDRESSES}
 
     def setUp(self):
         environment = {**os.environ, "SSL_CERT_FILE": str(self.folder / "certificate.pem"),

@@ -11,6 +11,7 @@ import tempfile
 import time
 import unittest
 
+from connection_test import start_node
 from core_program import PROGRAM, until
 from display import display
 from https_test import make_certificate
@@ -29,7 +30,7 @@ class Journey(MachineWithInternet):
         cls.folder = pathlib.Path(running.enter_context(tempfile.TemporaryDirectory()))
         make_certificate(cls.folder)
         for address in NODES:
-            cls.start_node(address)
+            start_node(cls, cls.folder, address)
         os.environ.update(running.enter_context(display()))
         cls.start_service()
 
@@ -37,20 +38,6 @@ class Journey(MachineWithInternet):
         gi.require_version("Atspi", "2.0")
         from gi.repository import Atspi
         cls.errors, cls.atspi = gi.repository.GLib.Error, Atspi
-
-    @classmethod
-    def start_node(cls, address):
-        home = cls.folder / address
-        home.mkdir()
-        for name in ("certificate.pem", "key.pem"):
-            (home / name).write_bytes((cls.folder / name).read_bytes())
-        (home / "profile.yaml").write_text(f"""
-            dns: {{enable: true, nameserver: [203.0.113.53]}}
-            listeners: [{{name: node, type: hysteria2, listen: {address}, port: 443,
-                          users: {{a: secret}}, certificate: certificate.pem, private-key: key.pem}}]
-            rules: ['MATCH,DIRECT']""")
-        cls.start_outside(PROGRAM, "run", "-d", home, "-c", home / "profile.yaml")
-        until(lambda: f"{address}:443" in shell(f"nsenter --net={cls.its_network} ss -uln"))
 
     @classmethod
     def start_service(cls):

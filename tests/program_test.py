@@ -6,18 +6,11 @@ import pathlib
 import signal
 import subprocess
 import tempfile
-import time
 import unittest
 
+from core_program import until
+
 PROGRAM = os.environ["QUILLMONT"]
-
-
-def wait_for(condition, seconds=60):
-    end = time.monotonic() + seconds
-    while not (result := condition()):
-        assert time.monotonic() < end, "it didn't come"
-        time.sleep(0.02)
-    return result
 
 
 class ProgramTest(unittest.TestCase):
@@ -29,11 +22,6 @@ class ProgramTest(unittest.TestCase):
                             "XDG_DATA_HOME": str(self.data), "XDG_CONFIG_HOME": str(self.data),
                             "XDG_RUNTIME_DIR": str(self.runtime),
                             "DBUS_SESSION_BUS_ADDRESS": "none:"}
-
-    def enterContext(self, context):  # older Pythons lack it
-        result = context.__enter__()
-        self.addCleanup(context.__exit__, None, None, None)
-        return result
 
     def start(self):
         program = subprocess.Popen([PROGRAM], env=self.environment)
@@ -50,7 +38,7 @@ class ProgramTest(unittest.TestCase):
 
     def test_one_program_and_one_core(self):
         both = [self.start(), self.start()]
-        first = wait_for(lambda: next((p for p in both if self.cores(p)), None))
+        first = until(lambda: next((p for p in both if self.cores(p)), None))
         both.remove(first)
         self.assertEqual(both[0].wait(timeout=60), 0)
         [core] = self.cores(first)
@@ -63,12 +51,12 @@ class ProgramTest(unittest.TestCase):
 
     def test_a_killed_program_takes_its_core_with_it(self):
         program = self.start()
-        [core] = wait_for(lambda: self.cores(program))
+        [core] = until(lambda: self.cores(program))
         program.kill()
-        wait_for(lambda: not pathlib.Path(f"/proc/{core}").exists())
+        until(lambda: not pathlib.Path(f"/proc/{core}").exists())
 
         again = self.start()
-        wait_for(lambda: self.cores(again))
+        until(lambda: self.cores(again))
         again.terminate()
         self.assertEqual(again.wait(timeout=60), 0)
 
@@ -80,7 +68,7 @@ class ProgramTest(unittest.TestCase):
                                                    "appSettingProps": {"autoLaunch": True}}}))
         program = self.start()
         entry = self.data / "autostart" / "quillmont.desktop"
-        wait_for(entry.exists)
+        until(entry.exists)
         self.assertIn(f'Exec="{PROGRAM}"', entry.read_text())
         program.terminate()
         self.assertEqual(program.wait(timeout=60), 0)
