@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <string>
 
+#include "async/race.h"
 #include "async/runtime.h"
 #include "desktop/instance.h"
 #include "main/program.h"

@@ -6,7 +6,6 @@
 #include <chrono>
 #include <utility>
 
-#include "async/race.h"
 #include "async/runtime.h"
 #include "base/base64.h"
 #include "base/random.h"
