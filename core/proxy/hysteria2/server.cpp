@@ -41,14 +41,9 @@ struct Settings {
 };
 
 // One connection of a client. Before it has logged in, all that it gets is a web site's answers.
-class Client : public std::enable_shared_from_this<Client> {
+class Client : public QuicClient<Settings> {
   public:
-    Client(std::shared_ptr<quic::Connection> connection, std::shared_ptr<const Settings> settings,
-           std::shared_ptr<const ServerContext> context)
-        : connection_(std::move(connection)),
-          settings_(std::move(settings)),
-          context_(std::move(context)),
-          addresses_{connection_->peer_address(), connection_->local_address()} {}
+    using QuicClient::QuicClient;
 
     static Task<> serve(std::shared_ptr<Client> self) {
         if (!co_await http::send_settings(self->connection_)) co_return;
@@ -156,10 +151,6 @@ class Client : public std::enable_shared_from_this<Client> {
     // Datagrams that come before the login wait in the connection, which keeps the newest.
     static Task<> take_datagrams(std::shared_ptr<Client> self);
 
-    const std::shared_ptr<quic::Connection> connection_;
-    const std::shared_ptr<const Settings> settings_;
-    const std::shared_ptr<const ServerContext> context_;
-    const PeerAddresses addresses_;
     std::optional<std::string> user_;  // absent before the login
     std::string rate_answer_;
     const std::shared_ptr<http::PeerNotices> notices_ = std::make_shared<http::PeerNotices>();
@@ -259,14 +250,7 @@ Result<InboundServer> build_hysteria2_server(const ListenerOptions* options,
                                    quic::make_bbr(own.bbr_profile, own.congestion_window)}},
         .disguise = disguise_of(own.obfuscation)};
     TRY(quic::make_disguise(server.disguise));
-    auto serve = [settings = std::make_shared<const Settings>(std::move(settings))](
-                     std::shared_ptr<quic::Connection> connection,
-                     std::shared_ptr<const ServerContext> context) {
-        return Client::serve(
-            std::make_shared<Client>(std::move(connection), settings, std::move(context)));
-    };
-    return InboundServer{.datagrams =
-                             std::make_shared<QuicServer>(std::move(server), std::move(serve))};
+    return make_quic_server<Client>(std::move(server), std::move(settings));
 }
 
 }  // namespace torvale

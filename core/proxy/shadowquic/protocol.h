@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <vector>
 
@@ -7,6 +8,7 @@
 #include "base/error.h"
 #include "net/buffer.h"
 #include "net/stream_reader.h"
+#include "quic/connection.h"
 
 // What both ends of ShadowQUIC have in common. The handshake itself has shown who the client is, so
 // each of his streams begins with what he wants.
@@ -35,5 +37,9 @@ struct RateWord {
 };
 std::vector<uint8_t> write_rates(RateWord word);
 Task<Result<RateWord>> read_rates(StreamReader* reader);
+inline constexpr auto kRatesLimit = std::chrono::seconds(10);  // to hear the other end's
+
+// At this rate from now on, whatever gets lost.
+void send_at(quic::Connection* connection, uint64_t rate);
 
 }  // namespace torvale::shadowquic

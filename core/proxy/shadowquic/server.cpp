@@ -11,7 +11,6 @@
 #include "proxy/shadowquic/gate.h"
 #include "proxy/shadowquic/listener.h"
 #include "proxy/shadowquic/protocol.h"
-#include "quic/brutal.h"
 #include "quic/controllers.h"
 #include "server/client_request.h"
 #include "server/proxy_client.h"
@@ -23,9 +22,6 @@ namespace {
 
 using namespace shadowquic;
 
-constexpr auto kRatesLimit = std::chrono::seconds(10);
-constexpr size_t kDatagramSize = 1280;
-
 struct Settings {
     BrutalRates rates;
     bool ignores_client_rates = false;
@@ -33,14 +29,9 @@ struct Settings {
 };
 
 // One connection of a user.
-class Client : public std::enable_shared_from_this<Client> {
+class Client : public QuicClient<Settings> {
   public:
-    Client(std::shared_ptr<quic::Connection> connection, std::shared_ptr<const Settings> settings,
-           std::shared_ptr<const ServerContext> context)
-        : connection_(std::move(connection)),
-          settings_(std::move(settings)),
-          context_(std::move(context)),
-          addresses_{connection_->peer_address(), connection_->local_address()} {}
+    using QuicClient::QuicClient;
 
     static Task<> serve(std::shared_ptr<Client> self) {
         const TaskScope& scope = self->context_->scope;
@@ -120,9 +111,7 @@ class Client : public std::enable_shared_from_this<Client> {
         const bool is_ours_to_choose = settings_->ignores_client_rates && down == 0;
         const bool is_fixed = wanted > 0 && !is_ours_to_choose;
         if (is_fixed)
-            connection_->control_by(std::make_unique<quic::Brutal>(
-                up ? std::min(wanted, up) : wanted, kDatagramSize, Clock::now(),
-                quic::Brutal::kUsual, connection_->round_trip().smoothed));
+            send_at(connection_.get(), up ? std::min(wanted, up) : wanted);
         else
             connection_->control_by(
                 settings_->without_rates(Clock::now(), connection_->datagram_size()));
@@ -144,10 +133,6 @@ class Client : public std::enable_shared_from_this<Client> {
         return answer;
     }
 
-    const std::shared_ptr<quic::Connection> connection_;
-    const std::shared_ptr<const Settings> settings_;
-    const std::shared_ptr<const ServerContext> context_;
-    const PeerAddresses addresses_;
     const std::shared_ptr<Contexts> contexts_ = std::make_shared<Contexts>();
 };
 
@@ -182,16 +167,10 @@ Result<InboundServer> build_shadowquic_server(const ListenerOptions* options,
                           std::shared_ptr<const ServerContext> context) {
             return make_gate(jls, hellos, std::move(port), std::move(context));
         }};
-    const auto settings = std::make_shared<const Settings>(Settings{
+    Settings settings{
         own.rates, own.ignores_client_rates,
-        quic::make_bbr(own.bbr_profile, own.congestion_window, quic::Bbr::Idleness::FromFlight)});
-    auto serve = [settings](std::shared_ptr<quic::Connection> connection,
-                            std::shared_ptr<const ServerContext> context) {
-        return Client::serve(
-            std::make_shared<Client>(std::move(connection), settings, std::move(context)));
-    };
-    return InboundServer{.datagrams =
-                             std::make_shared<QuicServer>(std::move(server), std::move(serve))};
+        quic::make_bbr(own.bbr_profile, own.congestion_window, quic::Bbr::Idleness::FromFlight)};
+    return make_quic_server<Client>(std::move(server), std::move(settings));
 }
 
 }  // namespace torvale

@@ -6,13 +6,9 @@
 #include "async/race.h"
 #include "base/big_endian.h"
 #include "net/headed_stream.h"
-#include "quic/brutal.h"
 
 namespace torvale::shadowquic {
 namespace {
-
-constexpr auto kRatesLimit = std::chrono::seconds(10);
-constexpr size_t kDatagramSize = 1280;
 
 Task<Result<RateWord>> ask_for_rates(quic::Connection* connection, uint64_t down) {
     const auto stream = CO_TRY(co_await connection->open());
@@ -32,9 +28,7 @@ Task<> agree_on_rates(std::shared_ptr<quic::Connection> connection, SessionOptio
     const uint64_t up = options.rates.up;
     const uint64_t rate = answer->rate ? std::min(answer->rate, up) : up;
     if (rate && !answer->declines)
-        connection->control_by(std::make_unique<quic::Brutal>(rate, kDatagramSize, Clock::now(),
-                                                              quic::Brutal::kUsual,
-                                                              connection->round_trip().smoothed));
+        send_at(connection.get(), rate);
     else
         connection->control_by(options.without_rates(Clock::now(), connection->datagram_size()));
 }

@@ -85,14 +85,9 @@ class Replies final : public UdpReplySink {
 };
 
 // One connection of a client. What it wants waits until it has logged in.
-class Client : public std::enable_shared_from_this<Client> {
+class Client : public QuicClient<Settings> {
   public:
-    Client(std::shared_ptr<quic::Connection> connection, std::shared_ptr<const Settings> settings,
-           std::shared_ptr<const ServerContext> context)
-        : connection_(std::move(connection)),
-          settings_(std::move(settings)),
-          context_(std::move(context)),
-          addresses_{connection_->peer_address(), connection_->local_address()} {}
+    using QuicClient::QuicClient;
 
     static Task<> serve(std::shared_ptr<Client> self) {
         const TaskScope& scope = self->context_->scope;
@@ -191,7 +186,7 @@ class Client : public std::enable_shared_from_this<Client> {
             const auto user = co_await timeout(kHandshakeLimit, self->read_login(&reader, version));
             if (!user) co_return;
             if (*user)
-                self->settle(std::move(**user));
+                self->settle(*user);
             else
                 self->refuse(kLoginFailed, "AuthenticationFailed");
             co_return;
@@ -273,10 +268,6 @@ class Client : public std::enable_shared_from_this<Client> {
         }
     }
 
-    const std::shared_ptr<quic::Connection> connection_;
-    const std::shared_ptr<const Settings> settings_;
-    const std::shared_ptr<const ServerContext> context_;
-    const PeerAddresses addresses_;
     bool is_settled_ = false;
     std::optional<User> user_;
     WaitList settled_;
@@ -313,14 +304,7 @@ Result<InboundServer> build_tuic_server(const ListenerOptions* options,
                           .largest_datagram = frame,
                           .controller = quic::find_controller(
                               own.congestion_controller, own.congestion_window, own.bbr_profile)}}};
-    auto serve = [settings = std::make_shared<const Settings>(std::move(settings))](
-                     std::shared_ptr<quic::Connection> connection,
-                     std::shared_ptr<const ServerContext> context) {
-        return Client::serve(
-            std::make_shared<Client>(std::move(connection), settings, std::move(context)));
-    };
-    return InboundServer{.datagrams =
-                             std::make_shared<QuicServer>(std::move(server), std::move(serve))};
+    return make_quic_server<Client>(std::move(server), std::move(settings));
 }
 
 }  // namespace torvale
