@@ -147,6 +147,10 @@ class Gate final : public quic::Guard {
         const std::shared_ptr<ReplayFilter> known_hellos;
         const std::shared_ptr<quic::Port> port;
         const std::shared_ptr<const ServerContext> context;
+        const std::shared_ptr<const InboundInfo> inbound =
+            std::make_shared<const InboundInfo>(InboundInfo{.kind = InboundKind::Inner,
+                                                            .name = context->inbound.name,
+                                                            .special_proxy = options->cover_proxy});
         std::map<Client, std::shared_ptr<Visit>> visits;
         std::map<Client, Beginning> beginnings;
 
@@ -203,7 +207,7 @@ class Gate final : public quic::Guard {
             DatagramBatch batch;
             for (const Datagram& datagram : datagrams)
                 batch.push_back(visit->to_cover(datagram.data.data()));
-            send(client, *visit, std::move(batch));
+            send(client, visit, std::move(batch));
         }
 
         DatagramBatch pass_on(const Client& client, Bytes datagram) {
@@ -211,7 +215,7 @@ class Gate final : public quic::Guard {
             if (!visit || !visit->admits(datagram.size())) return {};
             DatagramBatch batch;
             batch.push_back(visit->to_cover(datagram));
-            send(client, *visit, std::move(batch));
+            send(client, visit, std::move(batch));
             return {};
         }
 
@@ -222,15 +226,12 @@ class Gate final : public quic::Guard {
             return visits[client] = std::make_shared<Visit>(*options, port, client);
         }
 
-        void send(const Client& client, Visit& visit, DatagramBatch batch) {
-            visit.used = Clock::now();
-            const InboundInfo inbound{.kind = InboundKind::Inner,
-                                      .name = context->inbound.name,
-                                      .special_proxy = options->cover_proxy};
-            context->tunnel->handle_udp({.inbound = std::make_shared<const InboundInfo>(inbound),
+        void send(const Client& client, std::shared_ptr<Visit> visit, DatagramBatch batch) {
+            visit->used = Clock::now();
+            context->tunnel->handle_udp({.inbound = inbound,
                                          .source = client.address,
-                                         .replies = visits.at(client),
-                                         .association = visit.association},
+                                         .replies = visit,
+                                         .association = visit->association},
                                         std::move(batch));
         }
 
