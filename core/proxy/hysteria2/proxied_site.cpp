@@ -116,16 +116,10 @@ class ProxiedSite final : public WebSite {
         auto site = co_await timeout(kHeadLimit, connect(std::move(context)));
         if (!site) co_return false;
         StreamReader reader(**site);
-        const auto until = Clock::now() + kHeadLimit;
         // The client's body goes on while the site answers.
-        const auto both = [](const ProxiedSite* self, const Question* question, Stream* site,
-                             StreamReader* reader, http::Http3Stream* client,
-                             Clock::time_point until) -> Task<bool> {
-            auto outcome = co_await race(send_question(question, client, site),
-                                         self->take_answer(question, reader, client, until));
-            co_return outcome.index() == 1 && std::get<1>(outcome);
-        };
-        co_return co_await both(this, question, site->get(), &reader, client, until);
+        const auto outcome = co_await race(send_question(question, client, site->get()),
+                                           take_answer(question, &reader, client));
+        co_return outcome.index() == 1 && std::get<1>(outcome);
     }
 
     Task<Result<std::unique_ptr<Stream>>> connect(
@@ -155,8 +149,9 @@ class ProxiedSite final : public WebSite {
         co_await never.wait();
     }
 
-    Task<bool> take_answer(const Question* question, StreamReader* reader,
-                           http::Http3Stream* client, Clock::time_point until) const {
+    static Task<bool> take_answer(const Question* question, StreamReader* reader,
+                                  http::Http3Stream* client) {
+        const auto until = Clock::now() + kHeadLimit;
         Result<http::ResponseHead> head = fail(ErrorKind::Other);
         do {
             head = co_await timeout(until - Clock::now(),
