@@ -82,8 +82,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
         ngtcp2_pkt_hd head;
         SocketAddress local;
         SocketAddress peer;
-        std::optional<ngtcp2_cid> asked_for =
-            {};  // where the client had to come back: its first id
+        std::optional<ngtcp2_cid> asked_for = {};  // the first id, of one who had to come back
     };
     static Result<std::shared_ptr<Driver>> to_client(std::shared_ptr<Port> port, const Hello& hello,
                                                      std::unique_ptr<TlsSession> tls,

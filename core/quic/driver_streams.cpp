@@ -277,8 +277,10 @@ void Driver::data_sent(StreamState& stream, uint64_t count, bool is_last) {
     if (stream.end - stream.sent <= kMostUnsent / 2) stream.writable.wake_all();
     // The next one's turn, unless this one is nearly done: short messages keep their order.
     constexpr uint64_t kNearlyDone = 1500;
-    if (waiting_.size() > 1 && stream.end - stream.sent > kNearlyDone)
-        std::rotate(waiting_.begin(), waiting_.begin() + 1, waiting_.end());
+    if (waiting_.size() > 1 && stream.end - stream.sent > kNearlyDone) {
+        waiting_.push_back(std::move(waiting_.front()));
+        waiting_.pop_front();
+    }
 }
 
 void Driver::data_acked(StreamState& stream, uint64_t up_to) {
