@@ -25,6 +25,14 @@ from protocols_test import connect, download, greet, read_all, receive, serve, u
 from quic_peer import Closed, sized
 
 
+def certificate_files():
+    """For the home of a core whose listeners name them."""
+    with tempfile.TemporaryDirectory() as name:
+        folder = pathlib.Path(name)
+        make_certificate(folder)
+        return {path.name: path.read_bytes() for path in folder.iterdir()}
+
+
 def salted(password):
     """Both ways of the disguise of Hysteria's packets."""
     def mask(data, salt):
@@ -156,8 +164,6 @@ class Tuic(unittest.TestCase):
     """Clients of another maker."""
 
     def setUp(self):
-        folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
-        make_certificate(folder)
         self.port = free_port()
         self.enterContext(Core(f"""
 listeners:
@@ -169,7 +175,7 @@ listeners:
     token: [word]
     certificate: certificate.pem
     private-key: key.pem
-""", {path.name: path.read_bytes() for path in folder.iterdir()}))
+""", certificate_files()))
 
     @staticmethod
     def log_in(client, password=b"secret"):
@@ -236,10 +242,7 @@ class Hysteria2(unittest.TestCase):
     """A client of another maker, which waits for each answer before it goes on."""
 
     def test_login_streams_and_datagrams(self):
-        folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
-        make_certificate(folder)
         port = free_port()
-        files = {path.name: path.read_bytes() for path in folder.iterdir()}
         with tcp_server(serve) as web, udp_echo() as echo, Core(f"""
 listeners:
   - name: server
@@ -249,7 +252,7 @@ listeners:
     users: {{a: secret}}
     certificate: certificate.pem
     private-key: key.pem
-""", files):
+""", certificate_files()):
             with quic_peer.connect(port) as client:
                 client.send(client.open(one_way=True), http3_peer.CONTROL_STREAM)
                 target = b"127.0.0.1:%d" % web
@@ -287,10 +290,7 @@ class WebSite(unittest.TestCase):
     """What people see who come to a listener of Hysteria2 without a password."""
 
     def start(self, masquerade):
-        folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
-        make_certificate(folder)
-        core = self.enterContext(Core("mode: rule", {path.name: path.read_bytes()
-                                                     for path in folder.iterdir()}))
+        core = self.enterContext(Core("mode: rule", certificate_files()))
         port = free_port()
         (core.home / "site" / "a folder").mkdir(parents=True)
         (core.home / "profile.yaml").write_text(f"""
