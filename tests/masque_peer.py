@@ -17,7 +17,7 @@ import h2.connection
 import h2.events
 import h2.settings
 
-from openvpn_peer import open_device
+from network_device import open_device
 
 PACKET, ADDRESSES = 0, 1
 

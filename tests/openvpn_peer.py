@@ -6,7 +6,6 @@ its client.
 """
 import collections
 import ctypes
-import fcntl
 import hashlib
 import hmac
 import json
@@ -17,13 +16,14 @@ import signal
 import socket
 import ssl
 import struct
-import subprocess
 import sys
 import time
 
 from cryptography.exceptions import InvalidTag
 from cryptography.hazmat.primitives.ciphers import Cipher, algorithms, modes
 from cryptography.hazmat.primitives.ciphers.aead import AESGCM, ChaCha20Poly1305
+
+from network_device import open_device
 
 SOFT_RESET, CONTROL, ACK, DATA, CLIENT, SERVER, DATA_WITH_PEER, CLIENT_WITH_KEY = 3, 4, 5, 6, 7, 8, 9, 10
 PING = bytes.fromhex("2a187bf3641eb4cb07ed2d0a981fc748")
@@ -342,15 +342,6 @@ class Tcp:
             yield self.data[at + 2:at + 2 + size]
             at += 2 + size
         self.data = self.data[at:]
-
-
-def open_device(name, addresses, mtu):
-    device = os.open("/dev/net/tun", os.O_RDWR | os.O_NONBLOCK)
-    fcntl.ioctl(device, 0x400454CA, struct.pack("16sH22x", name.encode(), 0x1001))
-    commands = [f"addr add {address} dev {name}" for address in addresses]
-    for command in [*commands, f"link set {name} up mtu {mtu} txqueuelen 5000"]:
-        subprocess.run(["ip", *command.split()], check=True)
-    return device
 
 
 def main():

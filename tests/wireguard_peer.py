@@ -3,7 +3,6 @@
 As a program: reads its settings as JSON from its first argument and says "ready"; each line that it
 prints afterwards is a handshake that it has answered. SIGUSR1 makes it forget all keys.
 """
-import fcntl
 import hashlib
 import hmac
 import json
@@ -13,7 +12,6 @@ import select
 import signal
 import socket
 import struct
-import subprocess
 import sys
 import time
 
@@ -22,6 +20,8 @@ from cryptography.hazmat.primitives.asymmetric.x25519 import X25519PrivateKey, X
 from cryptography.hazmat.primitives.ciphers import Cipher, algorithms
 from cryptography.hazmat.primitives.ciphers.aead import ChaCha20Poly1305
 from cryptography.hazmat.primitives.serialization import Encoding, PublicFormat
+
+from network_device import open_device
 
 SIZES = (148, 92, 64)
 FIRST_CHAIN = bytes.fromhex("60e26daef327efc02ec335e2a025d2d016eb4206f87277f52d38d1988b78cd36")
@@ -171,15 +171,6 @@ class Peer:
             keys[3].encrypt(nonce(keys[4]), packet + bytes(-len(packet) % 16), None)
         keys[4] += 1
         return self.with_reserved(self.disguise.close(3, message))
-
-
-def open_device(name, addresses, mtu):
-    device = os.open("/dev/net/tun", os.O_RDWR | os.O_NONBLOCK)
-    fcntl.ioctl(device, 0x400454CA, struct.pack("16sH22x", name.encode(), 0x1001))
-    commands = [f"addr add {address} dev {name}" for address in addresses]
-    for command in [*commands, f"link set {name} up mtu {mtu} txqueuelen 5000"]:
-        subprocess.run(["ip", *command.split()], check=True)
-    return device
 
 
 def main():
