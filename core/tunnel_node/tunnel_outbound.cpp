@@ -10,29 +10,13 @@
 #include "dial/direct_udp.h"
 #include "dial/refusal.h"
 #include "dial/session_slot.h"
+#include "tunnel_node/session_stream.h"
+#include "tunnel_stack/tunnel_dns.h"
 
 namespace torvale {
 namespace {
 
 using SessionPtr = std::shared_ptr<TunnelSession>;
-
-class TunnelStream final : public LayeredStream {
-  public:
-    TunnelStream(std::unique_ptr<Stream> below, SessionPtr session)
-        : LayeredStream(std::move(below)), session_(std::move(session)) {}
-    ~TunnelStream() override { below_.reset(); }  // before the session
-
-    Task<Result<Buffer>> read() override { return below_->read(); }
-    Task<Result<>> write(Bytes data) override { return below_->write(data); }
-    Task<Result<>> write_buffer(Buffer buffer) override {
-        return below_->write_buffer(std::move(buffer));
-    }
-    Task<Result<>> shutdown() override { return below_->shutdown(); }
-    void shape_reads(FrameHint hint) override { below_->shape_reads(hint); }
-
-  private:
-    const SessionPtr session_;
-};
 
 class TunnelFlow final : public PacketSession {
   public:
@@ -58,7 +42,7 @@ Task<Result<std::unique_ptr<Stream>>> connect(SessionPtr session, SocketAddress 
     auto outcome =
         co_await race(session->stack().connect(to, session->congestion()), doubt_later(session));
     auto stream = CO_TRY(std::get<0>(std::move(outcome)));
-    co_return std::make_unique<TunnelStream>(std::move(stream), std::move(session));
+    co_return std::make_unique<SessionStream>(std::move(stream), std::move(session));
 }
 
 Task<Result<std::unique_ptr<Stream>>> connect_to_name(SessionPtr session, DialContext context,
@@ -72,11 +56,7 @@ Task<Result<std::unique_ptr<Stream>>> connect_to_name(SessionPtr session, DialCo
 // Looks names up where the tunnel's host does.
 DialContext inside(const TunnelSession& session, DialContext context) {
     if (!session.resolver()) return context;
-    DialServices services = *context.services;
-    services.resolver = session.resolver();
-    context.services = std::make_shared<const DialServices>(std::move(services));
-    context.purpose = ResolvePurpose::Other;
-    return context;
+    return resolving_by(session.resolver(), std::move(context));
 }
 
 class TunnelOutbound final : public Outbound {

@@ -91,4 +91,12 @@ std::shared_ptr<HostResolver> make_inside_resolver(std::shared_ptr<dns::ServerDi
     return std::make_shared<InsideResolver>(make_resolver(way, servers, std::move(scope)));
 }
 
+DialContext resolving_by(std::shared_ptr<HostResolver> resolver, DialContext context) {
+    DialServices services = *context.services;
+    services.resolver = std::move(resolver);
+    context.services = std::make_shared<const DialServices>(std::move(services));
+    context.purpose = ResolvePurpose::Other;
+    return context;
+}
+
 }  // namespace torvale

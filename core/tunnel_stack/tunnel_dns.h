@@ -5,6 +5,7 @@
 
 #include "async/task_scope.h"
 #include "base/address.h"
+#include "dial/context.h"
 #include "dial/host_resolver.h"
 #include "dns/upstream_dialer.h"
 #include "options/tunnel_node.h"
@@ -22,5 +23,8 @@ std::shared_ptr<HostResolver> make_tunnel_resolver(std::weak_ptr<TunnelStack> st
 std::shared_ptr<HostResolver> make_inside_resolver(std::shared_ptr<dns::ServerDialer> way,
                                                    const std::vector<PlainDnsServer>& servers,
                                                    TaskScope scope);
+
+// For a dial that has its names looked up there.
+DialContext resolving_by(std::shared_ptr<HostResolver> resolver, DialContext context);
 
 }  // namespace torvale

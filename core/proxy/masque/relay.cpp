@@ -8,30 +8,13 @@
 #include "dial/refusal.h"
 #include "dial/session_slot.h"
 #include "http/status.h"
+#include "tunnel_node/session_stream.h"
 #include "tunnel_stack/tunnel_dns.h"
 
 namespace torvale::masque {
 namespace {
 
 using ClientPtr = std::shared_ptr<http::Http3Client>;
-
-class RequestStream final : public LayeredStream {
-  public:
-    RequestStream(std::unique_ptr<Stream> below, ClientPtr client)
-        : LayeredStream(std::move(below)), client_(std::move(client)) {}
-    ~RequestStream() override { below_.reset(); }  // before the connection
-
-    Task<Result<Buffer>> read() override { return below_->read(); }
-    Task<Result<>> write(Bytes data) override { return below_->write(data); }
-    Task<Result<>> write_buffer(Buffer buffer) override {
-        return below_->write_buffer(std::move(buffer));
-    }
-    Task<Result<>> shutdown() override { return below_->shutdown(); }
-    FrameHint frame_hint() const override { return below_->frame_hint(); }
-
-  private:
-    const ClientPtr client_;
-};
 
 // A server that wants a login is at fault itself; else it is the destination that it refuses.
 Result<> check_relay_answer(uint16_t status) {
@@ -52,7 +35,7 @@ Task<Result<std::unique_ptr<Stream>>> connect(ClientPtr client, SocketAddress to
     const http::Headers answer = CO_TRY(co_await request->stream->receive_fields());
     CO_TRY(check_relay_answer(
         parse_number<uint16_t>(answer.find(":status").value_or("")).value_or(0)));
-    co_return std::make_unique<RequestStream>(std::move(request->stream), std::move(client));
+    co_return std::make_unique<SessionStream>(std::move(request->stream), std::move(client));
 }
 
 class Relay final : public Outbound, public std::enable_shared_from_this<Relay> {
@@ -106,9 +89,7 @@ class Relay final : public Outbound, public std::enable_shared_from_this<Relay> 
                 resolver_ = make_inside_resolver(std::make_shared<Inside>(client),
                                                  node_->settings->dns_servers, node_->scope);
             }
-            DialServices services = *context.services;
-            services.resolver = resolver_;
-            context.services = std::make_shared<const DialServices>(std::move(services));
+            context = resolving_by(resolver_, std::move(context));
         }
         DialPlan plan = CO_TRY(co_await plan_target(context, info_.ip_version, to));
         co_return co_await dial_addresses<std::unique_ptr<Stream>>(
