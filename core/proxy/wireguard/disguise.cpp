@@ -1,7 +1,6 @@
 #include "proxy/wireguard/disguise.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "base/random.h"
@@ -15,16 +14,6 @@ constexpr size_t kLongestWithTrailer = 499;
 
 constexpr MessageKind kHandshakeKinds[] = {MessageKind::Initiation, MessageKind::Response,
                                            MessageKind::Cookie};
-
-uint32_t read_type(Bytes bytes) {
-    uint32_t type;
-    std::memcpy(&type, bytes.data(), sizeof type);
-    return type;
-}
-
-void write_type(uint32_t type, std::span<uint8_t> out) {
-    std::memcpy(out.data(), &type, sizeof type);
-}
 
 }  // namespace
 
@@ -79,7 +68,7 @@ void Disguise::write_type(MessageKind kind, std::span<uint8_t> message) const {
         const bool takes_last = settings_->is_version_3 && most != UINT32_MAX;
         type += uint32_t(random_below(most - least + takes_last));
     }
-    wireguard::write_type(type, message);
+    write_number(type, message, 0);
 }
 
 Disguise::Layout Disguise::lay_out(MessageKind kind) {
@@ -120,7 +109,7 @@ void Disguise::protect(MessageKind kind, std::span<uint8_t> datagram) const {
 
 bool Disguise::has_header(MessageKind kind, Bytes datagram, uint32_t mask) const {
     const auto& [least, most] = settings_->headers[size_t(kind)];
-    const uint32_t type = read_type(datagram.subspan(settings_->prefix[size_t(kind)])) ^ mask;
+    const uint32_t type = number_at(datagram, settings_->prefix[size_t(kind)]) ^ mask;
     return type >= least && type <= most;
 }
 
@@ -142,10 +131,10 @@ std::optional<MessageKind> Disguise::recognise_v3(Bytes datagram) const {
         const size_t size = settings_->prefix[size_t(kind)] + size_of(kind);
         const bool has_size =
             datagram.size() == size || (settings_->has_trailers && datagram.size() > size);
-        if (has_size && has_header(kind, datagram, read_type(mask))) return kind;
+        if (has_size && has_header(kind, datagram, number_at(mask, 0))) return kind;
     }
     const size_t least = settings_->prefix[size_t(MessageKind::Data)] + size_of(MessageKind::Data);
-    if (datagram.size() < least || !has_header(MessageKind::Data, datagram, read_type(mask)))
+    if (datagram.size() < least || !has_header(MessageKind::Data, datagram, number_at(mask, 0)))
         return {};
     return MessageKind::Data;
 }

@@ -40,16 +40,6 @@ constexpr size_t kMostWaiting = 128;  // packets, until there are keys
 constexpr size_t kPadding = 16;
 constexpr size_t kTag = Aead::kTagSize;
 
-uint32_t number_at(Bytes message, size_t place) {
-    uint32_t number;
-    std::memcpy(&number, message.data() + place, sizeof number);
-    return number;
-}
-
-void write_number(uint32_t number, std::span<uint8_t> out) {
-    std::memcpy(out.data(), &number, sizeof number);
-}
-
 std::array<uint8_t, 12> nonce_of(uint64_t message_number) {
     std::array<uint8_t, 12> nonce{};
     std::memcpy(nonce.data() + 4, &message_number, sizeof message_number);
@@ -401,7 +391,7 @@ void Engine::seal(Peer& peer, Buffer packet, Clock::time_point now) {
     std::ranges::fill(packet.append(padded - size + kTag), uint8_t{0});
     keys.sending.seal(nonce_of(keys.sent), {}, packet.mutable_data());
     const auto header = packet.prepend(kDataHeaderSize);
-    write_number(keys.peer_number, header.subspan(4));
+    write_number(keys.peer_number, header, 4);
     std::memcpy(header.data() + 8, &keys.sent, sizeof keys.sent);
     ++keys.sent;
     disguise_.wrap_data(packet, peer.reserved);

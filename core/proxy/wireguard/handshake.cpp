@@ -1,7 +1,6 @@
 #include "proxy/wireguard/handshake.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "base/hex.h"
@@ -64,14 +63,17 @@ X25519PublicKey key_at(Bytes message, size_t place) {
     return key;
 }
 
-uint32_t number_at(Bytes message, size_t place) {
-    uint32_t number;
-    std::memcpy(&number, message.data() + place, sizeof number);
-    return number;
-}
-
-void write_number(uint32_t number, std::span<uint8_t> message, size_t place) {
-    std::memcpy(message.data() + place, &number, sizeof number);
+// What both sides mix in at last. Returns the key of the answer's proof.
+std::optional<Secret<32>> mix_answer(Transcript& transcript, const std::optional<Secret<32>>& first,
+                                     const std::optional<Secret<32>>& second,
+                                     const Secret<32>& preshared) {
+    if (!first || !second) return {};
+    transcript.mix(*first);
+    transcript.mix(*second);
+    const auto mixed = derive(transcript.chain, preshared);
+    transcript.chain = mixed[0];
+    transcript.add(mixed[1]);
+    return mixed[2];
 }
 
 SessionKeys final_keys(const Transcript& transcript, bool is_initiator) {
@@ -131,15 +133,9 @@ std::optional<SessionKeys> Initiation::finish(const KeyPair& keys, ResponseBody 
     const X25519PublicKey peer = key_at(answer, kAnswerEphemeral);
     transcript.add(peer);
     transcript.mix(peer);
-    const auto first = ephemeral_.agree(peer);
-    const auto second = keys.own.agree(peer);
-    if (!first || !second) return {};
-    transcript.mix(*first);
-    transcript.mix(*second);
-    const auto mixed = derive(transcript.chain, keys.preshared);
-    transcript.chain = mixed[0];
-    transcript.add(mixed[1]);
-    if (!open(mixed[2], transcript, answer.subspan(kNothing), {})) return {};
+    const auto key =
+        mix_answer(transcript, ephemeral_.agree(peer), keys.own.agree(peer), keys.preshared);
+    if (!key || !open(*key, transcript, answer.subspan(kNothing), {})) return {};
     return final_keys(transcript, true);
 }
 
@@ -176,15 +172,9 @@ std::optional<SessionKeys> ReceivedInitiation::answer(const KeyPair& keys, uint3
     std::ranges::copy(own_public, out.subspan(kAnswerEphemeral).begin());
     transcript.add(own_public);
     transcript.mix(own_public);
-    const auto first = own.agree(ephemeral);
-    const auto second = own.agree(peer);
-    if (!first || !second) return {};
-    transcript.mix(*first);
-    transcript.mix(*second);
-    const auto mixed = derive(transcript.chain, keys.preshared);
-    transcript.chain = mixed[0];
-    transcript.add(mixed[1]);
-    seal(mixed[2], transcript, out.subspan(kNothing));
+    const auto key = mix_answer(transcript, own.agree(ephemeral), own.agree(peer), keys.preshared);
+    if (!key) return {};
+    seal(*key, transcript, out.subspan(kNothing));
     return final_keys(transcript, false);
 }
 

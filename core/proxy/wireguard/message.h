@@ -3,6 +3,10 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
+#include <span>
+
+#include "base/bytes.h"
 
 namespace torvale::wireguard {
 
@@ -27,5 +31,15 @@ constexpr size_t kMarkSize = 16;
 // What stands before the sealed packet of a data message: type, the receiver's number for the keys,
 // and the packet's number.
 constexpr size_t kDataHeaderSize = 16;
+
+// Numbers have their lowest byte first.
+inline uint32_t number_at(Bytes message, size_t place) {
+    uint32_t number;
+    std::memcpy(&number, message.subspan(place, sizeof number).data(), sizeof number);
+    return number;
+}
+inline void write_number(uint32_t number, std::span<uint8_t> message, size_t place) {
+    std::memcpy(message.subspan(place, sizeof number).data(), &number, sizeof number);
+}
 
 }  // namespace torvale::wireguard
