@@ -130,7 +130,7 @@ bool ControlChannel::accepts(const ControlPacket& packet, Clock::time_point now)
     if (packet.session != *server_) return false;
     if (packet.opcode == Opcode::SoftReset && packet.key_id == next_key(key_id_) &&
         packet.number == 0) {
-        if (!renewal_) renewal_ = {packet.key_id, packet.number, now};
+        if (!renewal_) renewal_ = {packet.key_id, now};
         return false;
     }
     return packet.key_id == key_id_;
@@ -175,16 +175,15 @@ void ControlChannel::deliver(const ControlPacket& packet) {
 // -- The next key --
 
 void ControlChannel::begin_renewal(Clock::time_point now) {
-    const Renewal renewal = *std::exchange(renewal_, {});
-    key_id_ = renewal.key_id;
+    key_id_ = std::exchange(renewal_, {})->key_id;
     next_to_send_ = 0;
     unacknowledged_.clear();
     repeat_at_.reset();
-    next_to_come_ = renewal.number + 1;
+    next_to_come_ = 1;  // behind the packet that asked for it
     early_.clear();
     records_.clear();
     recent_acks_.clear();
-    acks_ = {renewal.number};
+    acks_ = {0};
     send_reliably(Opcode::SoftReset, {}, now);
 }
 

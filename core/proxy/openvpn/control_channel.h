@@ -36,7 +36,6 @@ class ControlChannel {
     // The server wants to agree on the next key, with a TLS session of its own.
     struct Renewal {
         uint8_t key_id;
-        uint32_t number;  // of the packet that says so
         Clock::time_point asked;
     };
     const std::optional<Renewal>& renewal() const { return renewal_; }
