@@ -13,6 +13,7 @@ namespace torvale::openvpn {
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 using Moment = Clock::time_point;
 
 TEST(OpenVpnReplayWindow, TakesEachNumberOnceAndNoneThatIsOld) {
@@ -98,16 +99,11 @@ TEST(OpenVpnControlChannel, RepeatsUntilItIsHeardAndPutsInOrder) {
 }
 
 TEST(OpenVpnPushReply, IsReadAsServersWriteIt) {
-    std::string text(
+    std::string text =
         "INFO,hello\0PUSH_REPLY,route 10.0.0.0 255.255.255.0,route 10.0.0.0 255.0.255.0,"
         "ifconfig 10.8.0.6 10.8.0.5,peer-id +3,cipher AES-256-GCM,ping 10,ping x,"
         "dhcp-option DNS 192.0.2.1,dhcp-option DOMAIN a,auth-token-user YQ,push-continuation 2\0"
-        "PUSH_REPLY,ifconfig-ipv6 fd00::6/64 fd00::1,route 10.0.0.0 255.255.255.0\0AUTH_PEN",
-        sizeof "INFO,hello\0PUSH_REPLY,route 10.0.0.0 255.255.255.0,route 10.0.0.0 255.0.255.0,"
-               "ifconfig 10.8.0.6 10.8.0.5,peer-id +3,cipher AES-256-GCM,ping 10,ping x,"
-               "dhcp-option DNS 192.0.2.1,dhcp-option DOMAIN a,auth-token-user YQ,push-continuation 2\0"
-               "PUSH_REPLY,ifconfig-ipv6 fd00::6/64 fd00::1,route 10.0.0.0 255.255.255.0\0AUTH_PEN" -
-            1);
+        "PUSH_REPLY,ifconfig-ipv6 fd00::6/64 fd00::1,route 10.0.0.0 255.255.255.0\0AUTH_PEN"s;
     auto reply = std::get<PushReply>(*take_message(text).value());
     EXPECT_TRUE(reply.goes_on);
     reply.merge(std::get<PushReply>(*take_message(text).value()));
