@@ -7,7 +7,6 @@ import tempfile
 import unittest
 
 from core_program import Core, free_port, until
-from datagrams import check_bursts, socks_association, udp_echo
 from tunnels import BehindTunnels, TunnelServer
 
 SERVER = 8443
@@ -53,13 +52,7 @@ rules: ['MATCH,masque']
             self.assertEqual(self.ask(port, b"who", host="web.example"), b"10.6.0.2")
             self.assertEqual(self.ask(port, b"who", host="2001:db8::7"), b"fd06::2")
             self.check_megabytes(port, 10)
-            with self.outside():
-                echo = udp_echo("203.0.113.7")
-                there = echo.__enter__()
-            with socks_association(port) as client:
-                check_bursts(client, b"\0\0\0\1\xcb\0\x71\7" + there.to_bytes(2, "big"))
-            with self.outside():
-                echo.__exit__(None, None, None)
+            self.check_datagrams(port)
             self.assertEqual([json.loads(line[8:]) for line in server.lines[1:]], [[
                 [":method", "CONNECT"], [":authority", "tunnel.test:443"], ["cf-connect-proto", "cf-connect-ip"],
                 ["pq-enabled", "false"], ["accept-encoding", "gzip"]]])

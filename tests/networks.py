@@ -7,6 +7,7 @@ import subprocess
 import unittest
 
 from core_program import curl, until
+from datagrams import udp_echo
 
 CLONE_NEWNET = 0x40000000
 LIBC = ctypes.CDLL(None)
@@ -71,6 +72,18 @@ class MachineWithInternet(unittest.TestCase):
                 yield
             finally:
                 LIBC.setns(here.fileno(), CLONE_NEWNET)
+
+    @contextlib.contextmanager
+    def echo_outside(self):
+        """Sends datagrams back at 203.0.113.7; gives its port."""
+        with self.outside():
+            echo = udp_echo("203.0.113.7")
+            port = echo.__enter__()
+        try:
+            yield port
+        finally:
+            with self.outside():
+                echo.__exit__(None, None, None)
 
     @staticmethod
     def fetch(url, *arguments):

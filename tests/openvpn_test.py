@@ -11,7 +11,6 @@ import time
 import unittest
 
 from core_program import Core, free_port, until
-from datagrams import check_bursts, socks_association, udp_echo
 from tunnels import BehindTunnels, TunnelServer
 
 SERVER = 1194
@@ -111,13 +110,7 @@ rules: ['MATCH,vpn']
         with self.server(), Core(self.profile(port, "remote-dns-resolve: true", "dns: [203.0.113.53]",
                                               "cipher: AES-256-GCM")):
             self.assertEqual(self.ask(port, b"who", host="web.example"), b"10.9.0.2")
-            with self.outside():
-                echo = udp_echo("203.0.113.7")
-                there = echo.__enter__()
-            with socks_association(port) as client:
-                check_bursts(client, b"\0\0\0\1\xcb\0\x71\7" + there.to_bytes(2, "big"))
-            with self.outside():
-                echo.__exit__(None, None, None)
+            self.check_datagrams(port)
 
     def test_agrees_on_new_keys_during_a_download(self):
         port = free_port()

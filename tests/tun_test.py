@@ -47,12 +47,8 @@ class NetworkDevice(MachineWithInternet):
                 core.wait_for_log("match ProcessName(dig) using REJECT")
 
                 shell("ping -c 1 -W 5 203.0.113.7 && ping -c 1 -W 5 2001:db8::7")
-                with self.outside():
-                    echo = datagrams.udp_echo("203.0.113.7")
-                    port = echo.__enter__()
-                shell(f"python3 {datagrams.__file__} 203.0.113.7 {port}")
-                with self.outside():
-                    echo.__exit__(None, None, None)
+                with self.echo_outside() as port:
+                    shell(f"python3 {datagrams.__file__} 203.0.113.7 {port}")
 
     def test_neighbours_and_visitors_stay(self):
         with Core(PROFILE.replace("MODE", "fake-ip")) as core, \

@@ -8,6 +8,7 @@ import subprocess
 import threading
 
 from core_program import until
+from datagrams import check_bursts, socks_association
 from networks import MachineWithInternet
 
 HERE = os.path.dirname(__file__)
@@ -135,3 +136,11 @@ class BehindTunnels(MachineWithInternet):
                 connection.sendall(self.data)
             connection.shutdown(socket.SHUT_WR)
             self.assertEqual(connection.recv(64, socket.MSG_WAITALL).decode(), expected)
+
+    def check_datagrams(self, proxy, last=b"last"):
+        """Bursts there and back, and behind them one that may be too long for a packet."""
+        with self.echo_outside() as there, socks_association(proxy) as client:
+            header = b"\0\0\0\1\xcb\0\x71\7" + there.to_bytes(2, "big")
+            check_bursts(client, header)
+            client.send(header + last)
+            self.assertEqual(client.recv(9000), header + last)

@@ -10,7 +10,6 @@ from cryptography.hazmat.primitives.serialization import (Encoding, NoEncryption
                                                           PublicFormat)
 
 from core_program import Core, free_port, until
-from datagrams import check_bursts, socks_association, udp_echo
 from gui_client import HostedCore
 from networks import shell
 from tunnels import BehindTunnels, TunnelServer
@@ -72,16 +71,7 @@ class WireGuard(BehindTunnels):
             self.assertLessEqual(first, 2)  # a busy machine may answer late
             self.assertEqual(self.ask(port, b"who", host="2001:db8::7"), b"fd08::2")
             self.check_megabytes(port, 20)
-            with self.outside():
-                echo = udp_echo("203.0.113.7")
-                there = echo.__enter__()
-            with socks_association(port) as client:
-                header = b"\0\0\0\1\xcb\0\x71\7" + there.to_bytes(2, "big")
-                check_bursts(client, header)
-                client.send(header + b"long" * 2000)  # in fragments, both ways
-                self.assertEqual(client.recv(9000), header + b"long" * 2000)
-            with self.outside():
-                echo.__exit__(None, None, None)
+            self.check_datagrams(port, b"long" * 2000)
             self.assertEqual(server.count("handshake"), first)
 
     def test_asks_for_names_inside_alone(self):
