@@ -108,13 +108,8 @@ class SessionPool {
 
     Task<Result<std::shared_ptr<T>>> connect(std::shared_ptr<Carrier> carrier,
                                              DialContext context) {
-        // The others wait for this connection too, whatever becomes of the one that dials it.
-        DialContext own = context;
-        if (!own.barred_node) own.deadline.reset();
-        own.trace.reset();
-        own.is_shared = true;
-        return carrier->session.acquire(std::move(context),
-                                        timeout(settings_.dial_limit, dial_(std::move(own))));
+        auto dial = timeout(settings_.dial_limit, dial_(shared_dial(context)));
+        return carrier->session.acquire(std::move(context), std::move(dial));
     }
 
     const TaskScope scope_;

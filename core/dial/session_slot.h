@@ -19,6 +19,14 @@ concept Session = requires(T& session) {
     session.close();
 };
 
+// For the dial of a connection that others will use too, whatever becomes of the one that asks.
+inline DialContext shared_dial(DialContext context) {
+    if (!context.barred_node) context.deadline.reset();
+    context.trace.reset();
+    context.is_shared = true;
+    return context;
+}
+
 // The one session that all connections through a node share. Whoever needs it first has it dialed,
 // and the others wait for the same outcome. A dial goes on when those who wait for it have gone, so
 // that the next one finds it done. Belongs to one loop.

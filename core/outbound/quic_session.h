@@ -29,11 +29,8 @@ class QuicSession {
         : way_(std::move(way)), slot_(way_->scope) {}
 
     Task<Result<std::shared_ptr<T>>> open(DialContext context) {
-        // The others wait for this session too, whatever becomes of the one that dials it.
-        DialContext own = context;
-        if (!own.barred_node) own.deadline.reset();
-        own.trace.reset();
-        return slot_.acquire(std::move(context), timeout(way_->limit, dial(way_, std::move(own))));
+        auto dialed = timeout(way_->limit, dial(way_, shared_dial(context)));
+        return slot_.acquire(std::move(context), std::move(dialed));
     }
 
     // Makes something of a session. Where that fails the session may have died without a sign, and

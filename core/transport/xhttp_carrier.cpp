@@ -22,14 +22,6 @@ namespace {
 
 constexpr auto kDialLimit = std::chrono::seconds(15);  // others may wait for the connection too
 
-// The connection serves further streams, whatever becomes of the one that dials it.
-DialContext shared(DialContext context) {
-    if (!context.barred_node) context.deadline.reset();
-    context.trace.reset();
-    context.is_shared = true;
-    return context;
-}
-
 // One connection for each request that is under way; those at rest serve the next.
 class Http1Carrier final : public XhttpCarrier {
   public:
@@ -154,7 +146,7 @@ class Http2Carrier final : public XhttpCarrier {
                                                       DialContext context) override {
         for (bool is_second = false;; is_second = true) {
             const auto connection = CO_TRY(co_await connection_.acquire(
-                context, timeout(kDialLimit, dial(server_, shared(context), scope_))));
+                context, timeout(kDialLimit, dial(server_, shared_dial(context), scope_))));
             const auto ready = co_await within(context.deadline, connection->ready());
             if (ready)
                 co_return std::make_unique<Exchange>(
@@ -231,7 +223,7 @@ class Http3Carrier final : public XhttpCarrier {
             head.add(to_lower(name), value);
         for (bool is_second = false;; is_second = true) {
             const auto client = CO_TRY(co_await connection_.acquire(
-                context, timeout(kDialLimit, dial(node_, shared(context), scope_))));
+                context, timeout(kDialLimit, dial(node_, shared_dial(context), scope_))));
             auto sent = co_await within(context.deadline, client->request(head));
             if (sent) {
                 if (!has_body) CO_TRY(co_await sent->stream->shutdown());
