@@ -15,6 +15,16 @@ from vless_test import USER, echo, request
 PADDING = {"Referer": "https://a.test/?x_padding=" + 100 * "X"}
 
 
+def through(port, server):
+    """A core that sends everything to a node on this port."""
+    return Core(f"""
+mixed-port: {port}
+proxies: [{{name: node, type: vless, server: 127.0.0.1, port: {server}, uuid: {USER},
+           network: xhttp, alpn: [http/1.1], xhttp-opts: {{path: /stream}}}}]
+rules: ["MATCH,node"]
+""")
+
+
 class Server(unittest.TestCase):
     """The core's server and strange clients."""
 
@@ -117,6 +127,21 @@ listeners:
             self.post("/stream/member/1", b"still here")
             self.assertEqual(answers.read(10), b"still here")
 
+    def test_a_destination_that_ends_first_hears_the_rest(self):
+        self.start()
+        port, size, heard = free_port(), 3_000_000, queue.Queue()
+
+        def say_and_hear(connection):
+            connection.sendall(b"bye")
+            connection.shutdown(socket.SHUT_WR)
+            heard.put(len(receive(connection, size)))
+
+        with through(port, self.port), tcp_server(say_and_hear) as destination:
+            with connect(port, destination) as client:
+                self.assertEqual(receive(client, 100), b"bye")
+                client.sendall(bytes(size))
+            self.assertEqual(heard.get(timeout=20), size)
+
 
 class Site(http.server.BaseHTTPRequestHandler):
     """A strange server, which says everything back."""
@@ -169,12 +194,7 @@ class Client(unittest.TestCase):
         site.numbers, site.is_good = [], True
         threading.Thread(target=site.serve_forever, daemon=True).start()
         self.addCleanup(site.shutdown)
-        with Core(f"""
-mixed-port: {port}
-proxies: [{{name: node, type: vless, server: 127.0.0.1, port: {site.server_port}, uuid: {USER},
-           network: xhttp, alpn: [http/1.1], xhttp-opts: {{path: /stream}}}}]
-rules: ["MATCH,node"]
-"""):
+        with through(port, site.server_port):
             with connect(port, 1000) as client:
                 for word in b"one", b"two", 100_000 * b"three":
                     client.sendall(word)

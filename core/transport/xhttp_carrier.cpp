@@ -290,6 +290,8 @@ std::shared_ptr<XhttpCarrier> XhttpCarrier::make(const Server& server, TaskScope
 }
 
 Task<Result<uint16_t>> XhttpCarrier::post(XhttpRequest request, Bytes body, DialContext context) {
+    // Servers set so much memory aside for strangers, or as much as any post may need.
+    if (!body.empty()) request.set_header("Content-Length", std::to_string(body.size()));
     const auto exchange =
         CO_TRY(co_await send(std::move(request), !body.empty(), std::move(context)));
     // A server that refuses may not hear all of it.

@@ -244,8 +244,6 @@ class PacketUpload final : public Upload {
         request.pad(layout.padding, settings_->padding);
         request.place(layout.session, session_);
         request.place(layout.sequence, std::to_string(number));
-        // Servers set so much memory aside for strangers, or as much as any post may need.
-        if (is_in_body) request.set_header("Content-Length", std::to_string(data->size()));
         return lease_->post(std::move(request), is_in_body ? Bytes(*data) : Bytes(), context_);
     }
 
@@ -312,9 +310,7 @@ class XhttpStream final : public Stream {
         if (!upload_) co_return co_await std::move(answer);
         auto come = co_await race(std::move(answer), upload_->failure());
         if (come.index() == 1) co_return fail(std::get<1>(std::move(come)));
-        Result<Buffer>& data = std::get<0>(come);
-        has_peer_ended_ = data && data->empty();
-        co_return std::move(data);
+        co_return std::get<0>(std::move(come));
     }
 
     Task<Result<Buffer>> read_first() {
@@ -331,8 +327,6 @@ class XhttpStream final : public Stream {
     }
 
     Task<Result<>> end_upload() {
-        // A peer that has ended the whole session needs no answer to the last post any more.
-        if (has_peer_ended_ && ends_both_ways()) co_return Result<>{};
         CO_TRY(co_await upload_->shutdown());
         is_over_ = mode_ == Mode::PacketUp;
         co_return Result<>{};
@@ -343,7 +337,6 @@ class XhttpStream final : public Stream {
     const std::unique_ptr<XhttpExchange> answer_;
     const std::unique_ptr<Upload> upload_;
     bool is_accepted_ = false;
-    bool has_peer_ended_ = false;
     bool is_over_ = false;
 };
 
