@@ -36,10 +36,14 @@ Task<Result<>> Http2Body::flush() {
         ~Forget() { self->unsent_ = {}; }
     } forget{this};
     driver_->resume(this);
-    while (!failure_ && (!unsent_.empty() || is_on_way_ || (is_ending_ && !has_sent_end_)))
+    const auto is_through = [this] {
+        return unsent_.empty() && !is_on_way_ && (has_sent_end_ || !is_ending_);
+    };
+    while (!failure_ && !is_through())
         co_await writable_.wait();
-    if (failure_) co_return fail(*failure_);
-    co_return Result<>{};
+    // A peer that has heard all may answer and end before this runs again.
+    if (is_through()) co_return Result<>{};
+    co_return fail(*failure_);
 }
 
 Task<Result<>> Http2Body::write(Bytes data) {

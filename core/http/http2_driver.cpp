@@ -373,10 +373,12 @@ void Http2Driver::closed(int32_t id, uint32_t code) {
     Http2Body* stream = find(id);
     if (!stream) return;
     // A server may have said all it has to say before it has heard everything.
-    if (!stream->has_ended_ || !stream->has_sent_end_)
+    if (!stream->has_ended_ || !stream->has_sent_end_) {
         stream->failure_ = code == NGHTTP2_NO_ERROR
                                ? Error(ErrorKind::BrokenPipe, "the peer has ended the stream")
                                : error_of_reset(code);
+        stream->is_on_way_ = false;  // it leaves all the same
+    }
     stream->readable_.wake_all();
     stream->writable_.wake_all();
 }

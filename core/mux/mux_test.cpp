@@ -160,6 +160,31 @@ TEST(Mux, TellsAFailureFromAnEnd) {
         }(protocol));
 }
 
+// It has heard all then, or wants no more, while this end may still be at it.
+TEST(Mux, APeerMayEndBeforeTheLastWriteReturns) {
+    struct Case {
+        MuxProtocol protocol;
+        std::string greeting, end;
+    };
+    const Case cases[] = {{MuxProtocol::Smux, "", "\1\1\0\0\3\0\0\0"s},
+                          {MuxProtocol::H2Mux, "\0\0\0\4\0\0\0\0\0"s,
+                           "\0\0\1\1\5\0\0\0\1\x88\0\0\4\3\0\0\0\0\1\0\0\0\0"s}};
+    for (const Case& c : cases)
+        in_virtual_time([](const Case* c) -> Task<> {
+            ScriptedPeer peer(c->protocol);
+            must(co_await peer.say(c->greeting));
+            const auto stream = must(co_await peer.session->open());
+            const auto end = [](ScriptedPeer* peer, std::string bytes) -> Task<Result<>> {
+                co_await sleep(1s);
+                co_return co_await peer->say(std::move(bytes));
+            };
+            // One batch, but more than the connection takes at once.
+            must(co_await try_both(send(stream.get(), 32 * 1024), end(&peer, c->end)));
+            EXPECT_EQ(co_await read_all(stream.get()), "");
+            EXPECT_FALSE(co_await stream->write(as_bytes("more")));
+        }(&c));
+}
+
 // A stream whose server says nothing costs that stream, a dead server the connection.
 TEST(Mux, FindsOutThatTheServerIsGone) {
     in_virtual_time([]() -> Task<> {
