@@ -12,6 +12,10 @@ std::string write_date(std::chrono::sys_seconds time) {
     return {text, std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", &parts)};
 }
 
+std::string date_now() {
+    return write_date(std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now()));
+}
+
 std::optional<std::chrono::sys_seconds> read_date(std::string_view text) {
     const std::string whole(text);
     for (const char* form :

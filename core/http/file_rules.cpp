@@ -13,21 +13,6 @@ namespace {
 
 constexpr std::string_view kSpace = " \t\r\n\f\v";
 
-std::string_view trim_space(std::string_view text) {
-    const size_t first = text.find_first_not_of(kSpace);
-    if (first == text.npos) return {};
-    return text.substr(first, text.find_last_not_of(kSpace) - first + 1);
-}
-
-template <class Take>
-void for_each_part(std::string_view list, Take&& take) {
-    while (!list.empty()) {
-        const size_t comma = std::min(list.find(','), list.size());
-        if (const auto part = trim_space(list.substr(0, comma)); !part.empty()) take(part);
-        list.remove_prefix(std::min(comma + 1, list.size()));
-    }
-}
-
 // Empty: it isn't there, or makes no sense.
 std::string_view value_of(const Headers& request, std::string_view name) {
     const std::string_view value = request.find(name).value_or("");
@@ -36,9 +21,9 @@ std::string_view value_of(const Headers& request, std::string_view name) {
 }
 
 bool names_any(std::string_view tags) {
-    bool found = false;
-    for_each_part(tags, [&](std::string_view tag) { found |= tag == "*"; });
-    return found;
+    for (const std::string_view tag : Split(tags, ','))
+        if (trim(tag, kSpace) == "*") return true;
+    return false;
 }
 
 bool only_reads(std::string_view method) {
@@ -154,43 +139,32 @@ WantedRange read_range(std::string_view text, uint64_t size) {
     if (!text.starts_with(kUnit)) return {Malformed};
     WantedRange first;
     size_t count = 0;
-    bool is_outside = false, is_malformed = false;
-    for_each_part(text.substr(kUnit.size()), [&](std::string_view part) {
+    bool is_outside = false;
+    for (const std::string_view part : Split(text.substr(kUnit.size()), ',')) {
+        if (trim(part, kSpace).empty()) continue;
         const auto ends = split_once(part, "-");
-        const auto number = [](std::string_view digits) {
-            return parse_written_number<int64_t>(trim_space(digits));
-        };
-        if (!ends) {
-            is_malformed = true;
-            return;
-        }
-        const bool has_start = !trim_space(ends->first).empty();
-        const bool has_end = !trim_space(ends->second).empty();
-        const auto start = number(ends->first), end = number(ends->second);
-        if ((has_start && (!start || *start < 0)) || (has_end && (!end || *end < 0)) ||
-            (!has_start && !has_end)) {
-            is_malformed = true;
-            return;
-        }
-        WantedRange range{Part};
-        if (!has_start) {
-            range.length = std::min<uint64_t>(uint64_t(*end), size);
-            range.start = size - range.length;
-        } else if (uint64_t(*start) >= size) {
+        if (!ends) return {Malformed};
+        const auto from = trim(ends->first, kSpace), to = trim(ends->second, kSpace);
+        const auto start = parse_written_number<int64_t>(from);
+        const auto end = parse_written_number<int64_t>(to);
+        if ((!from.empty() && (!start || *start < 0)) || (!to.empty() && (!end || *end < 0)) ||
+            (from.empty() && to.empty()))
+            return {Malformed};
+        if (start && uint64_t(*start) >= size) {
             is_outside = true;
-            return;
-        } else {
-            const uint64_t last = has_end ? std::min<uint64_t>(uint64_t(*end), size - 1) : size - 1;
-            if (has_end && *end < *start) {
-                is_malformed = true;
-                return;
-            }
-            range.start = uint64_t(*start);
-            range.length = last - range.start + 1;
+            continue;
         }
-        if (++count == 1) first = range;
-    });
-    if (is_malformed) return {Malformed};
+        if (start && end && *end < *start) return {Malformed};
+        if (++count > 1) continue;
+        first.kind = Part;
+        if (start) {
+            first.start = uint64_t(*start);
+            first.length = std::min(end ? uint64_t(*end) : size, size - 1) - first.start + 1;
+        } else {
+            first.length = std::min(uint64_t(*end), size);
+            first.start = size - first.length;
+        }
+    }
     if (count == 0 && is_outside) return {Outside};
     return count == 1 ? first : WantedRange{};
 }

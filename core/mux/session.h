@@ -23,9 +23,8 @@ class MuxSession {
 
     virtual bool is_open() const = 0;  // takes further streams, as far as it knows
     virtual size_t streams() const = 0;
-    virtual std::optional<size_t> most_streams() const {
-        return SIZE_MAX;
-    }  // absent: not known yet
+    // Absent: not known yet.
+    virtual std::optional<size_t> most_streams() const { return SIZE_MAX; }
 
     // Ready for the first bytes at once, without a word from the server.
     virtual Task<Result<std::unique_ptr<Stream>>> open() = 0;

@@ -3,12 +3,12 @@
 #include <fmt/format.h>
 
 #include <array>
-#include <ctime>
 #include <utility>
 
 #include "base/base64.h"
 #include "base/percent.h"
 #include "base/random.h"
+#include "http/date.h"
 #include "http/head.h"
 #include "transport/http_disguise.h"
 #include "transport/request_headers.h"
@@ -49,14 +49,6 @@ std::string web_socket_request(std::string_view host, size_t first) {
     return headers.write_head("GET", "/", host, first);
 }
 
-std::string date_now() {
-    const std::time_t now = std::time(nullptr);
-    std::tm parts{};
-    char text[40];
-    return {text,
-            std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", gmtime_r(&now, &parts))};
-}
-
 std::string web_socket_answer(Bytes) {
     static const std::string server =  // which stays the same
         fmt::format("nginx/1.{}.{}", random_below(11), random_below(12));
@@ -64,7 +56,7 @@ std::string web_socket_answer(Bytes) {
         "HTTP/1.1 101 Switching Protocols\r\nServer: {}\r\n"
         "Date: {}\r\nUpgrade: websocket\r\n"
         "Connection: Upgrade\r\nSec-WebSocket-Accept: {}\r\n\r\n",
-        server, date_now(), random_key());
+        server, http::date_now(), random_key());
 }
 
 Task<Result<>> read_answer(StreamReader* reader) {

@@ -1,6 +1,5 @@
 #include "transport/web_answer.h"
 
-#include <chrono>
 #include <string>
 #include <utility>
 
@@ -18,9 +17,7 @@ http::Reply web_answer(uint16_t status, std::string_view text, http::Headers hea
 }
 
 void add_date(http::Headers& headers) {
-    if (!headers.has("Date"))
-        headers.add("Date", http::write_date(std::chrono::floor<std::chrono::seconds>(
-                                std::chrono::system_clock::now())));
+    if (!headers.has("Date")) headers.add("Date", http::date_now());
 }
 
 Task<> send_answer(std::unique_ptr<http::Http2Exchange> exchange, http::Reply reply) {

@@ -38,10 +38,12 @@ http::Reply refusal(XhttpSessions::Refusal why, const http::Headers& headers) {
 }
 
 // Of an answer that lasts: caches and proxies shall pass it on as it comes.
-http::Headers streaming(http::Headers headers, bool looks_like_events) {
+http::Headers streaming(const XhttpRules& rules, XhttpAsked asked) {
+    http::Headers headers = std::move(asked.headers);
     headers.add("X-Accel-Buffering", "no");
     headers.add("Cache-Control", "no-store");
-    if (looks_like_events) headers.add("Content-Type", "text/event-stream");
+    if (asked.kind != XhttpAsked::Kind::Both && !rules.options.no_sse_header)
+        headers.add("Content-Type", "text/event-stream");
     add_date(headers);
     return headers;
 }
@@ -276,12 +278,9 @@ Task<http::Reply> XhttpServer::answer(http::Request* request, TaskScope scope, S
     auto framing = http::request_framing(request->head);
     auto begun = begin(*asked, scope, std::move(serve));
     if (!begun) co_return std::move(begun.error());
-    const bool looks_like_events =
-        asked->kind != XhttpAsked::Kind::Both && !rules_.options.no_sse_header;
-    http::Headers headers = streaming(std::move(asked->headers), looks_like_events);
     co_return http::Reply{
         .status = 0,
-        .upgrade = [headers = std::move(headers), framing = std::move(*framing),
+        .upgrade = [headers = streaming(rules_, std::move(*asked)), framing = std::move(*framing),
                     begun = std::move(*begun)](std::unique_ptr<Stream> stream) -> Task<> {
             return serve_http1(std::move(stream), headers, framing, begun);
         }};
@@ -308,9 +307,7 @@ Task<> XhttpServer::answer(std::unique_ptr<http::Http2Exchange> exchange, TaskSc
     } else {
         auto begun = begin(*asked, scope, std::move(serve));
         if (begun) {
-            const bool looks_like_events =
-                asked->kind != XhttpAsked::Kind::Both && !rules_.options.no_sse_header;
-            if (exchange->answer(200, streaming(std::move(asked->headers), looks_like_events)))
+            if (exchange->answer(200, streaming(rules_, std::move(*asked))))
                 co_await (*begun)(std::make_unique<OwnHttp2Exchange>(std::move(exchange)));
             co_return;
         }
