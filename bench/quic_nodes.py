@@ -4,10 +4,12 @@ protocols that run over QUIC; also with packets lost.
 
     bench/run quic_nodes [GB [LOSS in percent]]
 """
+import contextlib
 import pathlib
 import socket
 import subprocess
 import sys
+import tempfile
 import threading
 import time
 
@@ -15,6 +17,7 @@ from program_use import cpu_seconds
 
 sys.path.append(str(pathlib.Path(__file__).parent.parent / "tests"))
 import protocols_test  # noqa: E402
+from https_test import make_certificate  # noqa: E402
 
 GB = float(sys.argv[1]) if len(sys.argv) > 1 else 1
 LOSS = int(sys.argv[2]) if len(sys.argv) > 2 else 0
@@ -29,14 +32,38 @@ def serve(listener):
                 connection.sendall(BLOCK)
 
 
-class Measure(protocols_test.Protocols):
-    test_everything_arrives = None
+class Pair(contextlib.ExitStack):
+    """The server and the client, as they start."""
 
-    def runTest(self):
-        listener = socket.create_server(("127.0.0.1", 0))
-        threading.Thread(target=serve, args=(listener,), daemon=True).start()
-        if LOSS:
-            subprocess.run(["nft", "-f", "-"], check=True, text=True, input=f"""
+    def __init__(self):
+        super().__init__()
+        self.cores = []
+
+    def enter_context(self, core):
+        self.cores.append(super().enter_context(core))
+
+
+def measure(name, destination, files):
+    with Pair() as pair:
+        port = protocols_test.start(pair, name, files)
+        before = [cpu_seconds(core.process.pid) for core in pair.cores]
+        began, size, buffer = time.monotonic(), 0, bytearray(1 << 20)
+        with protocols_test.connect(port, destination) as connection:
+            connection.sendall(b"s")
+            while count := connection.recv_into(buffer):
+                size += count
+        seconds, gb = time.monotonic() - began, size / 1e9
+        server, client = (cpu_seconds(core.process.pid) - was
+                          for core, was in zip(pair.cores, before))
+        print(f"{name:12} {size / 1e6 / seconds:6.0f} MB/s; CPU seconds per GB: "
+              f"client {client / gb:.2f}, server {server / gb:.2f}", flush=True)
+
+
+def main():
+    listener = socket.create_server(("127.0.0.1", 0))
+    threading.Thread(target=serve, args=(listener,), daemon=True).start()
+    if LOSS:
+        subprocess.run(["nft", "-f", "-"], check=True, text=True, input=f"""
 table inet lossy {{
     chain input {{
         type filter hook input priority 0
@@ -44,27 +71,12 @@ table inet lossy {{
     }}
 }}
 """)
-        for name in ("hysteria2", "tuic", "shadowquic"):
-            cores = []
-            start, self.enterContext = self.enterContext, lambda core: cores.append(start(core))
-            port = self.start(name)
-            self.enterContext = start
-            before = [cpu_seconds(core.process.pid) for core in cores]
-            began, size, buffer = time.monotonic(), 0, bytearray(1 << 20)
-            with protocols_test.connect(port, listener.getsockname()[1]) as connection:
-                connection.sendall(b"s")
-                while count := connection.recv_into(buffer):
-                    size += count
-            seconds, gb = time.monotonic() - began, size / 1e9
-            server, client = (cpu_seconds(core.process.pid) - was
-                              for core, was in zip(cores, before))
-            print(f"{name:12} {size / 1e6 / seconds:6.0f} MB/s; CPU seconds per GB: "
-                  f"client {client / gb:.2f}, server {server / gb:.2f}")
+    with tempfile.TemporaryDirectory() as folder:
+        make_certificate(pathlib.Path(folder))
+        files = {path.name: path.read_bytes() for path in pathlib.Path(folder).iterdir()}
+    for name in "hysteria2", "tuic", "shadowquic":
+        measure(name, listener.getsockname()[1], files)
 
 
 if __name__ == "__main__":
-    test = Measure()
-    result = test.defaultTestResult()
-    test.run(result)
-    for _, text in result.errors + result.failures:
-        print(text)
+    main()
