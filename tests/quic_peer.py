@@ -196,6 +196,11 @@ class Connection:
             data, state[2] = state[2], b""
         return data
 
+    def break_off(self, stream):
+        with self._changed:
+            self._send_frames(DATA, b"\4" + number(stream) + number(0) +
+                              number(self._sent[stream]))
+
     def stop_reading(self, stream):
         with self._changed:
             self._send_frames(DATA, b"\5" + number(stream) + number(0))

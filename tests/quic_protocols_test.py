@@ -350,6 +350,10 @@ listeners:
             protocol_version = "HTTP/1.1"
 
             def do_POST(self):
+                if "early" in self.path:  # before it has the question
+                    self.wfile.write(b"HTTP/1.1 200 OK\r\n\r\nhalf an answer")
+                    self.rfile.read()
+                    return
                 size = self.headers["content-length"]
                 if size is None:
                     while (size := int(self.rfile.readline(), 16)):
@@ -409,6 +413,14 @@ listeners:
             client.send(stream, http3_peer.head(_method="GET", _scheme="https", _path="/short",
                                                 accept_encoding="gzip"), end=True)
             client.wait(lambda: client.given_up.get(stream) == 0x102)
+
+            broken_off = client.open()
+            client.send(broken_off, http3_peer.head(_method="POST", _scheme="https", _path="/early"))
+            answer = b""
+            while not answer.endswith(b"half an answer"):
+                answer += client.receive_some(broken_off)
+            client.break_off(broken_off)
+            client.wait(lambda: client.given_up.get(broken_off) == 0x102)
             web.shutdown()
             web.server_close()
             self.assertEqual(self.ask(client, "/")[0][":status"], "502")

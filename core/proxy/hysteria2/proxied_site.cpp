@@ -119,7 +119,9 @@ class ProxiedSite final : public WebSite {
         // The client's body goes on while the site answers.
         const auto outcome = co_await race(send_question(question, client, site->get()),
                                            take_answer(question, &reader, client));
-        co_return outcome.index() == 1 && std::get<1>(outcome);
+        if (outcome.index() == 1) co_return std::get<1>(outcome);
+        client->reset();  // he may have half an answer
+        co_return true;
     }
 
     Task<Result<std::unique_ptr<Stream>>> connect(
@@ -132,19 +134,18 @@ class ProxiedSite final : public WebSite {
         co_return std::move(secured.stream);
     }
 
-    // Ends only when the site doesn't take it.
+    // Ends only when the client breaks off. A site that doesn't take it all may still answer.
     static Task<> send_question(const Question* question, http::Http3Stream* client, Stream* site) {
-        if (!co_await site->write(as_bytes(question->head))) co_return;
         const bool is_chunked = question->body == http::BodyFraming::Form::Chunked;
-        while (question->body != http::BodyFraming::Form::None) {
+        auto sent = co_await site->write(as_bytes(question->head));
+        while (sent && question->body != http::BodyFraming::Form::None) {
             const auto piece = co_await client->read();
             if (!piece) co_return;  // the site mustn't take it for all
             if (piece->empty()) break;
-            const auto sent = is_chunked ? co_await http::write_chunk(site, piece->data())
-                                         : co_await site->write(piece->data());
-            if (!sent) co_return;
+            sent = is_chunked ? co_await http::write_chunk(site, piece->data())
+                              : co_await site->write(piece->data());
         }
-        if (is_chunked) (void)co_await http::write_last_chunk(site);  // else the answer fails
+        if (sent && is_chunked) (void)co_await http::write_last_chunk(site);  // the answer tells
         Event never;
         co_await never.wait();
     }
