@@ -49,10 +49,11 @@ std::string escape_late_controls(std::string_view json) {
     return safe;
 }
 
-std::optional<GeoKind> database_of(RuleType type) {
-    switch (type) {
+std::optional<GeoKind> database_of(const RuleTerm& term) {
+    switch (term.type) {
         case RuleType::GeoIp:
         case RuleType::SrcGeoIp:
+            if (is_one_of(to_lower(term.payload), {"lan", "!lan"})) return {};  // known without one
             return GeoKind::Country;
         case RuleType::IpAsn:
         case RuleType::SrcIpAsn:
@@ -70,7 +71,7 @@ void warn_of_databases(const Profile& profile, std::vector<ProfileWarning>& warn
     std::map<GeoKind, std::string> needed;  // by which rule first
     const auto look_at = [&](const RuleLine& rule) {
         for_each_term(rule.term, [&](const RuleTerm& term) {
-            if (const auto kind = database_of(term.type)) needed.emplace(*kind, rule.text);
+            if (const auto kind = database_of(term)) needed.emplace(*kind, rule.text);
         });
     };
     for (size_t i = 0; i < profile.rules.rules.size(); ++i)

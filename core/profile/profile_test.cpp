@@ -515,8 +515,9 @@ TEST(CheckProfile, PrintsOneLine) {
                 ::testing::HasSubstr(R"("name":"\u009b\u007fé")"));
     EXPECT_THAT(check("rules: ['AND,((GEOIP,CN),(NETWORK,tcp)),DIRECT']"),
                 ::testing::HasSubstr("needs the database MMDB"));
-    EXPECT_EQ(check("geox-url: {mmdb: 'http://a.test/'}\nrules: ['GEOIP,CN,DIRECT']"),
-              R"({"warnings":[]})");
+    for (const char* good : {"geox-url: {mmdb: 'http://a.test/'}\nrules: ['GEOIP,CN,DIRECT']",
+                             "rules: ['GEOIP,LAN,DIRECT', 'SRC-GEOIP,!lan,DIRECT']"})
+        EXPECT_EQ(check(good), R"({"warnings":[]})") << good;
     EXPECT_EQ(check("["), R"({"error":"yaml: line 2: did not find expected node content"})");
     std::filesystem::resize_file(path, 4ull << 30);
     EXPECT_THAT(check_profile(path).json, ::testing::HasSubstr("length limit exceeded"));
