@@ -28,7 +28,7 @@ class MachineWithInternet(unittest.TestCase):
 
     @classmethod
     def setUpClass(cls):
-        cls.internet = subprocess.Popen(["unshare", "--net", "sleep", "170"])
+        cls.internet = subprocess.Popen(["unshare", "--net", "sleep", "600"])
         cls.addClassCleanup(cls.internet.wait)
         cls.addClassCleanup(cls.internet.kill)
         cls.its_network = f"/proc/{cls.internet.pid}/ns/net"
