@@ -17,7 +17,6 @@ inline constexpr Text from_link{"From a link", "来自链接"};
 inline constexpr Text custom{"Custom", "自定义"};
 inline constexpr Text entries_skipped{"{} unsupported entries were skipped.",
                                       "有 {} 条不支持的写法已跳过。"};
-inline constexpr Text selected{"Selected", "已选中"};
 inline constexpr Text working{"Working…", "处理中…"};
 inline constexpr Text switched_to{"Switched to {}", "已切换到“{}”"};
 inline constexpr Text rename{"Rename", "改名"};

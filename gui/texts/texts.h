@@ -9,13 +9,11 @@ namespace torvale::texts {
 inline constexpr Text tip{"Tip", "提示"};
 inline constexpr Text confirm{"Confirm", "确定"};
 inline constexpr Text cancel{"Cancel", "取消"};
-inline constexpr Text select{"Select", "选中"};
 inline constexpr Text back{"Back", "返回"};
 inline constexpr Text more{"More", "更多"};
 inline constexpr Text hide_password{"Hide password", "隐藏密码"};
 inline constexpr Text show_password{"Show password", "显示密码"};
 inline constexpr Text submit{"Submit", "提交"};
-inline constexpr Text dialog{"Dialog", "对话框"};
 inline constexpr Text close{"Close", "关闭"};
 inline constexpr Text show_more{"Expand", "展开"};
 inline constexpr Text show_less{"Collapse", "收起"};
@@ -24,20 +22,9 @@ inline constexpr Text paste{"Paste", "粘贴"};
 inline constexpr Text cut{"Cut", "剪切"};
 inline constexpr Text select_all{"Select all", "全选"};
 
-// Why one of the core's services doesn't run.
-inline constexpr Text address_in_use{"The address is already in use.", "地址已被占用。"};
-inline constexpr Text address_not_available{"This address isn't available on this computer.",
-                                            "本机没有这个地址。"};
-inline constexpr Text permission_denied{"Permission denied.", "没有权限。"};
-
 // What went wrong with the core.
-inline constexpr Text core_not_running{
-    "The connection service isn't running yet. Try again in a moment.",
-    "连接服务还没启动，请稍后再试。"};
 inline constexpr Text core_failed{"The connection service didn't start. Try again.",
                                   "连接服务没能启动，请重试。"};
-inline constexpr Text core_stopped{"The connection service stopped unexpectedly.",
-                                   "连接服务意外停止了。"};
 inline constexpr Text no_permission{
     "Administrator permission wasn't granted, so quillmont can't route this computer's traffic "
     "this time.",
@@ -75,9 +62,6 @@ inline constexpr Text maximize{"Maximize", "最大化"};
 inline constexpr Text unpin_window{"Unpin window", "取消置顶"};
 inline constexpr Text pin_window{"Pin window", "窗口置顶"};
 inline constexpr Text minimize{"Minimize", "最小化"};
-inline constexpr Text core_starting{"Starting the connection service…", "正在启动连接服务…"};
-inline constexpr Text core_running{"The connection service is running.", "连接服务正在运行。"};
-inline constexpr Text try_again{"Try again", "重试"};
 inline constexpr Text show{"Show", "显示"};
 inline constexpr Text connect{"Connect", "连接"};
 inline constexpr Text disconnect{"Disconnect", "断开"};
