@@ -7,7 +7,6 @@
 #include "async/runtime.h"
 #include "base/iso_time.h"
 #include "base/text.h"
-#include "base/utf8.h"
 #include "json/json.h"
 #include "log/log.h"
 #include "routing/subscription.h"
@@ -411,10 +410,8 @@ Task<Result<>> RoutingChoice::refresh_now() {
 Task<Result<>> RoutingChoice::download_missing(RoutingPresets presets) {
     for (const ProfileRef& profile : presets.profiles)
         for (const RuleSetFile& file : profile->rule_sets) {
-            const bool is_there = co_await run_blocking([home = parts_.home, file] {
-                const auto content = home->read(file.path().c_str(), ConvertedRuleSet::kLongest);
-                return content && sha256_of(*content) == file.sha256;
-            });
+            const bool is_there =
+                co_await run_blocking([home = parts_.home, file] { return file.is_in(*home); });
             if (is_there) continue;
             // From nowhere but the service itself.
             const auto api = Url::parse(parts_.apis.front() + "/");
@@ -426,7 +423,7 @@ Task<Result<>> RoutingChoice::download_missing(RoutingPresets presets) {
                 });
             if (!is_services) co_return fail(fault(RoutingFaultKind::DataMissing, "url"));
             const auto reply = co_await parts_.download.fetch(
-                {.url = url->text, .most_bytes = ConvertedRuleSet::kLongest});
+                {.url = url->text, .most_bytes = RuleSetFile::kLongest});
             if (!reply) co_return fail(fault(RoutingFaultKind::Download, reply.error().text()));
             if (reply->status != 200 || sha256_of(reply->body) != file.sha256)
                 co_return fail(fault(RoutingFaultKind::DataMissing, "sha256"));

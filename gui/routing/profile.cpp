@@ -13,8 +13,6 @@ namespace {
 
 using json::Value;
 
-constexpr uint64_t kLongestRuleSet = 8 << 20;
-
 bool is_digest(std::string_view text) {
     return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == text.npos;
 }
@@ -78,6 +76,11 @@ bool RuleSetFile::is_valid() const {
            !(format == RuleSetFormat::Ors && behavior == RuleSetBehavior::Classical);
 }
 
+bool RuleSetFile::is_in(const Home& home) const {
+    const auto content = home.read(path().c_str(), kLongest);
+    return content && sha256_of(*content) == sha256;
+}
+
 std::vector<RouteRule> RoutingProfile::effective_rules() const {
     if (kind == RoutingKind::AllProxy) return {RouteRule{}};
     if (kind != RoutingKind::Custom) return rules;
@@ -106,8 +109,7 @@ std::optional<Routing> write_routing(const RoutingProfile& profile, const Home& 
     Routing routing;
     std::set<std::string_view> sets_of_networks;
     for (const RuleSetFile& file : profile.rule_sets) {
-        const auto content = home.read(file.path().c_str(), kLongestRuleSet);
-        if (!content || sha256_of(*content) != file.sha256) return {};
+        if (!file.is_in(home)) return {};
         if (file.behavior != RuleSetBehavior::Domain) sets_of_networks.insert(file.name);
     }
     std::set<std::string_view> used;

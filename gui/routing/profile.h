@@ -34,8 +34,11 @@ struct RuleSetFile {
     std::string sha256;  // of the content, in hexadecimal digits
     bool is_preset = false;
 
+    static constexpr size_t kLongest = 8 << 20;
+
     std::string path() const;  // in the home, which the core shares
     bool is_valid() const;
+    bool is_in(const Home& home) const;  // as it was when it was named; blocks
     bool operator==(const RuleSetFile&) const = default;
 
     void describe(json::Record& record) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/address.h"
+#include "base/find_word.h"
 #include "base/text.h"
 
 namespace torvale {
@@ -28,11 +29,11 @@ bool is_of_networks(RouteRuleType type) {
 
 }  // namespace
 
-std::optional<RouteRuleType> parse_rule_type(std::string_view word) {
-    const auto names = words(RouteRuleType());
-    const auto found = std::ranges::find(names, word);
-    if (found == names.end()) return {};
-    return RouteRuleType(found - names.begin());
+std::vector<std::string_view> parts_of(std::string_view line) {
+    std::vector<std::string_view> parts;
+    for (const std::string_view part : Split(line, ','))
+        parts.push_back(trim(part));
+    return parts;
 }
 
 bool is_site_name(std::string_view text) {
@@ -59,20 +60,17 @@ bool RouteRule::accepts(RouteRuleType type, std::string_view value) {
 }
 
 std::optional<RouteRule> RouteRule::parse(std::string_view line) {
-    std::vector<std::string_view> parts;
-    for (const std::string_view part : Split(line, ','))
-        parts.push_back(trim(part));
-    const auto type = parse_rule_type(parts[0]);
+    std::vector<std::string_view> parts = parts_of(line);
+    const auto type = find_word<RouteRuleType>(parts[0]);
     if (!type) return {};
     const bool is_unresolved = parts.size() == 4 && parts[3] == "no-resolve";
     if (is_unresolved) parts.pop_back();
     if (is_of_networks(*type) && !is_unresolved) return {};
     if (parts.size() != (*type == RouteRuleType::Match ? 2 : 3)) return {};
     const std::string_view value = *type == RouteRuleType::Match ? "" : parts[1];
-    const auto actions = words(RouteAction());
-    const auto action = std::ranges::find(actions, parts.back());
-    if (action == actions.end() || !accepts(*type, value)) return {};
-    return RouteRule{*type, std::string(value), RouteAction(action - actions.begin())};
+    const auto action = find_word<RouteAction>(parts.back());
+    if (!action || !accepts(*type, value)) return {};
+    return RouteRule{*type, std::string(value), *action};
 }
 
 std::optional<RouteRule> RouteRule::of_entry(std::string_view entry, RouteAction action) {

@@ -30,7 +30,6 @@ constexpr std::array<std::string_view, 7> words(RouteRuleType) {
     return {"DOMAIN",   "DOMAIN-SUFFIX", "DOMAIN-KEYWORD", "IP-CIDR",
             "IP-CIDR6", "RULE-SET",      "MATCH"};
 }
-std::optional<RouteRuleType> parse_rule_type(std::string_view word);
 
 // Where some of the traffic goes: a line of a routing profile. Its value fits its type.
 struct RouteRule {
@@ -55,6 +54,9 @@ struct RouteRule {
 // In files and in the service's answers: "DOMAIN-SUFFIX,example.com,PROXY".
 void read_json(json::Reader& reader, RouteRule& rule);
 void write_json(json::Writer& writer, const RouteRule& rule);
+
+// What stands between the commas of a rule's line, at least one part.
+std::vector<std::string_view> parts_of(std::string_view line);
 
 // A site as rules name it; "*" and "+" stand for any part of it.
 bool is_site_name(std::string_view text);

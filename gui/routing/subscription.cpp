@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/address.h"
+#include "base/find_word.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "web/url.h"
@@ -18,21 +19,11 @@ constexpr std::string_view kZstdMagic = "\x28\xB5\x2F\xFD";
 
 using Names = std::map<std::string, std::string, std::less<>>;  // of its sets, and ours for them
 
-std::vector<std::string_view> parts_of(std::string_view line) {
-    std::vector<std::string_view> parts;
-    for (const std::string_view part : Split(line, ','))
-        parts.push_back(trim(part));
-    return parts;
-}
-
 template <class Value>
 std::optional<Value> read_word(const YamlMapping& from, std::string_view name, Value fallback) {
     const YamlValue* value = from.find(name);
     if (!value) return fallback;
-    const auto names = words(Value());
-    const auto found = value->text() ? std::ranges::find(names, *value->text()) : names.end();
-    if (found == names.end()) return {};
-    return Value(found - names.begin());
+    return value->text() ? find_word<Value>(*value->text()) : std::nullopt;
 }
 
 std::optional<Subscription::Source> read_source(const YamlValue& value) {
@@ -59,7 +50,7 @@ RouteAction read_action(std::string_view target) {
 
 std::optional<RouteRule> read_rule(std::string_view line, const Names& sets) {
     const auto parts = parts_of(line);
-    const auto type = parse_rule_type(to_upper(parts[0]));
+    const auto type = find_word<RouteRuleType>(to_upper(parts[0]));
     if (!type) return {};
     if (*type == RouteRuleType::Match) {
         if (parts.size() != 2 || parts[1].empty()) return {};
@@ -95,7 +86,7 @@ std::string read_entry(std::string_view entry, RuleSetBehavior behavior) {
         return is_site_name(name) && name.find_first_of("*+") == name.npos ? site : "";
     }
     const auto parts = parts_of(entry);
-    const auto type = parse_rule_type(to_upper(parts[0]));
+    const auto type = find_word<RouteRuleType>(to_upper(parts[0]));
     if (!type || *type == RouteRuleType::Match || *type == RouteRuleType::RuleSet ||
         parts.size() < 2 || parts.size() > 3 || (parts.size() == 3 && parts[2] != "no-resolve") ||
         !RouteRule::accepts(*type, parts[1]))
@@ -156,7 +147,7 @@ Result<Subscription> Subscription::read(std::string_view text) {
 
 Result<ConvertedRuleSet> ConvertedRuleSet::read(std::string bytes, RuleSetBehavior behavior,
                                                 Subscription::SetFormat format) {
-    if (bytes.size() > kLongest) return fail(ErrorKind::InvalidData, "too_large");
+    if (bytes.size() > RuleSetFile::kLongest) return fail(ErrorKind::InvalidData, "too_large");
     if (format == Subscription::SetFormat::Ors) {
         if (!bytes.starts_with(kZstdMagic)) return fail(ErrorKind::InvalidData, "header");
         return ConvertedRuleSet{std::move(bytes), RuleSetFormat::Ors};

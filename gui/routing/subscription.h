@@ -44,8 +44,6 @@ struct ConvertedRuleSet {
     RuleSetFormat format = RuleSetFormat::Text;
     int64_t skipped = 0;  // entries that can't be used
 
-    static constexpr size_t kLongest = 8 << 20;
-
     // Fails when nothing can be used. May take long.
     static Result<ConvertedRuleSet> read(std::string bytes, RuleSetBehavior behavior,
                                          Subscription::SetFormat format);

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/find_word.h"
 #include "base/text.h"
 #include "log/log.h"
 #include "settings/settings.h"
@@ -38,19 +39,11 @@ void remove(Value& object, string_view name) {
                   [&](const json::Member& member) { return member.name == name; });
 }
 
-template <class Word>
-std::optional<Word> word(string_view name) {
-    const auto all = words(Word());
-    const auto found = std::ranges::find(all, name);
-    if (found == all.end()) return {};
-    return Word(found - all.begin());
-}
-
 // A text that isn't one of the words counts as absent.
 template <class Word>
 void forget_unknown(Value& object, string_view name) {
     const Value* value = object.find(name);
-    if (value && value->as<std::string>() && !word<Word>(text(value))) remove(object, name);
+    if (value && value->as<std::string>() && !find_word<Word>(text(value))) remove(object, name);
 }
 
 Value names_of(const std::vector<DashboardWidget>& widgets) {
@@ -71,7 +64,7 @@ std::vector<DashboardWidget> read_widgets(const Value::Array& names) {
     std::vector<DashboardWidget> widgets;
     for (const Value& name : names) {
         const auto old = kOldNames.find(text(&name));
-        const auto widget = old == kOldNames.end() ? word<DashboardWidget>(text(&name))
+        const auto widget = old == kOldNames.end() ? find_word<DashboardWidget>(text(&name))
                                                    : std::optional(old->second);
         if (widget && !has(widgets, *widget)) widgets.push_back(*widget);
     }
@@ -106,7 +99,7 @@ std::vector<DashboardWidget> upgrade_slots(const Value::Array& names) {
         if (has(kAll, widget) && !has(slots, widget)) slots.push_back(widget);
     };
     for (const Value& name : names)
-        if (auto widget = word<DashboardWidget>(text(&name))) add(*widget);
+        if (auto widget = find_word<DashboardWidget>(text(&name))) add(*widget);
     std::ranges::for_each(kAll, add);
     slots.resize(4);
     return slots;
@@ -162,7 +155,7 @@ void upgrade_core(Value& core) {
 
     std::vector<std::string> kept;
     auto keep = [&](string_view key) {
-        if (word<GeneralOverride>(key) && !has(kept, key)) kept.emplace_back(key);
+        if (find_word<GeneralOverride>(key) && !has(kept, key)) kept.emplace_back(key);
     };
     if (const Value* keys = core.find("general-override-keys"); !keys) {
         for (string_view key : {"unified-delay", "tcp-concurrent", "ipv6"})
