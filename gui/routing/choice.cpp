@@ -252,8 +252,8 @@ Task<Result<bool>> RoutingChoice::select(std::string id) {
     co_return true;
 }
 
-Task<Result<>> RoutingChoice::replace(ProfileRef profile) {
-    const auto turn = co_await turn_.lock();
+Task<Result<>> RoutingChoice::replace(RoutingProfile changed) {
+    ProfileRef profile = std::make_shared<const RoutingProfile>(std::move(changed));
     RoutingState next = *state;
     const auto old = std::ranges::find(next.own, profile->id, &RoutingProfile::id);
     if (old == next.own.end())
@@ -265,13 +265,14 @@ Task<Result<>> RoutingChoice::replace(ProfileRef profile) {
 
 Task<Result<>> RoutingChoice::rename(std::string id, std::string name) {
     co_await load();
+    const auto turn = co_await turn_.lock();
     const ProfileRef profile = state->find(id);
     name = trim(name);
     if (!profile || !profile->is_users_own() || !is_name(name))
         co_return fail(fault(RoutingFaultKind::Invalid));
     RoutingProfile renamed = *profile;
     renamed.name = std::move(name);
-    co_return co_await replace(std::make_shared<const RoutingProfile>(std::move(renamed)));
+    co_return co_await replace(std::move(renamed));
 }
 
 Task<Result<>> RoutingChoice::remove(std::string id) {
@@ -294,6 +295,7 @@ Task<Result<>> RoutingChoice::save_custom(std::string id, std::string name,
     });
     if (!is_name(name) || !are_good || entries.size() > kMostEntries)
         co_return fail(fault(RoutingFaultKind::Invalid));
+    const auto turn = co_await turn_.lock();
     if (!id.empty() && !state->find(id)) id.clear();  // it was deleted meanwhile
     RoutingProfile profile{.id = id.empty() ? new_id() : id,
                            .kind = RoutingKind::Custom,
@@ -301,7 +303,7 @@ Task<Result<>> RoutingChoice::save_custom(std::string id, std::string name,
                            .updated_at = to_iso_time(Clock::wall()),
                            .entries = std::move(entries),
                            .default_action = default_action};
-    co_return co_await replace(std::make_shared<const RoutingProfile>(std::move(profile)));
+    co_return co_await replace(std::move(profile));
 }
 
 Task<Result<int64_t>> RoutingChoice::add_subscription(std::string name, std::string link) {
@@ -311,10 +313,12 @@ Task<Result<int64_t>> RoutingChoice::add_subscription(std::string name, std::str
     if (!is_name(name) || !url) co_return fail(fault(RoutingFaultKind::Invalid));
     const Finally done{[this] { --downloads_; }};
     ++downloads_;
-    const auto fetched = std::make_shared<const RoutingProfile>(CO_TRY(co_await fetch(
-        {.id = new_id(), .kind = RoutingKind::Subscription, .name = name, .url = url->text})));
-    CO_TRY(co_await replace(fetched));
-    co_return fetched->skipped;
+    RoutingProfile fetched = CO_TRY(co_await fetch(
+        {.id = new_id(), .kind = RoutingKind::Subscription, .name = name, .url = url->text}));
+    const int64_t skipped = fetched.skipped;
+    const auto turn = co_await turn_.lock();
+    CO_TRY(co_await replace(std::move(fetched)));
+    co_return skipped;
 }
 
 Task<Result<int64_t>> RoutingChoice::update_subscription(std::string id) {
@@ -325,11 +329,12 @@ Task<Result<int64_t>> RoutingChoice::update_subscription(std::string id) {
     const Finally done{[this] { --downloads_; }};
     ++downloads_;
     RoutingProfile fetched = CO_TRY(co_await fetch(*old));
+    const auto turn = co_await turn_.lock();
     const ProfileRef now = state->find(id);
     if (!now) co_return fail(fault(RoutingFaultKind::Invalid));  // it was deleted meanwhile
     fetched.name = now->name;
     const int64_t skipped = fetched.skipped;
-    CO_TRY(co_await replace(std::make_shared<const RoutingProfile>(std::move(fetched))));
+    CO_TRY(co_await replace(std::move(fetched)));
     co_return skipped;
 }
 

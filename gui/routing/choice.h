@@ -97,9 +97,12 @@ class RoutingChoice {
 
   private:
     Task<Result<>> read_stored();
-    Task<Result<>> commit(RoutingState next);
     Task<Result<>> put_in_force(std::shared_ptr<const RoutingProfile> profile);
-    Task<Result<>> replace(std::shared_ptr<const RoutingProfile> profile);
+
+    // Whoever calls these has the turn, since before he read `state` for them.
+    Task<Result<>> commit(RoutingState next);
+    Task<Result<>> replace(RoutingProfile changed);
+
     Task<Result<>> save() const;
     Task<> collect_garbage() const;
 

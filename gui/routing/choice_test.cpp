@@ -183,6 +183,18 @@ rules: ["RULE-SET,Ads,REJECT", "RULE-SET,Broken,DIRECT", "MATCH,X"])";
         EXPECT_EQ(co_await choice.update_subscription(added->id), 1);
         EXPECT_EQ(*(*world->in_force)->rule_providers.find("sub0")->find<std::string>("path"),
                   choice.state->own.at(0)->rule_sets[0].path());
+
+        // Who renames it while its new rules come into force loses neither.
+        world->files["https://public.example/ads"] = "third.example\n";
+        const auto before = choice.state->own.at(0)->rule_sets;
+        TaskSet<Result<int64_t>> updates;
+        updates.start(choice.update_subscription(added->id));
+        co_await sleep(3500ms);
+        EXPECT_EQ(fault_of(co_await choice.rename(added->id, "B")), "");
+        EXPECT_EQ((co_await updates.next()).second, 1);
+        EXPECT_EQ(choice.state->own.at(0)->name, "B");
+        EXPECT_NE(choice.state->own.at(0)->rule_sets, before);
+
         world->files.clear();
         EXPECT_EQ(fault_of(co_await choice.update_subscription(added->id)), "download");
         EXPECT_EQ(choice.state->selected, added->id);
