@@ -241,8 +241,8 @@ Task<> Mind::check_for_updates() {
 }
 
 void Mind::offer_update(bool for_user) {
-    if (offers_update_) return;
-    const UpdateLevel level = update_.take_prompt(for_user);
+    if (app_.floats.has(update_offer_)) return;
+    const UpdateLevel level = update_.prompt(for_user);
     if (level == UpdateLevel::None) return;
     const bool is_required = level == UpdateLevel::Required;
     Dialog dialog{.title = texts::update_available(update_.release->latest),
@@ -250,10 +250,13 @@ void Mind::offer_update(bool for_user) {
                   .can_dismiss = !is_required};
     if (!is_required) dialog.actions.push_back({texts::later(), [this] { update_.later(); }});
     dialog.actions.push_back({.name = texts::download(),
-                              .on_tap = [this] { download_update(); },
+                              .on_tap =
+                                  [this] {
+                                      update_.answer_prompt();
+                                      download_update();
+                                  },
                               .closes = !is_required});
-    offers_update_ = is_required;
-    app_.floats.show(std::move(dialog));
+    update_offer_ = app_.floats.show(std::move(dialog));
 }
 
 void Mind::download_update() {

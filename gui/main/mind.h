@@ -85,7 +85,7 @@ class Mind {
     RoutingPages routing_pages_;
     SignIn sign_in_;
     Cell<bool> is_refreshing_;
-    bool offers_update_ = false;
+    size_t update_offer_ = 0;  // the dialog that was shown last
     TaskSlot refreshing_, refreshing_nodes_, checking_, leaving_;
     Watch follows_account_, follows_update_;
 };

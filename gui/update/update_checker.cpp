@@ -74,14 +74,16 @@ Task<bool> UpdateChecker::check_now() {
     co_return true;
 }
 
-UpdateLevel UpdateChecker::take_prompt(bool for_user) {
+UpdateLevel UpdateChecker::prompt(bool for_user) const {
     const std::string& latest = release->latest;
-    if (*level != UpdateLevel::Available) return *level;
-    const bool is_known =
-        latest == prompted_ || latest == preferences_.current->dismissed_update.value_or("");
-    if (is_known && !for_user) return UpdateLevel::None;
-    prompted_ = latest;
-    return UpdateLevel::Available;
+    const bool is_answered =
+        latest == answered_ || latest == preferences_.current->dismissed_update.value_or("");
+    if (*level == UpdateLevel::Available && is_answered && !for_user) return UpdateLevel::None;
+    return *level;
+}
+
+void UpdateChecker::answer_prompt() {
+    answered_ = release->latest;
 }
 
 void UpdateChecker::later() {

@@ -54,10 +54,11 @@ class UpdateChecker {
     Task<> check();          // nothing, if the last answer isn't six hours old
     Task<bool> check_now();  // for the user; false: there was no answer
 
-    // What to ask the user now; None: nothing. He is asked once for each version, unless he asked
-    // himself or the version is required.
-    UpdateLevel take_prompt(bool for_user = false);
-    void later();  // says the user
+    // What to ask the user now; None: nothing. Once he has answered for a version, he isn't asked
+    // about it again, unless he asked himself or the version is required.
+    UpdateLevel prompt(bool for_user = false) const;
+    void later();          // says the user, for good
+    void answer_prompt();  // in any other way, for this run
 
   private:
     const std::string version_;
@@ -65,7 +66,7 @@ class UpdateChecker {
     const Fetch fetch_;
     Mutex checking_;
     std::optional<Clock::time_point> checked_;
-    std::string prompted_;  // the version
+    std::string answered_;  // the version
 };
 
 }  // namespace torvale

@@ -31,7 +31,7 @@ TEST(Download, LeadsToTheServiceOnly) {
         EXPECT_FALSE(is_trusted_download(bad)) << bad;
 }
 
-TEST(UpdateChecker, AsksOnceForEachVersion) {
+TEST(UpdateChecker, AsksAboutEachVersionUntilThereIsAnAnswer) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         const testing::TemporaryFolder folder;
         const auto preferences = PreferencesFile::open(Home::open(folder.path).value()).value();
@@ -51,17 +51,19 @@ TEST(UpdateChecker, AsksOnceForEachVersion) {
         co_await checker.check();
         co_await checker.check();
         EXPECT_EQ(fetched, 2);
-        EXPECT_EQ(checker.take_prompt(), UpdateLevel::Available);
-        EXPECT_EQ(checker.take_prompt(), UpdateLevel::None);
+        EXPECT_EQ(checker.prompt(), UpdateLevel::Available);
+        EXPECT_EQ(checker.prompt(), UpdateLevel::Available);
+        checker.answer_prompt();
+        EXPECT_EQ(checker.prompt(), UpdateLevel::None);
         checker.later();
         EXPECT_EQ(preferences->current->dismissed_update, "2.0.0");
-        EXPECT_EQ(checker.take_prompt(true), UpdateLevel::Available);
+        EXPECT_EQ(checker.prompt(true), UpdateLevel::Available);
 
         offer("2.0.1", "1.1.0");
         co_await sleep(6h);
         co_await checker.check();
-        EXPECT_EQ(checker.take_prompt(), UpdateLevel::Required);
-        EXPECT_EQ(checker.take_prompt(), UpdateLevel::Required);
+        checker.answer_prompt();
+        EXPECT_EQ(checker.prompt(), UpdateLevel::Required);
     }());
 }
 

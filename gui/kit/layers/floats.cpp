@@ -58,6 +58,11 @@ void Floats::close_all() {
     });
 }
 
+bool Floats::has(size_t key) const {
+    return std::ranges::any_of(
+        *layers_, [&](const Layer& layer) { return layer.key == key && !layer.leaves; });
+}
+
 void Floats::drop(size_t key) {
     layers_.edit([&](auto& layers) {
         std::erase_if(layers, [&](const Layer& layer) { return layer.key == key; });

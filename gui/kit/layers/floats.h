@@ -15,6 +15,7 @@ class Floats {
     size_t show(View view, bool to_answer = true);  // gives its key
     void close(size_t key);                         // it leaves gradually
     void close_all();
+    bool has(size_t key) const;  // and it isn't leaving
     void drop(size_t key);
     View over(View pages);
 
