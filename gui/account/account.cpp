@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <array>
 #include <string_view>
 #include <utility>
 
@@ -25,10 +24,6 @@ constexpr std::string_view kDeviceLimit = "DEVICE_LIMIT_REACHED";
 
 int64_t now() {
     return std::chrono::floor<std::chrono::seconds>(Clock::wall()).time_since_epoch().count();
-}
-
-const char* word_of(CheckPurpose purpose) {
-    return std::array{"REGISTER_CODE", "RESET_CODE", "LOGIN"}[size_t(purpose)];
 }
 
 Error wrong_form(const char* what) {
@@ -102,11 +97,11 @@ void Account::change_vault(auto change) {
 }
 
 Task<> Account::keep_saved() {
-    for (bool is_newest = false; !is_newest;) {
-        const std::string saved = json::write(vault_);
-        co_await file_.save(vault_);
-        is_newest = saved == json::write(vault_);
-    }
+    AccountVault saved;
+    do {
+        saved = vault_;
+        co_await file_.save(saved);
+    } while (saved != vault_);
     is_saved_ = true;
 }
 
@@ -253,13 +248,7 @@ Task<Result<>> Account::refresh() {
         const auto* refusal = answer.error().find<ServiceRefusal>();
         if (is_current && refusal && (refusal->status == 401 || refusal->status == 403)) {
             log_info("account: the service has signed out {}", name_of(*vault_.session));
-            change_vault([](AccountVault& vault) {
-                if (vault.session->device)
-                    vault.known_devices[std::to_string(vault.session->user)] =
-                        *vault.session->device;
-                vault.session.reset();
-            });
-            publish([](AccountState& next) { next.was_signed_out = true; });
+            end_session(/*by_service=*/true);
         }
         co_return fail(answer.error());
     }
@@ -306,7 +295,7 @@ Task<Result<>> Account::sign_up(SignUp form) {
     Value body{Object{{"email", {std::string(trim(form.email))}},
                       {"code", {std::string(trim(form.code))}},
                       {"password", {std::move(form.password)}},
-                      {"locale", {*language == Language::Chinese ? "zh" : "en"}},
+                      {"locale", {std::string(code_of(*language))}},
                       {"device", computer()}}};
     if (const auto invite = trim(form.invite_code); !invite.empty())
         body["invite_code"].data = std::string(invite);
@@ -326,24 +315,30 @@ Task<> Account::sign_out() {
     (void)co_await leaving_.join([this] { return leave(); });  // which has logged it
 }
 
-Task<Result<>> Account::leave() {
-    const Session session = *vault_.session;
-    const std::string user = std::to_string(session.user);
-    Value body{Object{{"refresh_token", {session.refresh_token}}}};
-    if (session.device) body["device_id"].data = session.device->id;
-    change_vault([&](AccountVault& vault) {
-        if (session.device) vault.known_devices[user] = *session.device;
+// The service may go on to know this computer, so it isn't forgotten here either.
+void Account::end_session(bool by_service) {
+    change_vault([](AccountVault& vault) {
+        const Session& session = *vault.session;
+        if (session.device) vault.known_devices[std::to_string(session.user)] = *session.device;
         vault.session.reset();
     });
+    publish([&](AccountState& next) { next.was_signed_out = by_service; });
+}
+
+Task<Result<>> Account::leave() {
+    const Session session = *vault_.session;
+    Value body{Object{{"refresh_token", {session.refresh_token}}}};
+    if (session.device) body["device_id"].data = session.device->id;
     log_info("account: signed out {}", name_of(session));
-    publish([](AccountState& next) { next.was_signed_out = false; });
+    end_session(/*by_service=*/false);
 
     const auto told = co_await service_.ask({.method = "POST",
                                              .path = "/api/v1/auth/logout",
                                              .body = std::move(body),
                                              .may_repeat = true});
     if (told)
-        change_vault([&](AccountVault& vault) { vault.known_devices.erase(user); });
+        change_vault(
+            [&](AccountVault& vault) { vault.known_devices.erase(std::to_string(session.user)); });
     else
         log_info("account: the service doesn't know that: {}", told.error().text());
     co_return Result<>{};
@@ -370,7 +365,7 @@ Task<Result<>> Account::reset_password(std::string email, std::string code, std:
 Task<Result<Value>> Account::get_check(CheckPurpose purpose) {
     return service_.ask({.method = "POST",
                          .path = "/api/v1/captcha",
-                         .body = Value{Object{{"purpose", {word_of(purpose)}}}},
+                         .body = Value{Object{{"purpose", {std::string(word_of(purpose))}}}},
                          .may_repeat = true});
 }
 

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "account/browser_sign_in.h"
@@ -55,6 +57,9 @@ struct SignUp {
 };
 
 enum class CheckPurpose : uint8_t { SignUp, ResetPassword, SignIn };
+constexpr std::array<std::string_view, 3> words(CheckPurpose) {
+    return {"REGISTER_CODE", "RESET_CODE", "LOGIN"};
+}
 
 struct CheckAnswer {
     struct Point {
@@ -104,6 +109,7 @@ class Account {
 
     Task<Result<>> enter(ServiceRequest request, const char* how);
     Task<Result<>> leave();
+    void end_session(bool by_service);
     Task<Result<std::string>> token(std::string refused = "");
     Task<Result<>> refresh();
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "async/runtime.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "json/json.h"
@@ -72,7 +73,7 @@ Task<Result<json::Value>> Service::ask(ServiceRequest request) {
     const std::string name = request.method + " " + request.path;
     const bool may_repeat = request.may_repeat || is_one_of(request.method, {"GET", "DELETE"});
     WebRequest sent{.method = request.method};
-    sent.headers.add("Accept-Language", *language == Language::Chinese ? "zh" : "en");
+    sent.headers.add("Accept-Language", code_of(*language));
     sent.headers.add("Accept", "application/json");
     if (!request.token.empty()) sent.headers.add("Authorization", "Bearer " + request.token);
     if (request.body) sent.body = json::write(*request.body);
@@ -91,7 +92,9 @@ Task<Result<json::Value>> Service::ask(ServiceRequest request) {
             continue;
         }
         preferences_.current.update([&](Preferences& now) { now.last_api = api; });
-        json::Value answer = json::read<json::Value>(reply->body).value_or(json::Value());
+        json::Value answer = co_await run_blocking([body = std::move(reply->body)] {
+            return json::read<json::Value>(body).value_or(json::Value());
+        });
         if (reply->status / 100 == 2) co_return answer;
         co_return fail(refusal_in(*reply, std::move(answer), name));
     }

@@ -5,13 +5,6 @@
 #include "web/url.h"
 
 namespace torvale {
-namespace {
-
-std::string_view current_language() {
-    return *language == Language::Chinese ? "zh" : "en";
-}
-
-}  // namespace
 
 Task<> Site::load() {
     if (loaded_ && Clock::now() - *loaded_ < std::chrono::minutes(1)) co_return;
@@ -32,7 +25,7 @@ Task<Result<>> Site::ask() {
 }
 
 void Site::open_page(std::string_view name) const {
-    open_browser_(addresses_.page(current_language(), name));
+    open_browser_(addresses_.page(code_of(*language), name));
 }
 
 Task<> Site::open_own_page(std::string path) const {

@@ -20,6 +20,8 @@ struct AccountDevice {
     int64_t id = 0;
     std::string token;
 
+    bool operator==(const AccountDevice&) const = default;
+
     void describe(json::Record& record) {
         record("id", id);
         record("token", token);
@@ -34,6 +36,8 @@ struct Session {
     int64_t access_expires_at = 0;  // seconds since 1970
     std::string refresh_token;      // good for one pair of new tokens
     std::optional<AccountDevice> device;
+
+    bool operator==(const Session&) const = default;
 
     void describe(json::Record& record) {
         record("user_id", user);
@@ -54,6 +58,8 @@ struct AccountVault {
 
     // When this computer was last sent to be registered, while nobody knows whether it was.
     std::optional<int64_t> registering_since;
+
+    bool operator==(const AccountVault&) const = default;
 
     void describe(json::Record& record) {
         record("session", session);

@@ -31,10 +31,10 @@ struct ConnectAccount {
 
     // Read once for each answer. What was given stays as it is.
     std::shared_ptr<const std::vector<NodeInfo>> nodes() const {
-        if (const auto& now = *bootstrap; !nodes_ || now != read_)
-            nodes_ =
-                std::make_shared<const std::vector<NodeInfo>>(now ? read_nodes(*now) : Nodes()),
+        if (const auto& now = *bootstrap; !nodes_ || now != read_) {
+            nodes_ = std::make_shared<const Nodes>(now ? read_nodes(*now) : Nodes());
             read_ = now;
+        }
         return nodes_;
     }
 
