@@ -5,8 +5,8 @@
 
 #include "base/host_port.h"
 #include "base/text.h"
-#include "geo/geo_databases.h"
 #include "log/log.h"
+#include "providers/geo_updater.h"
 
 namespace torvale {
 namespace {
@@ -21,28 +21,13 @@ void replace(std::optional<T>& setting, const std::optional<T>& given) {
     if (given) setting = given;
 }
 
-std::string* url_of(GeoUrls& urls, std::string_view name) {
-    const auto kind = geo_kind_from_name(to_upper(name));
-    if (!kind) return nullptr;
-    switch (*kind) {
-        case GeoKind::Country:
-            return &urls.mmdb;
-        case GeoKind::Asn:
-            return &urls.asn;
-        case GeoKind::GeoSite:
-            return &urls.geosite;
-    }
-    return nullptr;
-}
-
 void patch_geo(GeneralSettings& general, const SettingsPatch& patch) {
     for (const auto& [name, url] : patch.geo_urls) {
-        std::string* setting = url_of(general.geo_urls, name);
-        if (!setting) {
+        const auto kind = geo_kind_from_name(to_upper(name));
+        if (!kind)
             log_warning("geox-url: unknown geo resource {}", name);
-        } else if (!url.empty()) {
-            *setting = url;
-        }
+        else if (!url.empty())
+            general.geo_urls.*url_of(*kind) = url;
     }
     replace(general.geo_auto_update, patch.geo_auto_update);
     const auto hours = patch.geo_update_interval;

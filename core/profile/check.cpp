@@ -80,7 +80,7 @@ void warn_of_databases(const Profile& profile, std::vector<ProfileWarning>& warn
         std::ranges::for_each(list.rules, look_at);
     const GeoUrls& urls = profile.general.geo_urls;
     for (const auto& [kind, rule] : needed) {
-        if (!url_of(kind, urls).empty()) continue;
+        if (!(urls.*url_of(kind)).empty()) continue;
         warnings.push_back({.code = "geo_database_without_url",
                             .path = "geox-url",
                             .message = fmt::format("[{}] needs the database {}: unless it is in "

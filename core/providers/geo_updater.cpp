@@ -58,9 +58,9 @@ Result<bool> put_to_use(GeoKind kind, const StagedFile& staged, FileTime old_tim
 
 }  // namespace
 
-const std::string& url_of(GeoKind kind, const GeoUrls& urls) {
-    if (kind == GeoKind::Country) return urls.mmdb;
-    return kind == GeoKind::Asn ? urls.asn : urls.geosite;
+std::string GeoUrls::* url_of(GeoKind kind) {
+    if (kind == GeoKind::Country) return &GeoUrls::mmdb;
+    return kind == GeoKind::Asn ? &GeoUrls::asn : &GeoUrls::geosite;
 }
 
 void GeoUpdater::spawn(const Token& token, Task<> task) {
@@ -100,7 +100,7 @@ Task<Result<>> GeoUpdater::mend(GeoDatabaseFault fault, GeoUrls urls) {
     else
         log_warning("{} invalid, download a replacement", label_of(fault.kind));
     CO_TRY(
-        co_await update(fault.kind, url_of(fault.kind, urls), std::string(label_of(fault.kind))));
+        co_await update(fault.kind, urls.*url_of(fault.kind), std::string(label_of(fault.kind))));
     co_return Result<>{};
 }
 
@@ -148,7 +148,7 @@ Task<Result<bool>> GeoUpdater::replace(GeoKind kind, std::string url, std::strin
 }
 
 Task<> GeoUpdater::update_logged(GeoKind kind, Turn) {
-    const auto is_new = co_await update(kind, url_of(kind, urls_), title_of(kind));
+    const auto is_new = co_await update(kind, urls_.*url_of(kind), title_of(kind));
     if (!is_new) log_error("updateGeoData({}) error: {}", name_of(kind), is_new.error().text());
 }
 

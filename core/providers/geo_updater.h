@@ -17,7 +17,7 @@
 
 namespace torvale {
 
-const std::string& url_of(GeoKind kind, const GeoUrls& urls);
+std::string GeoUrls::* url_of(GeoKind kind);  // the setting that says where it comes from
 
 // Gets the geo databases that somebody misses and keeps those in use up to date. A download takes
 // the old file's place only when all that is in use can be had from it. Lives on the main loop.
