@@ -177,8 +177,8 @@ void SignIn::sign_in_by_browser(FormRef form) {
 }
 
 Task<> SignIn::follow_browser(FormRef form) {
-    const char* locale = *language == Language::Chinese ? "zh" : "en";
-    auto ticket = co_await sign_in_by({parts_.api, locale, parts_.open_browser});
+    auto ticket =
+        co_await sign_in_by({parts_.api, std::string(code_of(*language)), parts_.open_browser});
     Result<> done;
     if (ticket)
         done = co_await parts_.account->sign_in_with(*std::move(ticket));
