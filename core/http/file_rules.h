@@ -40,8 +40,7 @@ struct WantedRange {
 };
 WantedRange read_range(std::string_view text, uint64_t size);
 
-// By the name; empty when that tells nothing. Then by the first 512 bytes.
-std::string_view media_type_of_name(std::string_view path);
+// What a file holds, by its first 512 bytes.
 std::string_view media_type_of_content(Bytes start);
 
 }  // namespace torvale::http

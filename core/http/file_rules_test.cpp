@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "http/date.h"
+#include "http_head/media_type.h"
 
 namespace torvale::http {
 namespace {

@@ -12,6 +12,7 @@
 #include "base/utf8.h"
 #include "http/date.h"
 #include "http/file_rules.h"
+#include "http_head/media_type.h"
 #include "platform/home.h"
 #include "proxy/hysteria2/site.h"
 
