@@ -1,4 +1,5 @@
 """Each protocol with both ends in cores: what its nodes carry must arrive whole, in every manner."""
+import base64
 import concurrent.futures
 import contextlib
 import hashlib
@@ -30,6 +31,16 @@ XHTTP_SERVER = """
     xhttp-config: {path: /stream}
 """
 XHTTP_NODE = "uuid: any text, udp: true, tls: true, skip-cert-verify: true, network: xhttp, "
+
+MIERU_SERVER = """
+    users: {a: first, b: second}
+"""
+MIERU_NODE = "username: b, password: second, "
+
+# Writes in pieces, printable nonces, much padding and payloads of low entropy.
+MIERU_DISGUISE = base64.b64encode(
+    b"\x1a\4\x08\1\x10\2" b"\x22\x04\x08\1\x10\1" b"\x2a\5\x08\x64\x10\xc8\1"
+    b"\x32\4\x08\2\x10\x20").decode()
 
 # Name, then the options of the listener and of the node beside type, server and port.
 PROTOCOLS = {
@@ -197,6 +208,17 @@ PROTOCOLS = {
     down: 800 Mbps
 """, "username: a, password: secret, sni: site.test, udp-over-stream: true, up: 400 Mbps, "
      "down: 400 Mbps"),
+    "mieru": (MIERU_SERVER + "    transport: TCP\n",
+              MIERU_NODE + "transport: TCP, multiplexing: MULTIPLEXING_HIGH"),
+    "mieru, disguised, each on its own": (
+        MIERU_SERVER + f"    transport: TCP\n    traffic-pattern: {MIERU_DISGUISE}\n",
+        MIERU_NODE + f"transport: TCP, traffic-pattern: {MIERU_DISGUISE}, "
+        "multiplexing: MULTIPLEXING_OFF, handshake-mode: HANDSHAKE_NO_WAIT"),
+    "mieru, datagrams": (MIERU_SERVER + "    transport: UDP\n", MIERU_NODE + "transport: UDP"),
+    "mieru, disguised datagrams": (
+        MIERU_SERVER + f"    transport: UDP\n    traffic-pattern: {MIERU_DISGUISE}\n",
+        MIERU_NODE + f"transport: UDP, traffic-pattern: {MIERU_DISGUISE}, "
+        "multiplexing: MULTIPLEXING_MIDDLE, handshake-mode: HANDSHAKE_NO_WAIT"),
     "trojan, plain": ("""
     users: [{username: a, password: secret}]
     allow-insecure: true
@@ -314,7 +336,7 @@ def carry_everything(protocol, files):
         proxy = start(stack, protocol, files)
         # There, an end would end both directions.
         tells_size = protocol == "anytls" or any(
-            word in protocol for word in (", ws", "by smux", "posts"))
+            word in protocol for word in ("mieru", ", ws", "by smux", "posts"))
         with connect(proxy, greeter) as silent:  # the server speaks first
             assert receive(silent, 100) == b"welcome"
         if not tells_size:

@@ -187,15 +187,13 @@ listeners:
 - {name: b, type: tunnel, port: 9, network: [tcp], target: "a.org:80"}
 - {name: c, type: tunnel, port: 9, network: [tcp], target: a.org}
 - {name: d, type: redir, listen: 127.0.0.1}
-- {name: e, type: mieru, port: 9, transport: TCP, users: {u: p}}
 tunnels:
 - {network: [tcp, udp], address: "127.0.0.1:10", target: "8.8.8.8:53"}
 )"));
     EXPECT_EQ(plan({}, profile.listeners),
               "socks a a :7 :8; tunnel b b :9; Tunnel tcp/udp,127.0.0.1:10,8.8.8.8:53 "
               "Tunnel tcp/udp,127.0.0.1:10,8.8.8.8:53 127.0.0.1:10; "
-              "tunnel c :9: invalid target a.org; redir d : no port to listen on; "
-              "mieru e :9: this core has no server for mieru; ");
+              "tunnel c :9: invalid target a.org; redir d : no port to listen on; ");
 }
 
 }  // namespace

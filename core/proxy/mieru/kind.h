@@ -1,14 +1,17 @@
 #pragma once
 
 #include "proxy/kind.h"
+#include "proxy/mieru/client.h"
 #include "proxy/mieru/link.h"
 #include "proxy/mieru/listener.h"
 #include "proxy/mieru/node.h"
+#include "proxy/mieru/server.h"
 
 namespace torvale {
 
-inline constexpr ProxyKind kMieruKind{.node = {"mieru", {"Mieru"}, read_mieru_options},
-                                      .listener = {"mieru", {"Mieru"}, read_mieru_listener},
-                                      .links = {"mierus", decode_mieru_link, encode_mieru_link}};
+inline constexpr ProxyKind kMieruKind{
+    .node = {"mieru", {"Mieru"}, read_mieru_options, build_mieru},
+    .listener = {"mieru", {"Mieru"}, read_mieru_listener, build_mieru_server},
+    .links = {"mierus", decode_mieru_link, encode_mieru_link}};
 
 }  // namespace torvale

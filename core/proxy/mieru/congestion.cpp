@@ -1,0 +1,66 @@
+#include "proxy/mieru/congestion.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace torvale::mieru {
+
+namespace {
+
+constexpr double kKept = 0.7;  // of the window after a loss
+
+}  // namespace
+
+void Congestion::on_ack(Clock::time_point now) {
+    constexpr double kSteepness = 0.4;
+    double next = window_ + 1;
+    if (loss_) {
+        ++acks_;
+        const double peak = last_peak_;
+        const double until_peak = std::cbrt(peak * (1 - kKept) / kSteepness);
+        const double time = std::chrono::duration<double>(now - *loss_).count();
+        next = kSteepness * std::pow(time - until_peak, 3) + peak + acks_ / 16;
+    }
+    window_ = uint32_t(std::clamp<double>(next, kLeast, kMost));
+}
+
+void Congestion::on_loss(Clock::time_point now) {
+    loss_ = now;
+    last_peak_ = window_;
+    acks_ = 0;
+    window_ = std::max(uint32_t(window_ * kKept), kLeast);
+}
+
+void Congestion::on_silence() {
+    *this = {};
+}
+
+void RoundTrip::add(Clock::duration sample) {
+    if (sample <= sample.zero()) return;
+    const Seconds time = sample;
+    if (usual_) {
+        variation_ = 0.75 * variation_ + 0.25 * Seconds(std::abs((*usual_ - time).count()));
+        usual_ = 0.875 * *usual_ + 0.125 * time;
+    } else {
+        usual_ = time;
+        variation_ = time / 2;
+    }
+}
+
+Clock::duration RoundTrip::longest_usual() const {
+    constexpr Seconds kUnknown{1}, kMore{0.001};
+    return std::chrono::duration_cast<Clock::duration>(usual_ ? *usual_ + 4 * variation_ + kMore
+                                                              : kUnknown);
+}
+
+Clock::duration RoundTrip::patience(unsigned times_sent) const {
+    using namespace std::chrono_literals;
+    constexpr Seconds kUnknown = 2s, kGrain = 10ms, kMore = 1ms, kLongest = 10s;
+    constexpr double kMargin = 1.5;
+    const Seconds base =
+        usual_ ? (*usual_ + std::max(4 * variation_, kGrain) + kMore) * kMargin : kUnknown;
+    return std::chrono::duration_cast<Clock::duration>(
+        std::min(base * std::pow(kMargin, times_sent), kLongest));
+}
+
+}  // namespace torvale::mieru

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+
+#include "base/clock.h"
+#include "base/random.h"
+#include "net/stream.h"
+
+namespace torvale::mieru {
+
+// Says when a node's link has served long enough: nobody should see one that lasts for ever.
+class Wear {
+  public:
+    // A link that nobody else will use is of no use soon after its session.
+    Wear(unsigned multiplexing, bool is_shared)
+        : most_traffic_(uint64_t{1} << (29 + multiplexing)),
+          patience_(std::chrono::seconds(is_shared ? 120 + random_below(61) : 5)) {}
+
+    void add_traffic(size_t bytes) { traffic_ += bytes; }
+    void change_sessions() { last_change_ = Clock::now(); }  // one begins or ends
+
+    bool has_traffic_left() const { return traffic_ <= most_traffic_; }
+    Clock::time_point begun() const { return begun_; }
+
+    // How long a link without sessions may wait for the next one.
+    Clock::duration patience() const { return patience_; }
+    Clock::duration idle() const { return Clock::now() - last_change_; }
+
+  private:
+    const uint64_t most_traffic_;
+    const Clock::duration patience_;
+    const Clock::time_point begun_ = Clock::now();
+    uint64_t traffic_ = 0;
+    Clock::time_point last_change_ = begun_;
+};
+
+// A node's way to its server, which carries many sessions at a time.
+class SharedLink {
+  public:
+    virtual ~SharedLink() = default;
+
+    // One more session, which begins with its first write.
+    virtual Result<std::unique_ptr<Stream>> open() = 0;
+
+    virtual bool is_closed() const = 0;
+    virtual bool takes_more() const = 0;
+
+    // Fails all sessions.
+    virtual void close() = 0;
+};
+
+// For a new session, one that no other has.
+uint32_t draw_session(const auto& is_taken) {
+    for (;;) {
+        const auto id = uint32_t(1 + random_below(UINT32_MAX));
+        if (!is_taken(id)) return id;
+    }
+}
+
+}  // namespace torvale::mieru
