@@ -33,6 +33,7 @@ struct MitmListEdit {
 struct MitmDomainEntry {
     std::string domain;
     std::vector<std::string> values;
+    uint32_t line = 0;  // for those who report on it; isn't sent
 
     void describe(json::Record& record) {
         record("domain", domain);
