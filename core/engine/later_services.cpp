@@ -36,15 +36,6 @@ Task<> MeshService::stop() {
     co_return;
 }
 
-MitmInput read_interception(const YamlMapping& mitm) {
-    MitmInput input;
-    const YamlValue* enable = mitm.find("enable");
-    if (enable && *enable == YamlValue(true))
-        input.warnings.push_back({ProfileWarning::Level::Warning, "not_applied", "mitm",
-                                  "interception is not built into this core yet"});
-    return input;
-}
-
 std::shared_ptr<ScriptHooks> no_scripts() {
     return std::make_shared<NoScripts>();
 }

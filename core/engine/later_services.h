@@ -5,8 +5,6 @@
 
 #include "dns/script_hooks.h"
 #include "engine/engine_service.h"
-#include "profile/mitm_input.h"
-#include "yaml/value.h"
 
 // What isn't built yet. Each part keeps its place among the engine's services, and whoever asks for
 // it is told.
@@ -22,9 +20,6 @@ class MeshService final : public EngineService {
   private:
     std::vector<ServiceFault> faults_;
 };
-
-// What a profile's `mitm` section adds to its other sections.
-MitmInput read_interception(const YamlMapping& mitm);
 
 std::shared_ptr<ScriptHooks> no_scripts();
 

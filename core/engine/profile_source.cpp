@@ -2,9 +2,9 @@
 
 #include <utility>
 
-#include "engine/later_services.h"
 #include "log/log.h"
 #include "platform/files.h"
+#include "profile/mitm_section.h"
 #include "profile/raw_profile.h"
 #include "profile/settings_overlay.h"
 #include "yaml/emitter.h"
@@ -21,7 +21,7 @@ struct Reader {
     Result<ReadProfile> operator()(const StoredProfile&) const {
         const auto text = home.read(kStoredProfile, kLongestProfile);
         if (!text) return fail(while_opening(home.path() + "/" + kStoredProfile, text.error()));
-        return ReadProfile{TRY(load_profile(*text)), {}};
+        return ReadProfile{TRY(load_profile(*text, ProfileTarget::Desktop, &home)), {}};
     }
 
     Result<ReadProfile> operator()(const ProfileText& source) const { return load(source.text); }
@@ -33,19 +33,14 @@ struct Reader {
         RawProfile merged =
             TRY(read_raw_profile(TRY(merge_settings_overlay(*text, source.overlay))));
         std::string result = write_yaml(to_mapping(merged, ProfileView::Full));
-        return ReadProfile{TRY(convert(std::move(merged))), std::move(result)};
+        const mitm::ModuleTexts texts = read_module_files(&home, merged.mitm);
+        return ReadProfile{TRY(convert_profile(std::move(merged), texts)), std::move(result)};
     }
 
-    static Result<ReadProfile> load(std::string text) {
+    Result<ReadProfile> load(std::string text) const {
         if (text.empty()) return fail(ErrorKind::InvalidData, "the profile is empty");
-        Profile profile = TRY(convert(load_raw_profile(text)));
+        Profile profile = TRY(load_profile(text, ProfileTarget::Desktop, &home));
         return ReadProfile{std::move(profile), std::move(text)};
-    }
-
-    static Result<Profile> convert(Result<RawProfile> raw) {
-        if (!raw) return fail(raw.error());
-        const MitmInput mitm = read_interception(raw->mitm);
-        return convert_profile(std::move(*raw), mitm);
     }
 };
 

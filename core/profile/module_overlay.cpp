@@ -9,28 +9,30 @@
 namespace torvale {
 namespace {
 
+using Source = ipc::MitmRuleSetSource;
+
 YamlValue to_value(const std::vector<std::string>& texts) {
     return YamlSequence(texts.begin(), texts.end());
 }
 
 // Later modules put their entries further out.
-void merge(std::optional<ListPatch>& whole, const std::optional<ListPatch>& patch) {
-    if (!patch) return;
-    if (!whole || patch->replace) {
-        whole = patch;
+void merge(std::optional<ipc::MitmListEdit>& whole, const std::optional<ipc::MitmListEdit>& edit) {
+    if (!edit) return;
+    if (!whole || edit->replace) {
+        whole = edit;
         return;
     }
-    whole->insert.insert(whole->insert.begin(), patch->insert.begin(), patch->insert.end());
-    whole->append.insert(whole->append.end(), patch->append.begin(), patch->append.end());
+    whole->before.insert(whole->before.begin(), edit->before.begin(), edit->before.end());
+    whole->after.insert(whole->after.end(), edit->after.begin(), edit->after.end());
 }
 
-void apply(YamlMapping& dns, std::string key, const std::optional<ListPatch>& patch) {
-    if (!patch) return;
-    YamlSequence items(patch->insert.begin(), patch->insert.end());
+void apply(YamlMapping& dns, std::string key, const std::optional<ipc::MitmListEdit>& edit) {
+    if (!edit) return;
+    YamlSequence items(edit->before.begin(), edit->before.end());
     const YamlValue* old = dns.find(key);
-    if (!patch->replace && old && old->sequence())
+    if (!edit->replace && old && old->sequence())
         items.insert(items.end(), old->sequence()->begin(), old->sequence()->end());
-    items.insert(items.end(), patch->append.begin(), patch->append.end());
+    items.insert(items.end(), edit->after.begin(), edit->after.end());
     dns.set(std::move(key), std::move(items));
 }
 
@@ -40,52 +42,61 @@ bool stays_in_its_folder(std::string_view path) {
     return true;
 }
 
-YamlMapping to_provider(const ModuleRuleSet& set) {
-    YamlMapping provider;
-    const bool is_domain = set.is_domain_set;
-    provider.set("behavior", set.form ? set.form->behavior : is_domain ? "domain" : "classical");
-    if (auto* rules = std::get_if<ModuleRuleSet::Rules>(&set.source)) {
-        provider.set("type", "inline");
-        provider.set("payload", to_value(rules->lines));
-        return provider;
+struct ProviderMaker {
+    const ipc::MitmModuleRuleSet& set;
+    YamlMapping provider = {{"behavior", set.provider ? set.provider->behavior
+                                         : set.domain ? "domain"
+                                                      : "classical"}};
+
+    void operator()(const Source::Inline& source) {
+        std::vector<std::string> lines;
+        for (const ipc::MitmModuleInlineRule& rule : source.rules)
+            lines.push_back(rule.rule);
+        put_rules(lines);
     }
-    const std::string format = set.form ? set.form->format : is_domain ? "domain-set" : "text";
-    if (auto* file = std::get_if<ModuleRuleSet::File>(&set.source)) {
+    void operator()(const Source::Builtin& source) { put_rules(source.rules); }
+    void operator()(const Source::File& source) {
         provider.set("type", "file");
-        provider.set("format", format);
-        provider.set("path", "mitm/resources/" + file->name);
-        return provider;
+        provider.set("format", format());
+        provider.set("path", "mitm/resources/" + source.file);
     }
-    const auto& remote = std::get<ModuleRuleSet::Remote>(set.source);
-    provider.set("type", "http");
-    provider.set("url", remote.url);
-    provider.set("format", format);
-    if (remote.interval) provider.set("interval", *remote.interval);
-    return provider;
-}
+    void operator()(const Source::Url& source) {
+        provider.set("type", "http");
+        provider.set("url", source.url);
+        provider.set("format", format());
+        if (source.interval) provider.set("interval", *source.interval);
+    }
+
+    void put_rules(const std::vector<std::string>& lines) {
+        provider.set("type", "inline");
+        provider.set("payload", to_value(lines));
+    }
+    std::string format() const {
+        return set.provider ? set.provider->format : set.domain ? "domain-set" : "text";
+    }
+};
 
 // The first set of a name counts; only lists of rules grow together.
-std::vector<ModuleRuleSet> collect_rule_sets(const std::vector<ModuleAdditions>& modules,
-                                             std::vector<ModuleProblem>& problems) {
-    std::vector<ModuleRuleSet> sets;
-    for (size_t i = 0; i < modules.size(); ++i) {
-        for (const ModuleRuleSet& set : modules[i].rule_sets) {
-            auto* file = std::get_if<ModuleRuleSet::File>(&set.source);
-            if (file && !stays_in_its_folder(file->name)) {
-                problems.push_back(
-                    {.module = i,
-                     .message = file->name + " is not a path inside the MITM directory"});
+std::vector<ipc::MitmModuleRuleSet> collect_rule_sets(std::vector<mitm::ListedModule>& modules) {
+    std::vector<ipc::MitmModuleRuleSet> sets;
+    for (mitm::ListedModule& listed : modules) {
+        if (!listed.is_active()) continue;
+        for (const ipc::MitmModuleRuleSet& set : listed.module.view.rule_sets) {
+            auto* file = std::get_if<Source::File>(&set.source);
+            if (file && !stays_in_its_folder(file->file)) {
+                listed.refused_rules.push_back(
+                    {0, file->file + " is not a path inside the MITM directory"});
                 continue;
             }
-            auto old = std::ranges::find(sets, set.name, &ModuleRuleSet::name);
+            auto old = std::ranges::find(sets, set.name, &ipc::MitmModuleRuleSet::name);
             if (old == sets.end()) {
                 sets.push_back(set);
                 continue;
             }
-            auto* rules = std::get_if<ModuleRuleSet::Rules>(&old->source);
-            auto* more = std::get_if<ModuleRuleSet::Rules>(&set.source);
-            if (rules && more && rules->can_grow && more->can_grow)
-                rules->lines.insert(rules->lines.end(), more->lines.begin(), more->lines.end());
+            auto* rules = std::get_if<Source::Inline>(&old->source);
+            auto* more = std::get_if<Source::Inline>(&set.source);
+            if (rules && more)
+                rules->rules.insert(rules->rules.end(), more->rules.begin(), more->rules.end());
         }
     }
     return sets;
@@ -93,15 +104,16 @@ std::vector<ModuleRuleSet> collect_rule_sets(const std::vector<ModuleAdditions>&
 
 }  // namespace
 
-NameSet apply_modules(RawProfile& profile, const std::vector<ModuleAdditions>& modules,
-                      std::vector<ModuleProblem>& problems) {
-    ModuleAdditions merged;
-    for (const ModuleAdditions& module : modules) {
-        merge(merged.nameserver, module.nameserver);
-        merge(merged.default_nameserver, module.default_nameserver);
-        merge(merged.fake_ip_filter, module.fake_ip_filter);
-        std::ranges::copy(module.nameserver_policy, std::back_inserter(merged.nameserver_policy));
-        std::ranges::copy(module.hosts, std::back_inserter(merged.hosts));
+NameSet apply_modules(RawProfile& profile, std::vector<mitm::ListedModule>& modules) {
+    ipc::MitmModuleNetwork merged;
+    for (const mitm::ListedModule& listed : modules) {
+        if (!listed.is_active()) continue;
+        const ipc::MitmModuleNetwork& network = listed.module.view.network;
+        merge(merged.nameserver, network.nameserver);
+        merge(merged.default_nameserver, network.default_nameserver);
+        merge(merged.fake_ip_filter, network.fake_ip_filter);
+        std::ranges::copy(network.nameserver_policy, std::back_inserter(merged.nameserver_policy));
+        std::ranges::copy(network.hosts, std::back_inserter(merged.hosts));
     }
     apply(profile.dns, "nameserver", merged.nameserver);
     apply(profile.dns, "default-nameserver", merged.default_nameserver);
@@ -109,18 +121,19 @@ NameSet apply_modules(RawProfile& profile, const std::vector<ModuleAdditions>& m
     if (!merged.nameserver_policy.empty()) {
         const YamlValue* old = profile.dns.find("nameserver-policy");
         YamlMapping policy = old && old->mapping() ? *old->mapping() : YamlMapping();
-        for (const auto& [pattern, servers] : merged.nameserver_policy)
-            policy.set(pattern, to_value(servers));
+        for (const ipc::MitmDomainEntry& entry : merged.nameserver_policy)
+            policy.set(entry.domain, to_value(entry.values));
         profile.dns.set("nameserver-policy", std::move(policy));
     }
-    for (const ModuleHost& host : merged.hosts)
-        profile.hosts.set(host.name, to_value(host.values));
+    for (const ipc::MitmDomainEntry& host : merged.hosts)
+        profile.hosts.set(host.domain, to_value(host.values));
 
     NameSet file_providers;
-    for (const ModuleRuleSet& set : collect_rule_sets(modules, problems)) {
-        if (!profile.rule_providers.add(set.name, to_provider(set))) continue;
-        if (std::holds_alternative<ModuleRuleSet::File>(set.source))
-            file_providers.insert(set.name);
+    for (const ipc::MitmModuleRuleSet& set : collect_rule_sets(modules)) {
+        ProviderMaker maker{set};
+        std::visit(maker, set.source);
+        if (!profile.rule_providers.add(set.name, std::move(maker.provider))) continue;
+        if (std::holds_alternative<Source::File>(set.source)) file_providers.insert(set.name);
     }
     return file_providers;
 }

@@ -2,7 +2,8 @@
 
 #include <vector>
 
-#include "profile/mitm_input.h"
+#include "mitm/modules/interception.h"
+#include "profile/names.h"
 #include "profile/raw_profile.h"
 
 namespace torvale {
@@ -10,7 +11,6 @@ namespace torvale {
 // Puts what modules bring for DNS, hosts and rule providers into the profile, as if it were written
 // there. Gives the names of the rule providers that read a module's own files: the only ones that
 // may.
-NameSet apply_modules(RawProfile& profile, const std::vector<ModuleAdditions>& modules,
-                      std::vector<ModuleProblem>& problems);
+NameSet apply_modules(RawProfile& profile, std::vector<mitm::ListedModule>& modules);
 
 }  // namespace torvale

@@ -12,6 +12,7 @@
 #include "profile/dns_section.h"
 #include "profile/general_section.h"
 #include "profile/groups.h"
+#include "profile/mitm_section.h"
 #include "profile/module_overlay.h"
 #include "profile/option_result.h"
 #include "profile/sections.h"
@@ -56,15 +57,19 @@ std::vector<std::string> read_certificates(const YamlMapping& tls) {
 // Reads the sections in the order in which their faults and warnings are reported.
 class Converter {
   public:
-    Converter(RawProfile raw, const MitmInput& mitm, ProfileTarget target)
-        : raw_(std::move(raw)), mitm_(mitm), target_(target), warnings_(profile_.warnings) {
+    Converter(RawProfile raw, const mitm::ModuleTexts& texts, ProfileTarget target)
+        : raw_(std::move(raw)), texts_(texts), target_(target), warnings_(profile_.warnings) {
         warnings_ = std::move(raw_.warnings);
     }
 
     Profile run() {
-        const NameSet module_files = apply_modules(raw_, mitm_.modules, profile_.module_problems);
+        std::vector<ProfileWarning> mitm_warnings;  // stand behind those of the groups
+        mitm::Interception& interception = profile_.interception;
+        interception = read_mitm_section(raw_, texts_, mitm_warnings);
+        const NameSet module_files = apply_modules(raw_, interception.modules);
         read_settings();
         read_outbounds();
+        std::ranges::move(mitm_warnings, std::back_inserter(warnings_));
         read_rules_section(module_files);
         read_listeners_section();
         remove_unknown_scripts();
@@ -141,14 +146,13 @@ class Converter {
     }
 
     void read_rules_section(const NameSet& module_files) {
-        std::ranges::copy(mitm_.warnings, std::back_inserter(warnings_));
-        RuleReferences references{names_, {}, mitm_.rule_scripts};
+        RuleReferences references{names_, {}, scripts_of(mitm::Script::Kind::Rule)};
         for (RuleProviderConfig& provider : profile_.rule_providers) {
             references.rule_sets.insert(provider.name);
             provider.reads_module_file = module_files.contains(provider.name);
         }
-        profile_.rules = read_rules(std::move(raw_.rules), raw_.lines.rules, raw_.sub_rules, mitm_,
-                                    references, warnings_, profile_.module_problems);
+        profile_.rules = read_rules(std::move(raw_.rules), raw_.lines.rules, raw_.sub_rules,
+                                    profile_.interception, references, warnings_);
         for (const RuleLine& rule : profile_.dns.fake_ip.filter_rules)
             if (auto* name = find_missing_rule_set(rule.term, references.rule_sets))
                 throw OptionError(fmt::format(
@@ -174,23 +178,34 @@ class Converter {
                 throw OptionError(fmt::format("tunnel proxy {} not found", tunnel.proxy));
     }
 
+    NameSet scripts_of(mitm::Script::Kind kind) const {
+        NameSet names;
+        profile_.interception.for_each_script([&](const mitm::Script& script) {
+            if (script.kind == kind) names.insert(script.name);
+        });
+        return names;
+    }
+
     // Of the hosts that a script answers for.
     void remove_unknown_scripts() {
-        for (size_t i = 0; i < mitm_.modules.size(); ++i)
-            for (const ModuleHost& host : mitm_.modules[i].hosts)
+        const NameSet scripts = scripts_of(mitm::Script::Kind::Dns);
+        for (mitm::ListedModule& listed : profile_.interception.modules) {
+            if (!listed.is_active()) continue;
+            for (const ipc::MitmDomainEntry& host : listed.module.view.network.hosts)
                 for (const std::string& value : host.values) {
                     constexpr std::string_view kScript = "script:";
                     if (!value.starts_with(kScript)) continue;
                     const std::string_view name =
                         trim(std::string_view(value).substr(kScript.size()));
-                    if (mitm_.dns_scripts.contains(name)) continue;
-                    profile_.module_problems.push_back(
-                        {i, host.line, fmt::format("dns script [{}] not found", name)});
+                    if (scripts.contains(name)) continue;
+                    listed.refused_rules.push_back(
+                        {host.line, fmt::format("dns script [{}] not found", name)});
                     break;
                 }
+        }
         std::erase_if(profile_.hosts, [&](const HostsRecord& host) {
             auto* script = std::get_if<HostScript>(&host.value);
-            if (!script || mitm_.dns_scripts.contains(script->name)) return false;
+            if (!script || scripts.contains(script->name)) return false;
             warn(Level::Warning, "invalid_host", "hosts." + host.name,
                  fmt::format("dns script [{}] not found, so the entry is left out", script->name));
             return true;
@@ -239,7 +254,7 @@ class Converter {
     }
 
     RawProfile raw_;
-    const MitmInput& mitm_;
+    const mitm::ModuleTexts& texts_;
     ProfileTarget target_;
     Profile profile_;
     std::vector<ProfileWarning>& warnings_;
@@ -248,18 +263,21 @@ class Converter {
 
 }  // namespace
 
-Result<Profile> convert_profile(RawProfile raw, const MitmInput& mitm, ProfileTarget target) {
-    return catch_option_error([&] { return Converter(std::move(raw), mitm, target).run(); });
+Result<Profile> convert_profile(RawProfile raw, const mitm::ModuleTexts& texts,
+                                ProfileTarget target) {
+    return catch_option_error([&] { return Converter(std::move(raw), texts, target).run(); });
 }
 
-Result<Profile> load_profile(std::string_view bytes, ProfileTarget target) {
-    return convert_profile(TRY(load_raw_profile(bytes)), {}, target);
+Result<Profile> load_profile(std::string_view bytes, ProfileTarget target, const Home* home) {
+    RawProfile raw = TRY(load_raw_profile(bytes));
+    const mitm::ModuleTexts texts = read_module_files(home, raw.mitm);
+    return convert_profile(std::move(raw), texts, target);
 }
 
 Result<Profile> load_profile_file(const Home* home, const std::string& path, ProfileTarget target) {
     auto bytes = read_named_file(home, path, kLongestProfile);
     if (!bytes) return fail(while_opening(path, bytes.error()));
-    return load_profile(*bytes, target);
+    return load_profile(*bytes, target, home);
 }
 
 Profile default_profile() {

@@ -386,39 +386,71 @@ TEST(SettingsOverlay, TakesSettingsFromOneTextAndNodesFromTheOther) {
 }
 
 TEST(ModuleOverlay, AddsWhatModulesBring) {
-    MitmInput mitm{.policies = {{"Proxy", "REJECT"}}, .dns_scripts = {"known"}};
-    mitm.modules.resize(2);
-    mitm.modules[0].nameserver = ListPatch{.insert = {"1.0.0.1"}, .append = {"1.0.0.2"}};
-    mitm.modules[1].nameserver = ListPatch{.insert = {"2.0.0.1"}, .append = {"2.0.0.2"}};
-    mitm.modules[0].rule_sets = {{"mine", ModuleRuleSet::File{"x"}},
-                                 {"ads", ModuleRuleSet::File{"ads.list"}},
-                                 {"key", ModuleRuleSet::File{"../ca.key"}}};
-    mitm.modules[1].hosts = {{"a", {"script:known"}, 3}, {"b", {"script: lost"}, 4}};
-    mitm.modules[1].rules = {{.text = "RULE-SET,ads", .policy = "Proxy", .no_resolve = true},
-                             {.text = "DOMAIN,a", .policy = "nowhere", .line = 7}};
-    auto raw = load_raw_profile(
-        "dns: {nameserver: [9.9.9.9]}\nrule-providers: {mine: {type: inline}}\nrules: "
-        "['MATCH,DIRECT']");
-    const Profile profile = convert_profile(std::move(*raw), mitm).value();
+    constexpr std::string_view kProfile = R"(
+dns: {nameserver: [9.9.9.9]}
+rules: ['MATCH,DIRECT']
+mitm:
+  enable: true
+  url-rewrite: ['# c', 'a']
+  script: ['known = type=dns, script-path=x']
+  module-policy: {Proxy: REJECT}
+  modules:
+  - name: one
+    attachments: {ads: ads.list, key: ../ca.key}
+    text: |
+      [General]
+      doh-server = %INSERT% 1.0.0.1
+      doh-server = 1.0.0.2
+      [Rule]
+      RULE-SET,ads,Proxy,no-resolve
+      RULE-SET,key,REJECT
+      DOMAIN,a,nowhere
+  - name: two
+    path: two.yaml
+  - {name: two, text: '[Rule]'}
+  - {name: off, enabled: false, text: "[Rule]\nDOMAIN,off,REJECT"}
+  - {name: none}
+)";
+    const mitm::ModuleTexts texts{{"two.yaml", R"(
+dns: {nameserver: [2.0.0.1]}
+hosts: {a: 'script:known', b: 'script: lost'}
+)"}};
+    const Profile profile = convert_profile(load_raw_profile(kProfile).value(), texts).value();
 
     std::vector<std::string> servers;
     for (const DnsUpstream& server : profile.dns.nameserver)
         servers.push_back(server.host);
-    EXPECT_THAT(servers, ElementsAre("2.0.0.1", "1.0.0.1", "9.9.9.9", "1.0.0.2", "2.0.0.2"));
-    ASSERT_EQ(profile.rule_providers.size(), 2u);
-    EXPECT_FALSE(profile.rule_providers[0].reads_module_file);
-    EXPECT_TRUE(profile.rule_providers[1].reads_module_file);
+    EXPECT_THAT(servers, ElementsAre("2.0.0.1", "1.0.0.1", "9.9.9.9", "1.0.0.2"));
+    ASSERT_EQ(profile.rule_providers.size(), 1u);
+    EXPECT_TRUE(profile.rule_providers[0].reads_module_file);
     EXPECT_EQ(profile.rules.rules.size(), 2u);
-    EXPECT_EQ(profile.rules.rules[0], "RULE-SET,ads,REJECT,no-resolve");
-    EXPECT_EQ(profile.hosts.size(), 2u);
+    EXPECT_EQ(profile.rules.rules[0],
+              "RULE-SET," + profile.rule_providers[0].name + ",REJECT,no-resolve");
+    EXPECT_EQ(
+        show(profile.warnings),
+        "warning mitm_line mitm.url-rewrite[1]: line 6: \"a\": expected a pattern and a "
+        "replacement or type\n"
+        "warning not_applied mitm: interception is not built into this core yet\n"
+        "warning invalid_host hosts.b: dns script [lost] not found, so the entry is left out");
 
     std::vector<std::string> problems;
-    for (const ModuleProblem& problem : profile.module_problems)
-        problems.push_back(fmt::format("{}:{} {}", problem.module, problem.line, problem.message));
+    for (const mitm::ListedModule& module : profile.interception.modules) {
+        if (module.problem) {
+            const auto* unreadable =
+                std::get_if<ipc::MitmModuleProblem::Unreadable>(&*module.problem);
+            problems.push_back(module.name + ": " +
+                               (unreadable ? unreadable->detail : "duplicate"));
+        }
+        for (const ipc::MitmRefusedRule& rule : module.refused_rules)
+            problems.push_back(fmt::format("{}:{} {}", module.name, rule.line, rule.detail));
+    }
     EXPECT_THAT(problems,
-                ElementsAre("0:0 ../ca.key is not a path inside the MITM directory",
-                            "1:7 rules[0] [DOMAIN,a,nowhere] error: proxy [nowhere] not found",
-                            "1:4 dns script [lost] not found"));
+                ElementsAre("one:0 ../ca.key is not a path inside the MITM directory",
+                            "one:6 rules[0] [RULE-SET,mitm-a9fcbc77e492,REJECT] error: rule set "
+                            "[mitm-a9fcbc77e492] not found",
+                            "one:7 rules[0] [DOMAIN,a,nowhere] error: proxy [nowhere] not found",
+                            "two:3 dns script [lost] not found", "two: duplicate",
+                            "none: neither path nor text is given"));
 }
 
 TEST(Profile, HasDefaultsThatWork) {

@@ -123,10 +123,16 @@ class ListChecker {
 
 using Place = ListChecker::Place;
 
-std::string write_module_rule(const ModuleRule& rule, const MitmInput& mitm) {
-    std::string line = rule.text + ",";
-    auto policy = mitm.policies.find(rule.policy);
-    line += !rule.has_fixed_policy && policy != mitm.policies.end() ? policy->second : rule.policy;
+std::string write_module_rule(const ipc::MitmModuleRule& rule,
+                              const std::map<std::string, std::string>& policies) {
+    std::string line = rule.rule + ",";
+    if (rule.policy.builtin) {
+        line += *rule.policy.builtin;
+    } else {
+        const std::string name = rule.policy.named.value_or("");
+        const auto policy = policies.find(name);
+        line += policy == policies.end() ? name : policy->second;
+    }
     if (rule.no_resolve) line += ",no-resolve";
     if (rule.extended_matching) line += ",extended-matching";
     if (rule.requires_resolve) line += ",requires-resolve";
@@ -201,8 +207,7 @@ const std::string* find_missing_rule_set(const RuleTerm& rule, const NameSet& ru
 ProfileRules read_rules(
     TextList rules, const std::vector<uint32_t>& lines,
     const std::vector<std::pair<std::string, std::vector<std::string>>>& sub_rules,
-    const MitmInput& mitm, const RuleReferences& references, Warnings& warnings,
-    std::vector<ModuleProblem>& problems) {
+    mitm::Interception& interception, const RuleReferences& references, Warnings& warnings) {
     NameSet sub_rule_names;
     for (const auto& list : sub_rules)
         sub_rule_names.insert(list.first);
@@ -213,14 +218,15 @@ ProfileRules read_rules(
     checker.warn_of_unreachable_rules();
 
     ProfileRules result;
-    for (size_t i = 0; i < mitm.modules.size(); ++i) {
-        for (const ModuleRule& rule : mitm.modules[i].rules) {
-            const std::string line = write_module_rule(rule, mitm);
+    for (mitm::ListedModule& listed : interception.modules) {
+        if (!listed.is_active()) continue;
+        for (const ipc::MitmModuleRule& rule : listed.module.view.rules) {
+            const std::string line = write_module_rule(rule, interception.policies);
             ListChecker single("rules", references, sub_rule_names, warnings);
             try {
                 single.check(line, 0, Place::Module);
             } catch (const OptionError& error) {
-                problems.push_back({i, rule.line, error.message});
+                listed.refused_rules.push_back({rule.line, error.message});
                 continue;
             }
             single.warn_of_unreachable_rules();

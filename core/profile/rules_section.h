@@ -4,8 +4,8 @@
 #include <utility>
 #include <vector>
 
+#include "mitm/modules/interception.h"
 #include "options/warning.h"
-#include "profile/mitm_input.h"
 #include "profile/names.h"
 #include "rules/rule_line.h"
 #include "yaml/document.h"
@@ -25,12 +25,12 @@ struct RuleReferences {
 };
 
 // Checks every rule of a profile and its modules. Throws an `OptionError`; a module's rule that
-// can't work is only left out.
+// can't work is only left out, and noted there.
 ProfileRules read_rules(
     TextList rules, const std::vector<uint32_t>& lines,
     const std::vector<std::pair<std::string, std::vector<std::string>>>& sub_rules,
-    const MitmInput& mitm, const RuleReferences& references, std::vector<ProfileWarning>& warnings,
-    std::vector<ModuleProblem>& problems);
+    mitm::Interception& interception, const RuleReferences& references,
+    std::vector<ProfileWarning>& warnings);
 
 // The first of the rule sets that a rule names and that isn't there; null: all are.
 const std::string* find_missing_rule_set(const RuleTerm& rule, const NameSet& rule_sets);

@@ -254,4 +254,9 @@ std::string to_text(const YamlValue& value) {
     return value.text() ? *value.text() : to_json(value);
 }
 
+std::string text_at(const YamlMapping& mapping, std::string_view key) {
+    const YamlValue* value = mapping.find(key);
+    return value ? to_text(*value) : std::string();
+}
+
 }  // namespace torvale::mitm

@@ -51,5 +51,6 @@ class Arguments {
 
 // A text as it is, nothing for null, and anything else as JSON.
 std::string to_text(const YamlValue& value);
+std::string text_at(const YamlMapping& mapping, std::string_view key);  // empty: no such key
 
 }  // namespace torvale::mitm

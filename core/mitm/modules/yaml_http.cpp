@@ -22,11 +22,6 @@ namespace {
 
 using Action = UrlRewrite::Action;
 
-std::string text_at(const YamlMapping& mapping, std::string_view key) {
-    const YamlValue* value = mapping.find(key);
-    return value ? to_text(*value) : std::string();
-}
-
 // What hosts of this form mean without a port is HTTPS alone.
 std::string with_port(std::string_view host) {
     const size_t colon = host.rfind(':');

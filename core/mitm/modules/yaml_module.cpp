@@ -14,11 +14,6 @@ namespace {
 
 using Kind = ipc::MitmArgumentKind;
 
-std::string text_at(const YamlMapping& mapping, std::string_view key) {
-    const YamlValue* value = mapping.find(key);
-    return value ? to_text(*value) : std::string();
-}
-
 std::optional<std::string> unless_empty(std::string text) {
     if (text.empty()) return {};
     return text;
