@@ -13,8 +13,8 @@ Task<Result<std::unique_ptr<Client>>> Client::connect(std::unique_ptr<Stream> st
                                                       Security security, DialContext context) {
     if (url.tls) {
         if (!security.tls) co_return fail(ErrorKind::Unsupported, "https is not supported yet");
-        const auto connector = CO_TRY(
-            security.tls->get(TlsClientOptions{.skip_cert_verify = security.skip_cert_verify}));
+        const auto connector = CO_TRY(security.tls->get(
+            TlsClientOptions{.skip_cert_verify = security.skip_cert_verify, .alpn = {"http/1.1"}}));
         stream = CO_TRY(co_await connector->connect(std::move(stream), url.host, context)).stream;
     }
     co_return over(std::move(stream), std::move(url));
@@ -24,11 +24,12 @@ std::unique_ptr<Client> Client::over(std::unique_ptr<Stream> stream, Url url) {
     return std::unique_ptr<Client>(new Client(std::move(stream), std::move(url)));
 }
 
-Task<Result<ResponseHead>> Client::ask(std::string_view method, Headers headers) {
-    return ask(method, url_.path, std::move(headers));
+Task<Result<ResponseHead>> Client::ask(std::string_view method, Headers headers, std::string body) {
+    return ask(method, url_.path, std::move(headers), std::move(body));
 }
 
-Task<Result<ResponseHead>> Client::ask(std::string_view method, std::string path, Headers headers) {
+Task<Result<ResponseHead>> Client::ask(std::string_view method, std::string path, Headers headers,
+                                       std::string body) {
     std::string request(method);
     request.append(" ").append(path).append(" HTTP/1.1\r\nHost: ");
     request.append(url_.host_header()).append("\r\n");
@@ -38,7 +39,9 @@ Task<Result<ResponseHead>> Client::ask(std::string_view method, std::string path
         if (equal_ignoring_case(name, "host")) continue;
         request.append(canonical_name(name)).append(": ").append(value).append("\r\n");
     }
-    request += "\r\n";
+    if (!body.empty())
+        write_framing({.form = BodyFraming::Form::Sized, .length = body.size()}, request);
+    request.append("\r\n").append(body);
     body_.reset();
     CO_TRY(co_await stream_->write(as_bytes(request)));
 

@@ -33,10 +33,12 @@ class Client {
     // The same over a stream that is secured already, if it has to be.
     static std::unique_ptr<Client> over(std::unique_ptr<Stream> stream, Url url);
 
-    // Sends a request without a body and gives the head of the answer, whatever its status. Host is
-    // added; one among the headers is left out. Read the body of an answer before asking again.
-    Task<Result<ResponseHead>> ask(std::string_view method, Headers headers);
-    Task<Result<ResponseHead>> ask(std::string_view method, std::string path, Headers headers);
+    // Sends a request and gives the head of the answer, whatever its status. Host and the body's
+    // length are added; a Host among the headers is left out. Read the body of an answer before
+    // asking again.
+    Task<Result<ResponseHead>> ask(std::string_view method, Headers headers, std::string body = "");
+    Task<Result<ResponseHead>> ask(std::string_view method, std::string path, Headers headers,
+                                   std::string body = "");
     Task<Result<Buffer>> read_body();  // an empty buffer is the end
 
   private:

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <map>
 
+#include "net/pipe.h"
 #include "net/testing.h"
 
 namespace torvale::http::testing {
@@ -109,6 +110,17 @@ Task<> echo(std::unique_ptr<Http2Exchange> exchange) {
         must(co_await exchange->write(data.data()));
     }
     must(co_await exchange->shutdown());
+}
+
+Task<Result<TunnelStream>> Web::dial_tcp(TunnelDial dial) {
+    if (dial.through == "broken") co_return fail(ErrorKind::ConnectionRefused);
+    auto [here, there] = make_pipe();
+    scope.spawn_until_cancelled(serve_connection(std::move(there), answer));
+    co_return TunnelStream{std::move(here), {"node", "group"}};
+}
+
+Task<Result<std::unique_ptr<PacketSession>>> Web::open_udp(TunnelDial) {
+    return fail(ErrorKind::Unsupported);
 }
 
 }  // namespace torvale::http::testing

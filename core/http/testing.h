@@ -5,7 +5,10 @@
 #include <string>
 
 #include "async/task.h"
+#include "async/task_scope.h"
+#include "dial/tunnel_dialer.h"
 #include "http/http2_server.h"
+#include "http/server.h"
 #include "net/stream.h"
 
 // What tests of HTTP need; not part of the program.
@@ -19,6 +22,19 @@ struct Http2Server {
     int requests = 0;
 
     Task<> serve(std::unique_ptr<Stream> stream);  // until the client goes
+};
+
+// Every web server that there is, behind a tunnel. All of them give the same answers.
+struct Web final : TunnelDialer {
+    Web(TaskScope in, std::function<Task<Reply>(Request*)> how)
+        : scope(std::move(in)), answer(std::move(how)) {}
+
+    bool has_outbound(std::string_view) const override { return true; }
+    Task<Result<TunnelStream>> dial_tcp(TunnelDial dial) override;  // not through "broken"
+    Task<Result<std::unique_ptr<PacketSession>>> open_udp(TunnelDial dial) override;
+
+    const TaskScope scope;
+    const std::function<Task<Reply>(Request*)> answer;
 };
 
 // Gives a client of our own server what it says.

@@ -6,8 +6,7 @@
 
 #include "async/runtime.h"
 #include "async/task_scope.h"
-#include "http/server.h"
-#include "net/pipe.h"
+#include "http/testing.h"
 
 namespace torvale {
 namespace {
@@ -28,66 +27,48 @@ std::string gzip(std::string_view text) {
     return packed;
 }
 
-// Every server there is, behind a tunnel. Its handler answers by the path.
-struct Web final : TunnelDialer {
-    explicit Web(TaskScope in) : scope(in) {}
+// Answers by the path.
+Task<http::Reply> answer(std::vector<std::string>* requests, const http::RequestHead* head) {
+    std::string seen = head->target;
+    for (const auto [name, value] : head->headers)
+        seen += fmt::format("|{}={}", name, value);
+    requests->push_back(seen);
 
-    TaskScope scope;
-    std::vector<std::string> requests;
-
-    bool has_outbound(std::string_view) const override { return true; }
-    Task<Result<std::unique_ptr<PacketSession>>> open_udp(TunnelDial) override {
-        return fail(ErrorKind::Unsupported);
+    http::Reply reply;
+    const std::string_view path = head->target;
+    if (path == "/silence") co_await sleep(1h);
+    if (path.starts_with("/hop/")) {
+        const int left = std::stoi(head->target.substr(5));
+        reply.status = 302;
+        reply.headers.add("Location", left > 1 ? std::to_string(left - 1) : "/end");
+    } else if (path == "/elsewhere") {
+        reply.status = 307;
+        reply.headers.add("Location", "//b:81/end?x");
+    } else if (path == "/ftp") {
+        reply.status = 301;
+        reply.headers.add("Location", "ftp://a/");
+    } else if (path == "/lost") {
+        reply.status = 302;
+        reply.body = "where?";
+    } else if (path.starts_with("/packed")) {
+        reply.headers.add("Content-Encoding", "GZIP");
+        reply.headers.add("X-Kept", "1");
+        reply.body = gzip(std::string(100'000, 'x'));
+        if (path == "/packed/cut") reply.body.resize(reply.body.size() - 9);
+    } else {
+        reply.body = "0123456789";
     }
-    Task<Result<TunnelStream>> dial_tcp(TunnelDial dial) override {
-        if (dial.through == "broken") co_return fail(ErrorKind::ConnectionRefused);
-        auto [here, there] = make_pipe();
-        scope.spawn_until_cancelled(http::serve_connection(
-            std::move(there),
-            [this](http::Request* request) { return answer(this, &request->head); }));
-        co_return TunnelStream{std::move(here), {}};
-    }
-
-    static Task<http::Reply> answer(Web* web, const http::RequestHead* head) {
-        std::string seen = head->target;
-        for (const auto [name, value] : head->headers)
-            seen += fmt::format("|{}={}", name, value);
-        web->requests.push_back(seen);
-
-        http::Reply reply;
-        const std::string_view path = head->target;
-        if (path == "/silence") co_await sleep(1h);
-        if (path.starts_with("/hop/")) {
-            const int left = std::stoi(head->target.substr(5));
-            reply.status = 302;
-            reply.headers.add("Location", left > 1 ? std::to_string(left - 1) : "/end");
-        } else if (path == "/elsewhere") {
-            reply.status = 307;
-            reply.headers.add("Location", "//b:81/end?x");
-        } else if (path == "/ftp") {
-            reply.status = 301;
-            reply.headers.add("Location", "ftp://a/");
-        } else if (path == "/lost") {
-            reply.status = 302;
-            reply.body = "where?";
-        } else if (path.starts_with("/packed")) {
-            reply.headers.add("Content-Encoding", "GZIP");
-            reply.headers.add("X-Kept", "1");
-            reply.body = gzip(std::string(100'000, 'x'));
-            if (path == "/packed/cut") reply.body.resize(reply.body.size() - 9);
-        } else {
-            reply.body = "0123456789";
-        }
-        co_return reply;
-    }
-};
+    co_return reply;
+}
 
 // What a download gives: its status and content, or its error.
 std::string fetch(FetchRequest request, std::vector<std::string>* requests = nullptr) {
     return Runtime(0, Loop::Time::Virtual)
         .run([](FetchRequest request, std::vector<std::string>* requests) -> Task<std::string> {
-            const auto web = std::make_shared<Web>(
-                TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token()));
+            std::vector<std::string> seen;
+            const auto web = std::make_shared<http::testing::Web>(
+                TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token()),
+                [&seen](http::Request* request) { return answer(&seen, &request->head); });
             TunnelFetcher fetcher(web, [] { return TunnelFetcher::Settings{"me"}; });
             std::string body;
             const auto response =
@@ -95,7 +76,7 @@ std::string fetch(FetchRequest request, std::vector<std::string>* requests = nul
                     body += as_text(piece.data());
                     return Result<>{};
                 });
-            if (requests) *requests = web->requests;
+            if (requests) *requests = seen;
             if (!response) co_return response.error().text();
             for (const auto& [name, value] : response->headers)
                 if (name != "content-length") body += "|" + name + "=" + value;
