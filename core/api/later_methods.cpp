@@ -4,7 +4,6 @@
 #include "ipc/mitm.h"
 #include "ipc/mitm_exchanges.h"
 #include "ipc/mitm_modules.h"
-#include "ipc/probes.h"
 
 // Who builds what one of these asks for moves its line to the file of the subject.
 namespace torvale {
@@ -16,8 +15,6 @@ SERVE(MeshSetExitNode, not_built);
 SERVE(MeshLogout, not_built);
 SERVE(MeshLogin, not_built);
 SERVE(MeshPing, not_built);
-SERVE(ProbeOutboundIp, not_built);
-SERVE(ProbeServices, not_built);
 SERVE(MitmCertificate, not_built);
 SERVE(MitmGenerateCertificate, not_built);
 SERVE(MitmValidate, not_built);

@@ -70,17 +70,7 @@ Task<ipc::ApiResult<ipc::NodePingResult>> ping_node(ApiContext* api, ipc::NodePi
     const auto target = co_await find_target(snapshot.get(), host);
     if (!target) co_return failed;
 
-    constexpr size_t kAtOnce = 8;
-    while (api->pings >= kAtOnce)
-        co_await api->ping_ended.wait();
-    struct Turn {
-        ApiContext& api;
-        explicit Turn(ApiContext& a) : api(a) { ++api.pings; }
-        ~Turn() {
-            --api.pings;
-            api.ping_ended.wake_one();
-        }
-    } turn(*api);
+    const auto permit = co_await api->pings.take();
     std::optional<Millis> best;
     bool has_failed = false;
     for (int i = 0; i < count; ++i) {

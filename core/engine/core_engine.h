@@ -7,6 +7,7 @@
 #include "engine/applied_profile.h"
 #include "engine/engine.h"
 #include "engine/lifecycle.h"
+#include "http/client.h"
 #include "tunnel/running_snapshot.h"
 
 namespace torvale {
@@ -51,6 +52,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
                                  std::string content) override;
     Task<Result<>> check_provider(std::string name) override;
     std::shared_ptr<ResourceFetcher> fetcher() const override;
+    Prober& prober() override { return *prober_; }
     ResourceUsage resource_usage() const override;
     Result<> start_geo_update(GeoKind kind) override;
     void disable_rules(std::span<const std::pair<uint32_t, bool>> rules) override;
@@ -70,6 +72,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     Task<Result<Prepared>> prepare(ApplyRequest request);
     Task<Result<BuiltProfile>> build(Profile* profile, HostOptions options);
     UpkeepServices upkeep_in(std::shared_ptr<const Home> home);
+    http::Client::Security web_security() const;
 
     // The changes themselves. They run to their end, each holding the turn.
     Task<Result<SettingsPtr>> commit(Prepared prepared);
@@ -98,6 +101,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     const std::shared_ptr<ProcessFinder> processes_;
     const std::shared_ptr<ScriptHooks> scripts_;
     const std::shared_ptr<EventRelay> events_;
+    const std::unique_ptr<Prober> prober_;
 
     Lifecycle lifecycle_;
     Mutex lane_;       // one change at a time
