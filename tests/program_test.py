@@ -6,6 +6,7 @@ import pathlib
 import signal
 import subprocess
 import tempfile
+import time
 import unittest
 
 from core_program import until
@@ -43,8 +44,10 @@ class ProgramTest(unittest.TestCase):
         self.assertEqual(both[0].wait(timeout=60), 0)
         [core] = self.cores(first)
 
+        asked = time.monotonic()
         first.send_signal(signal.SIGTERM)
         self.assertEqual(first.wait(timeout=60), 0)
+        self.assertLess(time.monotonic() - asked, 5)  # though no name server has answered yet
         self.assertFalse(pathlib.Path(f"/proc/{core}").exists())
         self.assertEqual(list((self.runtime / "quillmont").iterdir()), [])
         self.assertEqual((self.data / "quillmont").stat().st_mode & 0o777, 0o700)

@@ -157,6 +157,7 @@ Task<Connection::Attempt> Connection::attempt(std::string code) {
 }
 
 Task<Connection::Attempt> Connection::attempt(NodeInfo node, size_t address) {
+    routing_ = *account_.routing;
     if (const auto opened = co_await tunnel_.open(profile_for(node, address)); !opened) {
         log_warning("connection: {}", opened.error().text());
         const bool denied = opened.error().kind == ErrorKind::PermissionDenied;
@@ -180,6 +181,8 @@ Task<Connection::Attempt> Connection::attempt(NodeInfo node, size_t address) {
 Task<bool> Connection::keep(std::string code) {
     tunnel_.forget_troubles();  // of bringing it up
     set({Connected, code});
+    // The user may have chosen other ways for his traffic while it was being brought up.
+    if (routing_ != *account_.routing && !co_await reapply()) co_return true;
     std::optional<Clock::time_point> check_at;
     for (;;) {
         const auto rest = check_at ? *check_at - Clock::now() : Clock::duration(24h);

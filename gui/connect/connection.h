@@ -109,7 +109,8 @@ class Connection {
     Tunnel& tunnel_;
     PreferencesFile& preferences_;
     bool is_online_ = true;
-    size_t address_ = 0;  // of the node, in use
+    size_t address_ = 0;              // of the node, in use
+    std::optional<Routing> routing_;  // of the profile that was opened last
     std::optional<Clock::time_point> last_check_;
     WaitList account_changed_;
     Watch watch_;

@@ -51,6 +51,7 @@ struct World {
             const auto profile = json::read<json::Value>(folder.read("config.yaml")).value();
             co_await sleep(core_takes);
             const auto& proxies = std::get<json::Value::Array>(profile.find("proxies")->data);
+            last_rule = *profile.find<json::Value::Array>("rules")->back().as<std::string>();
             address = proxies.empty() ? "" : *proxies[0].find("server")->as<std::string>();
             co_return ipc::WarningList{};
         });
@@ -115,7 +116,7 @@ struct World {
     Connection connection{&account, &tunnel, preferences.get()};
 
     Clock::duration core_takes = 10ms;
-    std::string address;  // in the profile that was applied last
+    std::string address, last_rule;  // in the profile that was applied last
     bool runs = false;
     int probes = 0;
     std::set<std::string> dead, rejecting;
@@ -190,6 +191,35 @@ TEST(Connection, FollowsAChoiceOnlyWhileItIsOn) {
         EXPECT_EQ(co_await world.rest(), "failed unreachable");
         world.connection.choose("a");
         EXPECT_EQ(co_await world.rest(), "disconnected");
+    });
+}
+
+// Nodes can be pinged before anybody connects, and whatever has become of the core.
+TEST(Tunnel, HasACoreThatAnswersWheneverItIsNeeded) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        for (size_t cores = 1; cores <= 2; ++cores) {
+            world.last_rule.clear();
+            EXPECT_TRUE(co_await world.tunnel.get_ready());
+            EXPECT_EQ(world.last_rule, "MATCH,REJECT");
+            EXPECT_EQ(world.fake->started, cores);
+            world.fake->die();
+            co_await sleep(10ms);
+        }
+    });
+}
+
+TEST(Connection, LeadsTrafficAsWasChosenMeanwhile) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.core_takes = 1s;
+        world.connection.connect("b");
+        co_await sleep(2500ms);
+        world.account.routing = Routing{.rules = {"MATCH,DIRECT"}};
+        EXPECT_TRUE(co_await world.connection.reapply());
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+        co_await sleep(3s);
+        EXPECT_EQ(world.last_rule, "MATCH,DIRECT");
     });
 }
 
@@ -382,6 +412,14 @@ TEST(TrafficMeter, CountsWhatTheConnectionUses) {
         co_await sleep(5s);
         EXPECT_EQ(co_await meter.refresh(false), TrafficMeter::Refresh::Throttled);
         EXPECT_EQ(co_await meter.refresh(true), TrafficMeter::Refresh::Updated);
+
+        world.connection.connect("b");
+        (void)co_await world.rest();
+        world.connection.disconnect();
+        (void)co_await world.rest();
+        meter.window_shown();  // it's too early to ask now, but not later
+        co_await sleep(41s);
+        EXPECT_EQ(reloads, 3);
     });
 }
 

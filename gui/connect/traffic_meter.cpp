@@ -92,10 +92,10 @@ void TrafficMeter::dismiss_notice() {
 
 void TrafficMeter::connection_changed(ConnectionPhase now) {
     const ConnectionPhase before = std::exchange(phase_, now);
-    if (connection_.state->is_on()) refreshing_.drop();
+    if (connection_.state->is_on()) refreshing_later_.drop();
     if (now != Disconnected && now != Failed) return;
     const bool was_up = before == Connected || before == Disconnecting;
-    refreshing_.start(refresh_after(was_up ? kServiceDelay : 0s, false));
+    refreshing_later_.start(refresh_after(was_up ? kServiceDelay : 0s, false));
 }
 
 void TrafficMeter::window_shown() {

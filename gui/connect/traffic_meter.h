@@ -47,6 +47,7 @@ class TrafficMeter {
     bool has_opened_page_ = false;
     Watch bootstrap_, bytes_, state_;
     TaskSlot refreshing_;
+    TaskSlot refreshing_later_;  // after a connection
 };
 
 }  // namespace torvale

@@ -71,6 +71,18 @@ ipc::HostSettings host_settings(const Preferences& preferences) {
     return host;
 }
 
+// What the settings say once all of the computer's traffic is led through the network device.
+void note_capture(Settings& settings) {
+    settings.core.tun.enable = true;
+    settings.network.system_proxy = settings.network.bypass_private_route = false;
+    settings.vpn = {.enable = true,
+                    .system_proxy = false,
+                    .ipv6 = true,
+                    .allow_bypass = false,
+                    .dns_hijacking = true,
+                    .access_control = std::move(settings.vpn.access_control)};
+}
+
 std::optional<ipc::ServiceFault> device_fault(const ipc::EngineStatus& status) {
     const auto fault = std::ranges::find(status.faults, ipc::ServiceFault::Service::Tun,
                                          &ipc::ServiceFault::service);
@@ -85,6 +97,13 @@ Tunnel::Tunnel(Parts parts) : parts_(std::move(parts)) {
     if (parts_.preferences->current->settings.core.tun.enable)
         demand_ = std::make_shared<std::monostate>();
     following_losses_.start(follow_losses());
+}
+
+Task<Result<>> Tunnel::get_ready() {
+    if (prepared_ && prepared_ == parts_.core->session()) co_return Result<>();
+    const auto turn = co_await turn_.lock();
+    CO_TRY(co_await start_core());
+    co_return Result<>();
 }
 
 Task<Result<>> Tunnel::open(std::string profile) {
@@ -103,7 +122,7 @@ Task<Result<>> Tunnel::open(std::string profile) {
     }
     is_open_ = true;
     parts_.preferences->current.update(
-        [](Preferences& preferences) { preferences.settings.core.tun.enable = true; });
+        [](Preferences& preferences) { note_capture(preferences.settings); });
     co_return Result<>();
 }
 
@@ -133,6 +152,7 @@ Task<Result<Tunnel::Session>> Tunnel::start_core() {
 Task<Result<>> Tunnel::prepare(Session session) {
     if (session->connection->hello().engine.state == ipc::EngineStatus::State::Created)
         CO_TRY(co_await session->connection->call<ipc::CoreInit>({.home = parts_.home->path()}));
+    CO_TRY(co_await apply(session, write_idle_profile()));
     following_.start(follow(session));
     prepared_ = session;
     co_return Result<>();

@@ -37,6 +37,10 @@ class Tunnel {
 
     explicit Tunnel(Parts parts);
 
+    // Has a core that leads no traffic yet, but answers whatever else it is asked. Does nothing
+    // while there is one.
+    Task<Result<>> get_ready();
+
     // Done once all traffic goes where the profile says. `PermissionDenied`: the user refused the
     // rights for that.
     Task<Result<>> open(std::string profile);

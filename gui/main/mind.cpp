@@ -175,7 +175,7 @@ Task<> Mind::start() {
 
 // Before it is needed, so that connecting takes less time.
 Task<> Mind::start_core() {
-    if (const auto started = co_await core_->start(); !started)
+    if (const auto started = co_await tunnel_.get_ready(); !started)
         log_warning("the core didn't start: {}", started.error().text());
 }
 
@@ -206,6 +206,7 @@ Task<Result<>> Mind::reload() {
 }
 
 Task<Result<int>> Mind::ping(std::string address) {
+    CO_TRY(co_await tunnel_.get_ready());
     const auto answer = CO_TRY(
         co_await core_->call<ipc::NodePing>({.host = address, .count = 3, .timeout = 1000}, 20s));
     co_return answer.delay;

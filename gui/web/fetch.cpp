@@ -90,6 +90,7 @@ void Transfer::prepare(const WebRequest& request) {
     set(CURLOPT_PROTOCOLS_STR, "https,http");
     set(CURLOPT_PROXY, "");
     set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_QUICK_EXIT, 1L);  // who leaves doesn't wait for a silent name server
     set(CURLOPT_USERAGENT, ("quillmont/" + std::string(kVersion)).c_str());
     set(CURLOPT_CONNECTTIMEOUT_MS, Milliseconds(kConnectLimit).count());
     set(CURLOPT_TIMEOUT_MS, std::chrono::duration_cast<Milliseconds>(request.limit).count());
