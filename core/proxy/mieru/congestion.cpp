@@ -35,9 +35,9 @@ void Congestion::on_silence() {
     *this = {};
 }
 
-void RoundTrip::add(Clock::duration sample) {
-    if (sample <= sample.zero()) return;
+void RoundTrip::add(Clock::duration sample, bool is_repeated) {
     const Seconds time = sample;
+    if (time <= time.zero() || (is_repeated && usual_ && time < *usual_ / 2)) return;
     if (usual_) {
         variation_ = 0.75 * variation_ + 0.25 * Seconds(std::abs((*usual_ - time).count()));
         usual_ = 0.875 * *usual_ + 0.125 * time;

@@ -29,7 +29,8 @@ class Congestion {
 // Learns how long an answer takes, and from that when a segment must be lost.
 class RoundTrip {
   public:
-    void add(Clock::duration sample);
+    // The answer to a repeated segment may have been meant for its first copy: then it comes early.
+    void add(Clock::duration sample, bool is_repeated);
 
     Clock::duration longest_usual() const;
 

@@ -92,17 +92,23 @@ void Delivery::take(const SegmentHead& head, Buffer payload, Clock::time_point n
 
 void Delivery::take_ack(const SegmentHead& head, Clock::time_point now) {
     peer_window_ = head.window;
-    // The one that was sent last has brought the answer; others may have waited for it.
     Clock::time_point sent{};
+    bool is_repeated = false;
     for (; on_way_ > 0 && first_ < head.next_wanted; ++first_, --on_way_) {
-        sent = std::max(sent, outgoing_.front().sent);
+        const Outgoing& segment = outgoing_.front();
+        if (segment.sent >= sent) {
+            sent = segment.sent;
+            is_repeated = segment.times_sent > 1;
+        }
         congestion_.on_ack(now);
         outgoing_.pop_front();
     }
     const bool is_news = sent != Clock::time_point();
     if (is_news) {
-        round_trip_.add(now - sent);
+        // The one that was sent last has brought the answer; others may have waited for it.
+        round_trip_.add(now - sent, is_repeated);
         progress_ = now;
+        lost_ = 0;
     }
     if (on_way_ == 0 || first_ != head.next_wanted) return;
     Outgoing& wanted = outgoing_.front();

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "base/clock.h"
 #include "base/random.h"
@@ -19,6 +20,14 @@ class Wear {
           patience_(std::chrono::seconds(is_shared ? 120 + random_below(61) : 5)) {}
 
     void add_traffic(size_t bytes) { traffic_ += bytes; }
+    void hear() { asked_.reset(); }
+    void ask() {
+        if (!asked_) asked_ = Clock::now();
+    }
+
+    // The server owes an answer for long. Should it be gone, nobody else need wait for it too.
+    bool seems_dead() const { return asked_ && Clock::now() - *asked_ > std::chrono::seconds(3); }
+
     void change_sessions() { last_change_ = Clock::now(); }  // one begins or ends
 
     bool has_traffic_left() const { return traffic_ <= most_traffic_; }
@@ -34,6 +43,7 @@ class Wear {
     const Clock::time_point begun_ = Clock::now();
     uint64_t traffic_ = 0;
     Clock::time_point last_change_ = begun_;
+    std::optional<Clock::time_point> asked_;  // absent: it has answered since
 };
 
 // A node's way to its server, which carries many sessions at a time.

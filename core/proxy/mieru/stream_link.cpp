@@ -83,7 +83,7 @@ Task<> StreamLink::wait_until_idle() {
 
 bool StreamLink::takes_more() const {
     const Wear& wear = std::get<Client>(end_).wear;
-    return !is_closed() && wear.has_traffic_left() &&
+    return !is_closed() && !wear.seems_dead() && wear.has_traffic_left() &&
            (!sessions_.empty() || wear.idle() <= wear.patience());
 }
 
@@ -113,14 +113,22 @@ Task<Result<>> StreamLink::take_segments() {
     for (unsigned round = 1;; ++round) {
         auto segment = co_await reader_.next(sealer_.get());
         last_used_ = Clock::now();
-        if (auto* client = std::get_if<Client>(&end_); client && segment)
+        if (auto* client = std::get_if<Client>(&end_); client && segment) {
             client->wear.add_traffic(segment->payload.size() + SegmentHead::kSize);
+            client->wear.hear();
+        }
         const auto taken = segment ? co_await take(std::move(*segment)) : fail(segment.error());
         if (!taken) {
-            log_debug("mieru: read failed err={}", taken.error().text());
-            // Meanwhile what is open goes on sending.
-            if (role_.is_server() && taken.error().kind == ErrorKind::PermissionDenied)
+            if (role_.is_server() && taken.error().kind == ErrorKind::PermissionDenied) {
+                log_debug("mieru server: tcp AEAD decryption failed; draining");
+                // Meanwhile what is open goes on sending.
                 co_await drain(connection_.get(), reader_.unread());
+            } else {
+                log_debug(
+                    "{} err={}",
+                    role_.is_server() ? "mieru server: tcp read failed" : "mieru: read failed",
+                    taken.error().text());
+            }
             co_return taken;
         }
         if (round % 32 == 0) co_await Yield{};
@@ -173,6 +181,7 @@ Task<Result<>> StreamLink::write(std::shared_ptr<Open> session, Bytes data) {
             goes_along ? data : Bytes());
         if (goes_along) data = {};
         session->inbox.expect_answer(Clock::now() + kAnswerLimit);
+        std::get<Client>(end_).wear.ask();
     }
     while (!data.empty() && !session->is_over) {
         const size_t most = sealer_->most_in_stream(session->in_low_entropy);
