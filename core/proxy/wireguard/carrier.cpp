@@ -18,17 +18,20 @@ constexpr auto kShortestPause = 1s;
 constexpr auto kLongestPause = 8s;
 constexpr auto kLookAtUse = 90s;
 
-// What peers are told as the time must only ever grow for one key, whatever happens to the clock.
-std::chrono::system_clock::time_point growing_wall_time() {
-    static std::chrono::system_clock::time_point last;
-    return last = std::max(last + 1s, Clock::wall());
-}
-
 size_t place_of(const SocketAddress& address) {
     return size_t(address.ip.family);
 }
 
 }  // namespace
+
+std::chrono::system_clock::time_point growing_wall_time() {
+    static std::chrono::system_clock::time_point last;
+    static Clock::time_point drawn;
+    const auto now = Clock::now();
+    last = std::max(last + (now - drawn) + 1s, Clock::wall());
+    drawn = now;
+    return last;
+}
 
 Carrier::Carrier(std::shared_ptr<const TunnelSettings> settings, NodeDialSettings dial,
                  DialContext context)

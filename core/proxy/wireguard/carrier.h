@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <memory>
 
 #include "async/sync.h"
@@ -9,6 +10,10 @@
 #include "tunnel_node/tunnel_session.h"
 
 namespace torvale::wireguard {
+
+// What peers are told as the time must only ever grow for one key, whatever happens to the clock:
+// also beyond what the tunnels before have told them, which count on by themselves.
+std::chrono::system_clock::time_point growing_wall_time();
 
 // Brings a tunnel's packets to its peers, over sockets of its own or through another node. When
 // the machine's network changes or a socket fails, it opens new ones and the tunnel goes on.

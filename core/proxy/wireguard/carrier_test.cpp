@@ -61,5 +61,15 @@ TEST(WireGuardCarrier, LooksForANewWayInItsOwnTime) {
     }());
 }
 
+TEST(WireGuardCarrier, TellsPeersALaterTimeWhenTheClockWasSetBack) {
+    VirtualTime time{Clock::now(), Clock::wall()};
+    const auto* before = std::exchange(Clock::replaced_by, &time);
+    const auto first = growing_wall_time();
+    time.steady += 600s;  // in which that tunnel has renewed its keys
+    time.wall -= 1h;
+    EXPECT_GT(growing_wall_time(), first + 600s);
+    Clock::replaced_by = before;
+}
+
 }  // namespace
 }  // namespace torvale::wireguard

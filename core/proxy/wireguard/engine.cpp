@@ -99,7 +99,6 @@ struct Engine::Peer {
 
     std::optional<Attempt> attempt = {};
     std::optional<Clock::time_point> last_initiation = {};
-    bool has_answered = false;
     std::array<uint8_t, 16> last_mark{};
     std::optional<Cookie> cookie = {};
     Timestamp newest_initiation{};  // of the peer's
@@ -203,8 +202,7 @@ void Engine::begin_handshake(Peer& peer, Clock::time_point now) {
 void Engine::send_initiation(Peer& peer, Clock::time_point now) {
     Peer::Attempt& attempt = *peer.attempt;
     // Nobody should wait long for a peer that the first message didn't reach.
-    auto pause = kRetry;
-    if (!peer.has_answered && attempt.tries < 2) pause = attempt.tries == 0 ? 1s : 2s;
+    const auto pause = attempt.tries == 0 ? 1s : attempt.tries == 1 ? 2s : kRetry;
     ++attempt.tries;
     attempt.next_try = now + pause + kJitter * random_below(1000) / 1000;
     peer.last_initiation = now;
@@ -239,7 +237,6 @@ void Engine::receive_response(std::span<uint8_t> message, const SocketAddress& f
     if (!keys) return;
     const uint32_t number = owner->first;
     peer.attempt.reset();
-    peer.has_answered = true;
     forget(peer.previous);
     peer.previous = std::move(peer.next ? peer.next : peer.current);
     forget(peer.current);

@@ -156,6 +156,11 @@ TEST(WireGuardEngine, ReachesAPeerThatLosesMuch) {
     other.say("x");
     other.pass(1500ms);
     EXPECT_EQ(other.far->received.size(), 1u);
+    other.pass(200s);  // the keys are of no more use
+    count = 0;
+    other.say("y");
+    other.pass(1500ms);
+    EXPECT_EQ(other.far->received.size(), 2u);
 }
 
 TEST(WireGuardEngine, FindsPeersThatMoveOrStartAnew) {
