@@ -139,6 +139,14 @@ rules: ['MATCH,vpn']
             self.assertLess(time.monotonic() - start, 4.5)
             self.assertEqual(server.count("login"), 1)
 
+    def test_waits_no_longer_than_it_may(self):
+        port = free_port()
+        with self.server(push=["push-continuation 2"]) as server, \
+                Core(self.profile(port, "cipher: AES-256-GCM", "handshake-timeout: 2")) as core:
+            self.assert_out_of_reach(port)
+            core.wait_for_log("handshake timed out", 10)
+            self.assertEqual(server.count("login"), 1)
+
     def test_tells_why_a_login_was_refused_and_asks_once(self):
         port = free_port()
         with self.server() as server, \

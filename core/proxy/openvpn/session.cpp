@@ -166,7 +166,7 @@ Task<Result<>> Session::read_text() {
     const Buffer bytes = CO_TRY(co_await tls_->read());
     if (bytes.empty())
         co_return fail(ErrorKind::UnexpectedEof, "the OpenVPN server has ended its TLS session");
-    patient_until_ = std::max(patient_until_, Clock::now() + kPatience);
+    wait_longer(kPatience);
     text_ += as_text(bytes.data());
     co_return Result<>{};
 }
@@ -220,7 +220,7 @@ Task<Result<PushReply>> Session::read_reply(Clock::time_point exchanged) {
         else
             reply = std::move(part);
         if (!reply->goes_on) co_return std::move(*reply);
-        patient_until_ = Clock::now() + kNextPart;
+        if (!settings_->handshake_limit) patient_until_ = Clock::now() + kNextPart;
     }
 }
 
@@ -230,7 +230,7 @@ Task<Result<PushReply>> Session::get_reply() {
     CO_TRY(co_await send_control());
     while (!control_.is_open())
         co_await arrived_.wait();
-    patient_until_ = std::max(patient_until_, Clock::now() + kPatience);
+    wait_longer(kPatience);
     const KeyBlock keys = CO_TRY(co_await exchange_keys());
     auto outcome = co_await race(read_reply(Clock::now()), ask_for_reply());
     if (outcome.index() == 1) co_return fail(std::get<1>(std::move(outcome)).error());
@@ -252,6 +252,11 @@ Task<Result<PushReply>> Session::get_reply() {
     last_sent_ = last_received_ = Clock::now();
     deadline_changed_.wake_all();
     co_return reply_;
+}
+
+// The server has said something. Where the user has set a limit, that holds all the same.
+void Session::wait_longer(Clock::duration time) {
+    if (!settings_->handshake_limit) patient_until_ = std::max(patient_until_, Clock::now() + time);
 }
 
 Task<Result<>> Session::lose_patience() {

@@ -58,6 +58,7 @@ class Session {
     Task<Result<PushReply>> read_reply(Clock::time_point exchanged);
     Task<Result<PushReply>> get_reply();
     Task<Result<>> ask_for_reply();
+    void wait_longer(Clock::duration time);
     Task<Result<>> lose_patience();
     Task<Result<>> renew_keys();
     Task<> renewal_asked();
