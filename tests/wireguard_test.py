@@ -103,11 +103,16 @@ class WireGuard(BehindTunnels):
                       "ip route replace default via 10.77.0.1")
                 core.call("network.update", interfaceChanged=True)
                 core.call("config.apply")  # new connections share the tunnel with old ones
+                core.call("core.releaseMemory")
                 self.assertEqual(self.ask(port, b"who"), b"10.8.0.2")
                 while data := download.recv(65536):
                     taken += len(data)
                 self.assertEqual(taken, 5 << 20)
             self.assertEqual(server.count("handshake"), first)
+            core.call("core.releaseMemory")  # nobody uses the tunnel now
+            self.assertEqual(self.ask(port, b"who"), b"10.8.0.2")
+            self.assertEqual(server.count("handshake"), first + 1)
+            first += 1
             server.process.send_signal(signal.SIGUSR1)
             until(lambda: self.answers(port, b"10.8.0.2"), 14)  # sooner than by the protocol's timers
             self.assertGreater(server.count("handshake"), first)

@@ -233,8 +233,9 @@ void ProfileOutbounds::drop_sessions(Change change) {
     const auto drop = [&](const Entry& entry) {
         Outbound* outbound = entry.outbound();
         if (!outbound) return;
+        if (change == Change::Memory) return outbound->on_memory_short();
         outbound->on_network_changed();
-        if (change == Change::Link) outbound->on_link_changed();
+        outbound->on_link_changed();
     };
     for (const auto& [name, entry] : entries_)
         drop(*entry);

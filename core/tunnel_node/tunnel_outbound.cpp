@@ -102,11 +102,25 @@ class TunnelOutbound final : public Outbound {
     }
 
     void on_network_changed() override {
-        const SessionPtr session = session_.current();
-        if (!session || !session->carrier().follow_network()) session_.reset();
+        const SessionPtr session = current();
+        if (session && session->carrier().follow_network()) return;
+        session_.reset();
+        if (session) session->close();
+    }
+
+    // The session ends with the connections that still run inside; new ones join them.
+    void on_memory_short() override {
+        left_ = current();
+        session_.discard(session_.current());
     }
 
   private:
+    SessionPtr current() const {
+        if (auto session = session_.current()) return session;
+        auto left = left_.lock();
+        return left && left->is_open() ? left : nullptr;
+    }
+
     Task<Result<IpAddress>> address_of(DialContext context, Address target) const {
         if (const SocketAddress* address = target.socket()) co_return address->ip;
         const auto deadline = context.deadline;
@@ -119,18 +133,17 @@ class TunnelOutbound final : public Outbound {
     Task<Result<SessionPtr>> open_session(DialContext context) {
         // Servers send to the newest session alone, so a second one would take everything from the
         // first. Only where the way to the server may lead through the barred node must it be.
-        const SessionPtr current = session_.current();
-        if (!node_.has_detour && (!current || !current->has_detour())) context.barred_node.reset();
-        DialContext own = context;
-        if (!own.barred_node) own.deadline.reset();
-        own.trace.reset();
-        own.resolved.reset();
-        return session_.acquire(std::move(context), open_(std::move(own)));
+        const SessionPtr open = current();
+        if (!node_.has_detour && (!open || !open->has_detour())) context.barred_node.reset();
+        if (open && !context.barred_node) co_return open;
+        auto opened = open_(shared_dial(context));
+        co_return co_await session_.acquire(std::move(context), std::move(opened));
     }
 
     const TunnelNode node_;
     const OpenTunnel open_;
     SessionSlot<TunnelSession> session_;
+    std::weak_ptr<TunnelSession> left_;  // to its connections
 };
 
 }  // namespace
