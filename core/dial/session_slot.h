@@ -1,6 +1,7 @@
 #pragma once
 
 #include <concepts>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -50,6 +51,19 @@ class SessionSlot {
             scope_.start_until_cancelled(run(Landing{state_, flight}, std::move(dial)));
         }
         co_return co_await within(context.deadline, outcome_of(std::move(flight)));
+    }
+
+    // Makes something of the session. Where that fails the session may have died without a sign,
+    // and a new one gets a try. `dial` is asked each time.
+    template <class Made>
+    Task<Result<Made>> use(DialContext context, std::function<Task<Dialed>()> dial,
+                           std::function<Task<Result<Made>>(std::shared_ptr<T>)> make) {
+        for (bool is_second = false;; is_second = true) {
+            const auto session = CO_TRY(co_await acquire(context, dial()));
+            auto made = co_await within(context.deadline, make(session));
+            if (made || is_second || made.error().kind == ErrorKind::TimedOut) co_return made;
+            discard(session);
+        }
     }
 
     // Null when there is none that takes one more.

@@ -29,28 +29,28 @@ class QuicSession {
         : way_(std::move(way)), slot_(way_->scope) {}
 
     Task<Result<std::shared_ptr<T>>> open(DialContext context) {
-        auto dialed = timeout(way_->limit, dial(way_, shared_dial(context)));
+        auto dialed = dial(shared_dial(context));
         return slot_.acquire(std::move(context), std::move(dialed));
     }
 
-    // Makes something of a session. Where that fails the session may have died without a sign, and
-    // a new one gets a try.
+    // Makes something of a session, of a new one if the first doesn't serve.
     template <class Made>
     Task<Result<Made>> use(DialContext context,
                            std::function<Task<Result<Made>>(std::shared_ptr<T>)> make) {
-        for (bool is_second = false;; is_second = true) {
-            auto session = CO_TRY(co_await open(context));
-            auto made = co_await within(context.deadline, make(session));
-            if (made || is_second || made.error().kind == ErrorKind::TimedOut) co_return made;
-            slot_.discard(session);
-        }
+        const auto own = shared_dial(context);
+        return slot_.template use<Made>(
+            std::move(context), [this, own] { return dial(own); }, std::move(make));
     }
 
     void reset() { slot_.reset(); }
 
   private:
-    static Task<Result<std::shared_ptr<T>>> dial(std::shared_ptr<const Way> way,
-                                                 DialContext context) {
+    Task<Result<std::shared_ptr<T>>> dial(DialContext context) const {
+        return timeout(way_->limit, connect(way_, std::move(context)));
+    }
+
+    static Task<Result<std::shared_ptr<T>>> connect(std::shared_ptr<const Way> way,
+                                                    DialContext context) {
         auto connection =
             CO_TRY(co_await quic::dial_node(way->node, std::move(context), way->scope));
         co_return co_await way->log_in(std::move(connection), way->scope);

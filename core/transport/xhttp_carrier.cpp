@@ -144,18 +144,15 @@ class Http2Carrier final : public XhttpCarrier {
 
     Task<Result<std::unique_ptr<XhttpExchange>>> send(XhttpRequest request, bool has_body,
                                                       DialContext context) override {
-        for (bool is_second = false;; is_second = true) {
-            const auto connection = CO_TRY(co_await connection_.acquire(
-                context, timeout(kDialLimit, dial(server_, shared_dial(context), scope_))));
-            const auto ready = co_await within(context.deadline, connection->ready());
-            if (ready)
-                co_return std::make_unique<Exchange>(
-                    CO_TRY(connection->ask(request.for_http2(has_body))));
-            // It may have gone just now, and another one does better.
-            if (is_second || ready.error().kind == ErrorKind::TimedOut)
-                co_return fail(ready.error());
-            connection_.discard(connection);
-        }
+        using Ready = std::shared_ptr<http::Http2Connection>;
+        const Ready connection = CO_TRY(co_await connection_.use<Ready>(
+            context,
+            [&] { return timeout(kDialLimit, dial(server_, shared_dial(context), scope_)); },
+            [](Ready connection) -> Task<Result<Ready>> {
+                CO_TRY(co_await connection->ready());
+                co_return connection;
+            }));
+        co_return std::make_unique<Exchange>(CO_TRY(connection->ask(request.for_http2(has_body))));
     }
 
     bool has_room(size_t requests) const override {
@@ -221,17 +218,15 @@ class Http3Carrier final : public XhttpCarrier {
         head.add(":path", asked.path);
         for (const auto [name, value] : asked.headers)
             head.add(to_lower(name), value);
-        for (bool is_second = false;; is_second = true) {
-            const auto client = CO_TRY(co_await connection_.acquire(
-                context, timeout(kDialLimit, dial(node_, shared_dial(context), scope_))));
-            auto sent = co_await within(context.deadline, client->request(head));
-            if (sent) {
-                if (!has_body) CO_TRY(co_await sent->stream->shutdown());
-                co_return std::make_unique<Exchange>(client, std::move(sent->stream));
-            }
-            if (is_second || sent.error().kind == ErrorKind::TimedOut) co_return fail(sent.error());
-            connection_.discard(client);
-        }
+        auto exchange = CO_TRY(co_await connection_.use<std::unique_ptr<Exchange>>(
+            context, [&] { return timeout(kDialLimit, dial(node_, shared_dial(context), scope_)); },
+            [&head](std::shared_ptr<http::Http3Client> client)
+                -> Task<Result<std::unique_ptr<Exchange>>> {
+                auto sent = CO_TRY(co_await client->request(head));
+                co_return std::make_unique<Exchange>(std::move(client), std::move(sent.stream));
+            }));
+        if (!has_body) CO_TRY(co_await exchange->shutdown());
+        co_return exchange;
     }
 
     void close() override { connection_.reset(); }

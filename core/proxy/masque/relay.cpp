@@ -100,12 +100,9 @@ class Relay final : public Outbound, public std::enable_shared_from_this<Relay> 
     Task<Result<ClientPtr>> open_session(DialContext context) {
         constexpr auto kUsualLimit = std::chrono::seconds(10);
         const auto limit = node_->settings->handshake_limit;
-        DialContext own = context;
-        if (!own.barred_node) own.deadline.reset();
-        own.trace.reset();
-        return session_.acquire(std::move(context),
-                                timeout(limit.count() ? limit : kUsualLimit,
-                                        connect_http3(node_, std::move(own), false)));
+        auto dialed = timeout(limit.count() ? limit : kUsualLimit,
+                              connect_http3(node_, shared_dial(context), false));
+        return session_.acquire(std::move(context), std::move(dialed));
     }
 
     const std::shared_ptr<const Node> node_;
