@@ -135,6 +135,7 @@ void Delivery::take_in_order(uint32_t number, Buffer payload, Clock::time_point 
         return;
     }
     gap_acks_ = 0;
+    if (!early_.empty()) acks_owed_ = std::max(acks_owed_, 1u);  // the peer may go on to the next
     inbox_.add(std::move(payload));
     for (++next_wanted_; !early_.empty() && early_.begin()->first == next_wanted_; ++next_wanted_)
         inbox_.add(std::move(early_.extract(early_.begin()).mapped()));
