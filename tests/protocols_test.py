@@ -310,22 +310,27 @@ def download(proxy, port, size):
         return receive(connection, 32) == digest.digest()
 
 
-def start(stack, protocol, files):
-    """The port of a core whose traffic all goes through a node, which is another core."""
+def ends(protocol, files, more=""):
+    """A node, a core whose traffic all goes through it, and the port of that one."""
     listener, node = PROTOCOLS[protocol]
     kind, server, port = protocol.split(",")[0], free_port(), free_port()
     node_kind = "ss" if kind == "shadowsocks" else kind
-    stack.enter_context(Core(f"""
+    return Core(f"""
 listeners:
   - name: server
     type: {kind}
     listen: 127.0.0.1
-    port: {server}{listener}""", files))
-    stack.enter_context(Core(f"""
+    port: {server}{listener}{more}""", files), Core(f"""
 mixed-port: {port}
 proxies: [{{name: node, type: {node_kind}, server: 127.0.0.1, port: {server}, {node}}}]
 rules: ["MATCH,node"]
-"""))
+"""), port
+
+
+def start(stack, protocol, files):
+    server, client, port = ends(protocol, files)
+    stack.enter_context(server)
+    stack.enter_context(client)
     return port
 
 
@@ -372,36 +377,23 @@ class Restart(Protocols):
     test_everything_arrives = None
 
     def test_a_node_that_died_is_soon_found_again(self):
-        server, proxy = free_port(), free_port()
-        listener = f"""
-listeners:
-  - name: server
-    type: hysteria2
-    listen: 127.0.0.1
-    port: {server}
-    users: {{a: secret}}
-    certificate: certificate.pem
-    private-key: key.pem
-"""
-        self.enterContext(Core(f"""
-mixed-port: {proxy}
-proxies: [{{name: node, type: hysteria2, server: 127.0.0.1, port: {server}, password: secret,
-           skip-cert-verify: true}}]
-rules: ["MATCH,node"]
-"""))
-        with tcp_server(serve) as echo:
-            with Core(listener, self.files) as node:
-                self.assertTrue(download(proxy, echo, 1 << 20))
-                node.process.kill()  # without a word to its clients
-                node.process.wait()
-            with Core(listener, self.files):
-                began = time.monotonic()
-                try:
-                    download(proxy, echo, 1 << 20)
-                except ConnectionResetError:
-                    pass  # under way when the node turned out to know nothing of it
-                self.assertTrue(download(proxy, echo, 1 << 20))
-                self.assertLess(time.monotonic() - began, 10)
+        # With a key that it had before, it can tell its clients that it doesn't know them any more.
+        key = "    certificate: certificate.pem\n    private-key: key.pem\n"
+        for protocol, more in ("hysteria2", key), ("tuic", ""), ("shadowquic", ""):
+            server, client, proxy = ends(protocol, self.files, more)
+            with self.subTest(protocol), client, tcp_server(serve) as echo:
+                with server:
+                    self.assertTrue(download(proxy, echo, 1 << 20))
+                    server.process.kill()  # without a word to its clients
+                    server.process.wait()
+                with Core(server.profile, self.files):
+                    began = time.monotonic()
+                    try:
+                        download(proxy, echo, 1 << 20)
+                    except ConnectionResetError:
+                        pass  # under way when the node turned out to know nothing of it
+                    self.assertTrue(download(proxy, echo, 1 << 20))
+                    self.assertLess(time.monotonic() - began, 10)
 
 
 class TrojanStranger(unittest.TestCase):

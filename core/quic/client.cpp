@@ -13,27 +13,48 @@ namespace {
 
 constexpr auto kHandshakeLimit = std::chrono::seconds(5);
 
-Task<Result<std::shared_ptr<Connection>>> dial_address(const NodeOptions* node, DialContext context,
-                                                       SocketAddress server, TaskScope scope) {
+// Without this, everything would go on into a connection that the server has lost, until that times
+// out. An interrupted way, on the other hand, may come back.
+Task<> notice_loss(std::shared_ptr<Driver> driver, std::function<Task<bool>()> greets) {
+    while (co_await driver->falls_silent()) {
+        if (co_await greets() && !co_await driver->is_answered()) driver->give_up();
+        co_await sleep(std::chrono::seconds(1));
+    }
+}
+
+using Greets = std::function<Task<bool>()>;
+
+Task<Result<std::shared_ptr<Connection>>> dial_address(NodeOptions node, DialContext context,
+                                                       SocketAddress server, TaskScope scope,
+                                                       Greets greets) {
     server = context.services->sockets->map_address(server);
-    const auto& ports = node->hops.ports;
+    const auto& ports = node.hops.ports;
     if (!ports.empty()) server.port = ports[random_below(ports.size())];
-    auto session = CO_TRY(co_await open_node_detour(node->dial, context, server));
+    auto session = CO_TRY(co_await open_node_detour(node.dial, context, server));
     OpenSession open;
     if (!session) {
-        SocketOptions options = node->dial.over(context.services->socket_defaults);
+        SocketOptions options = node.dial.over(context.services->socket_defaults);
         options.large_udp_buffers = options.whole_datagrams = true;
         open = [sockets = context.services->sockets, ip = server.ip, options] {
             return sockets->open_udp(ip, options);
         };
         session = CO_TRY(open());
     }
-    session = hopping(std::move(session), server, node->hops, std::move(open));
-    session = disguised(std::move(session), CO_TRY(make_disguise(node->disguise)));
+    session = hopping(std::move(session), server, node.hops, std::move(open));
+    session = disguised(std::move(session), CO_TRY(make_disguise(node.disguise)));
     co_return co_await connect(
         std::move(session), server,
-        {node->tls, node->server.host_text(), node->transport, node->handshake}, std::move(context),
-        std::move(scope));
+        {node.tls, node.server.host_text(), node.transport, node.handshake, std::move(greets)},
+        std::move(context), std::move(scope));
+}
+
+Task<bool> is_greeted(NodeOptions node, DialContext context, SocketAddress server,
+                      TaskScope scope) {
+    context.deadline.reset();
+    context.trace.reset();
+    co_return (co_await dial_address(std::move(node), std::move(context), server, std::move(scope),
+                                     nullptr))
+        .has_value();
 }
 
 }  // namespace
@@ -62,6 +83,7 @@ Task<Result<std::shared_ptr<Connection>>> connect(std::unique_ptr<PacketSession>
     const Result<> outcome = co_await timeout(until - Clock::now(), driver->shake_hands());
     if (!outcome && owner->handshake) co_return fail(owner->handshake->explain(outcome.error()));
     CO_TRY(outcome);
+    if (options.greets) scope.spawn_until_cancelled(notice_loss(driver, std::move(options.greets)));
     co_return connection;
 }
 
@@ -70,7 +92,8 @@ Task<Result<std::shared_ptr<Connection>>> dial_node(NodeOptions node, DialContex
     CO_TRY(context.enter(node.dial.name));  // else it dials itself
     const auto trace = context.trace;
     const auto dial = [&](SocketAddress address) {
-        return dial_address(&node, context, address, scope);
+        return dial_address(node, context, address, scope,
+                            [=] { return is_greeted(node, context, address, scope); });
     };
     Result<std::shared_ptr<Connection>> connection;
     if (!node.dial.dialer_proxy.empty()) {

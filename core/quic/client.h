@@ -25,6 +25,10 @@ struct ClientOptions {
     std::string host;                   // of the server, as it was dialed
     TransportOptions transport;
     MakeHandshake handshake;  // in place of `tls`; may be null
+
+    // Whether the server greets a new client. Asked when it has stopped answering this one, which
+    // it has then lost, as servers do that are started again. Null: the silence is waited out.
+    std::function<Task<bool>()> greets = nullptr;
 };
 
 // Shakes hands with the server over datagrams that go to it alone, until the context's deadline or

@@ -54,6 +54,8 @@ struct ControllerSlot::Events {
             .acked =
                 [](auto* self, auto* stat, auto* packet, auto now) {
                     ControllerSlot& to = slot(self, stat);
+                    if (packet->size > NGTCP2_MAX_UDP_PAYLOAD_SIZE)
+                        to.large_arrival_ = from_stamp(packet->sent);
                     to.controller_->acked(packet_of(*packet), to.round_trip(), from_stamp(now));
                     to.apply();
                 },
@@ -80,6 +82,7 @@ struct ControllerSlot::Events {
             .end_acks =
                 [](auto* self, auto* stat, auto*, auto now) {
                     ControllerSlot& to = slot(self, stat);
+                    to.owes_since_ = from_stamp(now);
                     to.controller_->end_acks(stat->bytes_in_flight, from_stamp(now));
                     to.apply();
                 },
@@ -87,6 +90,8 @@ struct ControllerSlot::Events {
                 [](auto* self, auto* stat, auto* packet) {
                     ControllerSlot& to = slot(self, stat);
                     ++to.packets_.sent;
+                    if (stat->bytes_in_flight <= packet->size)
+                        to.owes_since_ = from_stamp(packet->sent);
                     to.controller_->sent(packet_of(*packet), stat->bytes_in_flight);
                     to.apply();
                 },
@@ -112,6 +117,10 @@ RoundTrip ControllerSlot::round_trip() const {
     if (!stat_ || stat_->first_rtt_sample_ts == UINT64_MAX) return {};
     return {Clock::duration(stat_->latest_rtt), Clock::duration(stat_->smoothed_rtt),
             Clock::duration(stat_->min_rtt)};
+}
+
+void ControllerSlot::ask_at_once() {
+    if (stat_) stat_->loss_detection_timer = to_stamp(Clock::now());
 }
 
 void ControllerSlot::look_again(Clock::time_point when) {

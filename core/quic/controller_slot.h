@@ -43,6 +43,15 @@ class ControllerSlot {
     RoundTrip round_trip() const;
     const PacketCounts& packets() const { return packets_; }
 
+    // How long the peer has owed an acknowledgement without giving any.
+    Clock::duration silence(Clock::time_point now) const {
+        return in_flight() ? now - owes_since_ : Clock::duration();
+    }
+    void ask_at_once();  // for one
+
+    // When the latest packet left that was too large for some paths and arrived all the same.
+    Clock::time_point large_arrival() const { return large_arrival_; }
+
     // The library forgets what is under way when a peer has moved and it may say no more to the new
     // address until it hears from there. Lets it look again at that time, so that it goes back to
     // the old address if the peer is as silent.
@@ -60,6 +69,8 @@ class ControllerSlot {
     ngtcp2_conn_stat* stat_ = nullptr;  // the connection's; null before the first event
     size_t datagram_size_ = 0;
     PacketCounts packets_;
+    Clock::time_point owes_since_{};
+    Clock::time_point large_arrival_{};
     bool is_open_ = true;
 };
 

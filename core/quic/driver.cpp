@@ -24,6 +24,8 @@ constexpr auto kFirstRoundTrip = std::chrono::milliseconds(100);
 constexpr auto kLastWords = std::chrono::seconds(5);  // for what was written to arrive
 constexpr auto kPeerIsSilent = std::chrono::seconds(1);
 constexpr auto kBetweenLooks = std::chrono::seconds(5);
+constexpr int kLongSilence = 10;  // in times that an answer takes
+constexpr auto kMostBetweenTries = std::chrono::seconds(60);
 
 // The library keeps addresses at any place in memory, and no longer than they are.
 SocketAddress read_address(const ngtcp2_addr& raw) {
@@ -330,6 +332,10 @@ Task<Result<>> Driver::write_packets() {
     co_return fail(*failure_);
 }
 
+bool Driver::is_silent(int answers) const {
+    return slot_.silence(Clock::now()) > answers * Clock::duration(ngtcp2_conn_get_pto(conn_));
+}
+
 // The library tries larger packets once. When they are lost because the path was full just then,
 // they would stay small for good.
 void Driver::look_for_room() {
@@ -339,6 +345,21 @@ void Driver::look_for_room() {
     if (datagram_size() >= kUsualRoom) return;
     ngtcp2_conn_stop_pmtud(conn_);
     ngtcp2_conn_start_pmtud(conn_);
+}
+
+// The library never takes back what it has found a path to carry. Should that become less, only
+// small packets still arrive; then, a large one now and again finds out whether it is over.
+size_t Driver::packet_room() {
+    if (!narrowed_) {
+        if (!is_ready_ || !is_silent(5)) return kLargestPacket;
+        narrowed_ = Clock::now();
+        between_tries_ = std::chrono::seconds(1);
+        next_try_ = *narrowed_ + between_tries_;
+    } else if (slot_.large_arrival() >= *narrowed_) {
+        narrowed_.reset();
+    }
+    const bool may_be_large = !narrowed_ || Clock::now() >= next_try_;
+    return may_be_large ? kLargestPacket : NGTCP2_MAX_UDP_PAYLOAD_SIZE;
 }
 
 DatagramBatch Driver::make_packets() {
@@ -352,13 +373,19 @@ DatagramBatch Driver::make_packets() {
         Clock::now());
     is_paced_out_ = budget < size;
     slot_.open(!is_paced_out_);
+    size_t room = packet_room();
     while (batch.size() < kMostPackets && !failure_) {
         Buffer packet = std::exchange(next_packet_, {});
         if (packet.empty()) {
             packet = Buffer::take(kLargestPacket, kHeadRoom);
-            const ngtcp2_ssize count = write_packet(packet.free_space());
+            const ngtcp2_ssize count = write_packet(packet.free_space().first(room));
             if (count < 0) fail_library(int(count));
             if (count <= 0) break;
+            if (narrowed_ && count > NGTCP2_MAX_UDP_PAYLOAD_SIZE) {
+                between_tries_ = std::min<Clock::duration>(2 * between_tries_, kMostBetweenTries);
+                next_try_ = Clock::now() + between_tries_;
+                room = packet_room();
+            }
             packet.fill(size_t(count));
         }
         const SocketAddress source = local_of_packet();
@@ -479,6 +506,7 @@ Task<> Driver::wait_for_work() {
     if (failure_ || to_stamp(Clock::now()) < ngtcp2_conn_get_expiry(conn_)) co_return;
     const int code = ngtcp2_conn_handle_expiry(conn_, to_stamp(Clock::now()));
     if (code != 0) fail_library(code);
+    if (is_silent(kLongSilence)) changed_.wake_all();
 }
 
 // What became of the connection, from the library's point of view.
@@ -552,6 +580,24 @@ Task<Error> Driver::closed() {
     while (!failure_)
         co_await changed_.wait();
     co_return *failure_;
+}
+
+Task<bool> Driver::falls_silent() {
+    while (!failure_ && !is_silent(kLongSilence))
+        co_await changed_.wait();
+    co_return !failure_;
+}
+
+Task<bool> Driver::is_answered() {
+    slot_.ask_at_once();
+    wake();
+    co_await sleep(std::max<Clock::duration>(std::chrono::seconds(1),
+                                             Clock::duration(2 * ngtcp2_conn_get_pto(conn_))));
+    co_return failure_ || !is_silent(kLongSilence);
+}
+
+void Driver::give_up() {
+    end(lost(ErrorKind::ConnectionReset, ConnectionEnd::By::Reset));
 }
 
 void Driver::let_go() {

@@ -104,6 +104,11 @@ class Driver : public std::enable_shared_from_this<Driver> {
     void close(uint64_t code, std::string reason);
     void let_go();  // nobody uses it any more
 
+    // For a client, which can find out whether its server still knows the connection.
+    Task<bool> falls_silent();  // false: the connection is over
+    Task<bool> is_answered();   // when it asks once more
+    void give_up();             // the server has lost it
+
     // Streams.
     Task<Result<std::shared_ptr<StreamState>>> open(bool one_way);
     Task<Result<std::shared_ptr<StreamState>>> accept();
@@ -122,7 +127,10 @@ class Driver : public std::enable_shared_from_this<Driver> {
     Task<Result<std::vector<Buffer>>> receive_datagrams();
 
     ControllerSlot& controller() { return slot_; }
-    size_t datagram_size() const { return ngtcp2_conn_get_path_max_tx_udp_payload_size(conn_); }
+    size_t datagram_size() const {
+        const size_t found = ngtcp2_conn_get_path_max_tx_udp_payload_size(conn_);
+        return narrowed_ ? std::min<size_t>(found, NGTCP2_MAX_UDP_PAYLOAD_SIZE) : found;
+    }
     const TlsSession& tls() const { return *tls_; }
     SocketAddress peer() const;
     SocketAddress local() const;
@@ -142,7 +150,9 @@ class Driver : public std::enable_shared_from_this<Driver> {
     ngtcp2_ssize write_packet(std::span<uint8_t> room);
     Buffer closing_packet();
     Task<> wait_for_work();
+    bool is_silent(int answers) const;  // as long as so many answers take
     void look_for_room();
+    size_t packet_room();
     void wake() {
         is_woken_ = true;
         to_write_.wake_all();
@@ -174,6 +184,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     bool has_last_words() const;
 
     const Buffer* next_datagram();
+    bool is_finding_out() const;  // how much the path carries
     void keep_for_later(Buffer datagram);
     void drop_datagram();
     void got_datagram(Bytes data);
@@ -215,6 +226,9 @@ class Driver : public std::enable_shared_from_this<Driver> {
     WaitList acceptable_;
     WaitList room_;  // for more streams
     const bool probes_mtu_;
+    std::optional<Clock::time_point> narrowed_;  // when the path began to carry less than it did
+    Clock::time_point next_try_{};               // whether it does again
+    Clock::duration between_tries_{};
     const uint64_t send_window_;
     const uint64_t report_after_;  // bytes read
     uint64_t unacked_ = 0;         // bytes sent

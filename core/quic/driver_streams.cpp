@@ -334,7 +334,7 @@ Task<> Driver::datagram_room() {
 
 const Buffer* Driver::next_datagram() {
     const size_t room = largest_datagram();
-    if (!long_datagrams_.empty() && room != room_then_) {
+    if (!long_datagrams_.empty() && (room != room_then_ || !is_finding_out())) {
         for (Buffer& datagram : std::exchange(long_datagrams_, {}) | std::views::reverse) {
             datagram_bytes_ += datagram.size();
             datagrams_.push_front(std::move(datagram));
@@ -349,13 +349,16 @@ const Buffer* Driver::next_datagram() {
     return datagrams_.empty() ? nullptr : &datagrams_.front();
 }
 
+bool Driver::is_finding_out() const {
+    return Clock::now() <= ready_since_ + std::chrono::seconds(1);
+}
+
 // A new connection still finds out how much its path carries, which takes a round trip or two. What
 // comes meanwhile is often the beginning of another connection, which would wait long for a second
 // try.
 void Driver::keep_for_later(Buffer datagram) {
-    constexpr auto kFindingOut = std::chrono::seconds(1);
     constexpr size_t kMostKept = 256;
-    if (Clock::now() > ready_since_ + kFindingOut) return long_datagrams_.clear();
+    if (!is_finding_out()) return;
     room_then_ = largest_datagram();
     const size_t missing = datagram.size() - room_then_;
     if (datagram_size() + missing <= kLargestPacket && long_datagrams_.size() < kMostKept)
