@@ -118,13 +118,12 @@ Task<Result<Step>> splice_rest(Flow flow, Fd* from, Fd* to) {
     }
 }
 
-Task<Result<Step>> move_some(Flow flow, bool frame_in_place) {
+Task<Result<Step>> move_some(Flow flow) {
     Buffer data = CO_TRY(co_await flow.from().read());
     if (data.empty()) co_return Step::Ended;
     const size_t size = data.size();
     const Writing writing(flow);
-    const auto written = frame_in_place ? co_await flow.to().write_buffer(std::move(data))
-                                        : co_await flow.to().write(data.data());
+    const auto written = co_await flow.to().write_buffer(std::move(data));
     if (!written) co_return flow.refused(written.error());
     flow.moved(size);
     co_return size < Buffer::kStreamRead ? Step::Moved : Step::MovedMuch;
@@ -160,15 +159,13 @@ Task<> hear_remote_out(Flow flow) {
 // Most connections are idle most of the time, waiting in this function: it keeps little.
 Task<Result<>> run(Flow flow) {
     if (flow.has_ended()) co_return Result<>{};  // on the loop where the relay was before
-    const FrameHint hint = flow.to().frame_hint();
-    const bool frame_in_place = hint.head_room || hint.tail_room;
-    flow.from().shape_reads(hint);
+    flow.from().shape_reads(flow.to().frame_hint());
     Step step = Step::Moved;
     if (flow.to().holds_back()) step = CO_TRY(co_await push_head(flow));
     for (unsigned round = 1; step < Step::Ended; ++round) {
         if (Fd* socket = flow.from().tcp_socket(); socket && socket->is_drained())
             co_await socket->readable();
-        step = CO_TRY(co_await move_some(flow, frame_in_place));
+        step = CO_TRY(co_await move_some(flow));
         if (step == Step::MovedMuch) {
             Fd* from = flow.from().tcp_socket();
             Fd* to = flow.to().tcp_socket();
