@@ -93,12 +93,12 @@ def read_head(content):
 
 
 def read_message(data):
-    """The fields and the body of a whole request or answer."""
-    reader, fields, body = Reader(data), None, b""
+    """The fields, with those behind the body, and the body of a whole request or answer."""
+    reader, fields, body = Reader(data), {}, b""
     while reader:
         kind, content = reader.number(), reader.take(reader.number())
-        if kind == 1 and fields is None:
-            fields = read_head(content)
+        if kind == 1:
+            fields |= read_head(content)
         elif kind == 0:
             body += content
     return fields, body

@@ -8,6 +8,7 @@ import os
 import pathlib
 import socket
 import struct
+import subprocess
 import tempfile
 import threading
 import time
@@ -229,6 +230,17 @@ listeners:
                                  b"hello")
             self.assertTrue(client.datagram().endswith(b"hello"))
 
+    def test_a_client_that_comes_back_may_speak_at_once(self):
+        with tempfile.TemporaryDirectory() as folder:
+            for _ in range(2):
+                said = subprocess.run(
+                    ["gtlsclient", "--exit-on-first-stream-close", "--no-quic-dump",
+                     f"--session-file={folder}/session", f"--tp-file={folder}/limits",
+                     "127.0.0.1", str(self.port), "https://site.test/"],
+                    stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True, timeout=60).stdout
+        self.assertIn("0RTT STREAM", said)
+        self.assertNotIn("rejected", said)
+
     def test_who_does_not_log_in_is_told_so(self):
         with quic_peer.connect(self.port) as client:
             self.log_in(client, b"wrong")
@@ -365,6 +377,10 @@ listeners:
 
             def do_GET(self):
                 seen.append((self.command, self.path, dict(self.headers)))
+                if "sum" in self.path:
+                    self.wfile.write(b"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n"
+                                     b"Trailer: X-Sum\r\n\r\n4\r\npage\r\n0\r\nX-Sum: 7\r\n\r\n")
+                    return
                 if "slow" in self.path:
                     at_once.append(self)
                     most_at_once[0] = max(most_at_once[0], len(at_once))
@@ -405,6 +421,8 @@ listeners:
             fields, page = self.ask(client, "/", accept_encoding="gzip")
             self.assertEqual((fields["content-encoding"], gzip.decompress(page)),
                              ("gzip", b"page " * 10_000))
+            fields, page = self.ask(client, "/sum")
+            self.assertEqual((fields["x-sum"], page), ("7", b"page"))
             seen.clear()
             http3_peer.ask(client, b"news", _method="POST", _scheme="https", _path="/")
             self.assertEqual((seen[0], seen[1][0]), (b"news", "POST"))

@@ -53,6 +53,10 @@ class LibrarySession final : public TlsSession {
         SSL_set_max_proto_version(session_, TLS1_3_VERSION);
         SSL_set_quic_method(session_, &kMethod);
         SSL_set_quic_use_legacy_codepoint(session_, 0);
+        // What a client says early counts on what it was allowed before. That changes only with the
+        // whole acceptor, whose tickets are worth nothing to the next one.
+        constexpr uint8_t kAllowed[] = {'l'};
+        SSL_set_quic_early_data_context(session_, kAllowed, sizeof kAllowed);
         connection_ = connection;
     }
 
@@ -63,6 +67,7 @@ class LibrarySession final : public TlsSession {
         if (!ngtcp2_conn_get_handshake_completed(connection_)) {
             const int outcome = SSL_do_handshake(session_);
             if (outcome <= 0) return SSL_get_error(session_, outcome) == SSL_ERROR_WANT_READ;
+            if (SSL_in_early_data(session_)) return true;  // the client still has to finish
             ngtcp2_conn_handshake_completed(connection_);
         }
         return SSL_process_quic_post_handshake(session_);

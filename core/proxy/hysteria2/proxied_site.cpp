@@ -203,6 +203,10 @@ class ProxiedSite final : public WebSite {
             }
         }
         if (is_packed) CO_TRY(unpacked.finish());
+        http::Headers trailers;
+        for (const auto& [name, value] : body.trailers())
+            trailers.add(to_lower(name), value);
+        if (trailers.size() > 0) CO_TRY(co_await client->send_fields(std::move(trailers)));
         co_return Result<>{};
     }
 

@@ -294,8 +294,9 @@ Result<InboundServer> build_tuic_server(const ListenerOptions* options,
     settings.piece = frame - overhead;
     QuicServer::Options server{
         .quic = {
-            .tls = TRY(supplies.acceptors->build(supplies.listener, own.tls,
-                                                 {.alpn = own.alpn, .is_quic = true})),
+            .tls = TRY(supplies.acceptors->build(
+                supplies.listener, own.tls,
+                {.alpn = own.alpn, .is_quic = true, .early_data = true})),  // waits for the login
             .transport = {.most_streams = 1024,
                           .idle_timeout = own.max_idle_time.count() ? own.max_idle_time
                                                                     : std::chrono::seconds(15),
