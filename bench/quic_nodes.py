@@ -1,10 +1,13 @@
 #!/usr/bin/env python3
 """Speed and CPU time per GB of two cores, client and server, that carry a download over each of the
-protocols that run over QUIC; also with packets lost.
+protocols that run over QUIC; also with packets lost. Beside them stands one connection alone, with
+nothing before and behind it.
 
     bench/run quic_nodes [GB [LOSS in percent]]
 """
 import contextlib
+import json
+import os
 import pathlib
 import socket
 import subprocess
@@ -59,6 +62,16 @@ def measure(name, destination, files):
               f"client {client / gb:.2f}, server {server / gb:.2f}", flush=True)
 
 
+def measure_alone():
+    """Both ends together, in one program."""
+    output = subprocess.run([os.environ["QUILLMONT_QUIC_BENCH"], "--benchmark_format=json"],
+                            check=True, capture_output=True, text=True).stdout
+    result = json.loads(output)["benchmarks"][0]
+    gb = result["bytes_per_second"] * result["real_time"] / 1e12
+    print(f"{'alone':12} {result['bytes_per_second'] / 1e6:6.0f} MB/s; CPU seconds per GB: "
+          f"{result['cpu_time'] / 1e3 / gb:.2f}", flush=True)
+
+
 def main():
     listener = socket.create_server(("127.0.0.1", 0))
     threading.Thread(target=serve, args=(listener,), daemon=True).start()
@@ -75,6 +88,7 @@ table inet lossy {{
         make_certificate(pathlib.Path(folder))
         files = {path.name: path.read_bytes() for path in pathlib.Path(folder).iterdir()}
     for name in "hysteria2", "tuic", "shadowquic":
+        measure_alone()
         measure(name, listener.getsockname()[1], files)
 
 
