@@ -106,6 +106,15 @@ proxy-groups: [{name: group, type: select, proxies: [near], use: [nodes]}]
                              {"name": "DIRECT", "url": url, "value": -1})
             self.assertLess(time.monotonic() - start, 9)
 
+    def test_the_address_that_others_see_behind_an_outbound(self):
+        with tcp_server(answer_with(b"10.0.0.1, 203.0.113.7")) as server, HostedCore() as core:
+            core.run("proxy-groups: [{name: out, type: select, proxies: [DIRECT]}]\n"
+                     "rules: ['MATCH,REJECT']")
+            found = core.call("probe.outboundIp", proxy="out",
+                              urls=["http://127.0.0.1:1/", f"http://127.0.0.1:{server}/"])
+            self.assertEqual((found["body"], found["chains"], found.get("error")),
+                             ("10.0.0.1, 203.0.113.7", ["DIRECT", "out"], None))
+
     def test_what_goes_wrong_before_there_is_a_link(self):
         for endpoint, token, error in (
             ("65536", "0" * 32, "[ERROR] dial 65536: port 65536: "),

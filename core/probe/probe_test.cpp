@@ -220,7 +220,9 @@ struct Bench {
                                               ? ServiceStatus::TimedOut
                                               : ServiceStatus::Failed};
     }
-    static constexpr ProbedService kServices[] = {{"a", linger}, {"b", linger}, {"mute", ask}};
+    static Task<ServiceResult> stumble(const AskWeb*) { throw std::logic_error("a mistake"); }
+    static constexpr ProbedService kServices[] = {
+        {"a", linger}, {"b", linger}, {"mute", ask}, {"broken", stumble}};
 
     std::shared_ptr<http::testing::Web> web = std::make_shared<http::testing::Web>(
         TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token()),
@@ -256,6 +258,7 @@ TEST(Prober, RunsAFewAtATimeInTheOrderThatWasWanted) {
         EXPECT_EQ(Bench::most, 4);
         EXPECT_EQ(co_await bench.check({"mute"}, 300), "mute timeout, ");
         EXPECT_EQ((Clock::now() - start) / 100ms, 23);
+        EXPECT_EQ(co_await bench.check({"broken", "a"}), "broken failed, a available, ");
         EXPECT_EQ(co_await bench.check({"what"}), "");
     });
 }

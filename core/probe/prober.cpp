@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
+#include <exception>
 #include <utility>
 #include <vector>
 
 #include "async/race.h"
 #include "async/task_set.h"
+#include "log/log.h"
 #include "probe/outbound_address.h"
 
 namespace torvale {
@@ -111,7 +113,12 @@ Task<ServiceResult> Prober::run_in_turn(const Check* check) {
         return web_.ask(std::move(question), check->through,
                         std::min<Clock::duration>(left, check->limit));
     };
-    co_return co_await check->service->probe(&ask);
+    try {
+        co_return co_await check->service->probe(&ask);
+    } catch (const std::exception& fault) {  // a mistake in one of them costs the others nothing
+        log_error("probe of {}: {}", check->service->name, fault.what());
+        co_return ServiceResult();
+    }
 }
 
 }  // namespace torvale
