@@ -276,17 +276,22 @@ std::optional<Clock::time_point> Netstack::Core::serve(Clock::time_point time) {
         if (next <= now) schedule(connection);
         timers_.move_back(connection, next <= now ? kNever : next);
     }
+    // Between the turns, the answers are read to what has been sent: else they get lost, or seem to
+    // have taken long.
+    constexpr size_t kMostInTurn = 1024 * 1024;
+    sent_in_turn = 0;
     bool has_room = true;
     std::swap(scheduled_, serving_);
     for (auto& connection : serving_) {
         connection->is_scheduled = false;
         if (!connection->is_in_stack()) continue;
-        if (has_room) has_room = connection->serve(now);
+        const bool has_turn = has_room && sent_in_turn < kMostInTurn;
+        if (has_turn) has_room = connection->serve(now);
         if (connection->state() == State::Closed) {
             remove(*connection);
             continue;
         }
-        if (!has_room) schedule(*connection);
+        if (!has_turn || !has_room) schedule(*connection);
         update_timer(*connection);
     }
     serving_.clear();

@@ -312,5 +312,35 @@ TEST(Netstack, KeepsWhatTheLinkHadNoRoomFor) {
     }));
 }
 
+// Else their answers would find no room, and seem to have taken long.
+TEST(Netstack, SendsNoMoreAtOnceThanAnswersCanBeReadTo) {
+    Wire wire(1, {.delay = 100us}, {.link = {true, true, true}});
+    std::vector<std::pair<TcpSocket, TcpSocket>> pairs;
+    for (uint16_t port = 1000; port < 1020; ++port)
+        pairs.push_back(wire.connect(port));
+    const std::vector<uint8_t> bytes(512 * 1024);
+    const auto read_all = [&] {
+        for (auto& [near, far] : pairs)
+            while (far.read().value()) {
+            }
+        return false;
+    };
+    size_t sent = 0;
+    wire.near.watch = [&](Bytes packet) { sent += packet.size(); };
+    for (int round = 0; round < 5; ++round) {
+        for (auto& [near, far] : pairs)
+            EXPECT_EQ(near.write(bytes).value(), bytes.size());
+        sent = 0;
+        const auto next = wire.near.stack.serve(wire.now);
+        EXPECT_LT(sent, 2'000'000u);
+        if (round == 4) {
+            EXPECT_GT(sent, 1'000'000u);
+            EXPECT_EQ(next, wire.now);
+        }
+        wire.run(100ms, read_all);
+        EXPECT_GT(sent, pairs.size() * bytes.size());
+    }
+}
+
 }  // namespace
 }  // namespace torvale::netstack

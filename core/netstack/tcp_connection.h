@@ -36,6 +36,7 @@ class TcpStack {
 
     Link& link;
     const LinkAbilities abilities;
+    size_t sent_in_turn = 0;  // bytes
 
   protected:
     TcpStack(Link& l, LinkAbilities a) : link(l), abilities(a) {}

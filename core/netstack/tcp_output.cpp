@@ -186,6 +186,7 @@ bool TcpConnection::send(uint8_t flags, uint32_t sequence, size_t size, uint32_t
                            static_cast<uint8_t>(header.size()),
                            {offloads, is_large ? static_cast<uint16_t>(piece) : uint16_t{0}}};
     if (!stack_->link.send(packet)) return false;
+    stack_->sent_in_turn += packet.size;
 
     ack_due_ = ack_due_soon_ = false;
     ack_at_ = kNever;
