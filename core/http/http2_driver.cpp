@@ -217,10 +217,7 @@ Task<Result<>> Http2Driver::write_frames() {
                           : co_await std::move(written));
         }
         for (int32_t id : in_batch)
-            if (Http2Body* stream = find(id)) {
-                stream->is_on_way_ = false;
-                stream->writable_.wake_all();
-            }
+            if (Http2Body* stream = find(id)) stream->batch_left();
     }
 }
 
@@ -362,10 +359,7 @@ void Http2Driver::got_data(int32_t id, Bytes data) {
 }
 
 void Http2Driver::got_end(int32_t id) {
-    if (Http2Body* stream = find(id)) {
-        stream->has_ended_ = true;
-        stream->readable_.wake_all();
-    }
+    if (Http2Body* stream = find(id)) stream->peer_ended();
 }
 
 void Http2Driver::closed(int32_t id, uint32_t code) {

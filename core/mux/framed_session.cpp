@@ -143,10 +143,7 @@ Task<Result<>> FramedSession::write_frames() {
         const std::vector<uint32_t> in_batch = std::exchange(in_batch_, {});
         if (!batch.empty()) CO_TRY(co_await below_->write_buffer(std::move(batch)));
         for (uint32_t id : in_batch)
-            if (FramedStream* stream = find(id)) {
-                stream->is_on_way_ = false;
-                stream->writable_.wake_all();
-            }
+            if (FramedStream* stream = find(id)) stream->batch_left();
     }
 }
 
@@ -173,60 +170,14 @@ void FramedStream::take(Buffer data) {
     readable_.wake_all();
 }
 
-void FramedStream::peer_ended() {
-    has_ended_ = true;
-    readable_.wake_all();
-}
-
-void FramedStream::fail_with(Error error) {
-    failure_ = std::move(error);
-    readable_.wake_all();
-    writable_.wake_all();
-}
-
-Task<Result<Buffer>> FramedStream::read() {
-    while (received_.empty() && !has_ended_ && !failure_)
-        co_await readable_.wait();
-    if (received_.empty()) {
-        if (has_ended_) co_return Buffer();
-        co_return fail(*failure_);
-    }
-    Buffer data = std::move(received_.front());
-    received_.pop_front();
-    unread_ -= data.size();
-    session_->unread_ -= data.size();
-    session_->consumed(*this, data.size());
-    co_return data;
-}
-
-// Until the stream below has taken all that was to be sent.
-Task<Result<>> FramedStream::flush() {
-    // Should the writer be dropped, its memory goes with it.
-    struct Forget {
-        FramedStream* self;
-        ~Forget() { self->unsent_ = {}; }
-    } forget{this};
-    session_->wants_turn(*this);
-    while (!failure_ && !(takes_no_more_ && !is_ending_) &&
-           (!unsent_.empty() || is_on_way_ || (is_ending_ && !has_sent_end_)))
-        co_await writable_.wait();
-    if (failure_) co_return fail(*failure_);
-    // A peer that has heard all may answer and end before the batch with the last of it is through.
-    if (takes_no_more_ && !is_ending_ && !unsent_.empty())
-        co_return fail(ErrorKind::BrokenPipe, "the peer has ended the stream");
-    co_return Result<>{};
-}
-
-Task<Result<>> FramedStream::write(Bytes data) {
-    if (is_ending_) co_return fail(ErrorKind::BrokenPipe);
-    if (data.empty()) co_return Result<>{};
-    unsent_ = data;
-    co_return co_await flush();
+void FramedStream::consumed(size_t bytes) {
+    unread_ -= bytes;
+    session_->unread_ -= bytes;
+    session_->consumed(*this, bytes);
 }
 
 Task<Result<>> FramedStream::shutdown() {
-    is_ending_ = true;
-    CO_TRY(co_await flush());
+    CO_TRY(co_await MultiplexedStream::shutdown());
     if (ends_both_ways()) peer_ended();
     co_return Result<>{};
 }

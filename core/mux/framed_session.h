@@ -9,6 +9,7 @@
 
 #include "async/sync.h"
 #include "mux/session.h"
+#include "net/multiplexed_stream.h"
 #include "net/stream_reader.h"
 
 namespace torvale {
@@ -97,14 +98,12 @@ class FramedSession : public std::enable_shared_from_this<FramedSession> {
     WaitList to_write_;
 };
 
-class FramedStream final : public Stream {
+class FramedStream final : public MultiplexedStream {
   public:
     FramedStream(std::shared_ptr<FramedSession> session, std::shared_ptr<const void> owner,
                  uint32_t id);
     ~FramedStream() override;
 
-    Task<Result<Buffer>> read() override;
-    Task<Result<>> write(Bytes data) override;
     Task<Result<>> shutdown() override;
     Task<> break_off(Clock::duration patience) override;
     bool ends_both_ways() const override { return session_->form_.ends_both_ways; }
@@ -114,29 +113,16 @@ class FramedStream final : public Stream {
     friend class SmuxSession;
     friend class YamuxSession;
 
-    Task<Result<>> flush();
+    void wants_turn() override { session_->wants_turn(*this); }
+    void consumed(size_t bytes) override;
     void take(Buffer data);
-    void peer_ended();
-    void fail_with(Error error);
 
     const std::shared_ptr<FramedSession> session_;
     const std::shared_ptr<const void> owner_;
     const uint32_t id_;
-    std::optional<Error> failure_;
 
-    std::deque<Buffer> received_;
     size_t unread_ = 0;
-    bool has_ended_ = false;  // the peer's part
-    WaitList readable_;
-
-    Bytes unsent_;            // in the memory of whoever writes
-    bool is_ending_ = false;  // one's own part
-    bool has_sent_end_ = false;
-    bool is_on_way_ = false;  // some of it, down to the socket
     bool has_turn_ = false;
-    bool takes_no_more_ = false;  // the peer
-    WaitList writable_;
-
     uint32_t may_send_ = UINT32_MAX;
     uint32_t may_come_ = UINT32_MAX;
     bool awaits_answer_ = false;  // to its opening

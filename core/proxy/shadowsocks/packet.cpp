@@ -28,10 +28,6 @@ void append_tag(Buffer& data) {
     data.append(kTag);
 }
 
-void drop_tag(Buffer& data) {
-    data = Buffer::copy_of(data.data().first(data.size() - kTag), Buffer::kDatagramHeadRoom);
-}
-
 uint64_t random_session() {
     std::array<uint8_t, 8> bytes;
     fill_random(bytes);
@@ -85,7 +81,7 @@ Result<Address> open_packet(const AeadKey& key, Buffer& data) {
     const auto text = all.subspan(salt, all.size() - salt - kTag);
     if (!key.begin(all.first(salt)).open(text, all.last<kTag>())) return forged();
     data.consume(salt);
-    drop_tag(data);
+    data.shorten(kTag);
     return take_address(data);
 }
 
@@ -146,7 +142,7 @@ Result<> PacketKey::open_rest(const std::optional<Aead>& session, Buffer& data) 
     const auto all = data.mutable_data();
     if (session && !session->open(all.subspan(4, 12), {}, all.subspan(kNameSize))) return forged();
     data.consume(kNameSize);
-    drop_tag(data);
+    data.shorten(kTag);
     return {};
 }
 

@@ -182,7 +182,7 @@ Result<std::optional<Fragment>> read_datagram(Version version, Buffer datagram) 
     }
     datagram.consume(address_at + length);
     if (datagram.size() < head.size) return too_short();
-    if (datagram.size() > head.size) datagram = Buffer::copy_of(datagram.data().first(head.size));
+    datagram.shorten(datagram.size() - head.size);
     head.fragment.data = std::move(datagram);
     return std::move(head.fragment);
 }
