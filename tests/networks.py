@@ -12,6 +12,9 @@ from datagrams import udp_echo
 CLONE_NEWNET = 0x40000000
 LIBC = ctypes.CDLL(None)
 
+# From here on, this program has a network of its own.
+needs_networks = unittest.skipIf(LIBC.unshare(CLONE_NEWNET) != 0, "needs networks of its own")
+
 
 def shell(command):
     return subprocess.run(command, shell=True, check=True, capture_output=True, text=True).stdout
@@ -22,20 +25,37 @@ def state_of_network():
                     ip -brief link; nft list ruleset""")
 
 
-@unittest.skipIf(LIBC.unshare(CLONE_NEWNET) != 0, "needs networks of its own")
+def another_network(add_cleanup):
+    """Its name for `inside` and nsenter. The id of the process that holds it stands within."""
+    holder = subprocess.Popen(["unshare", "--net", "sleep", "600"])
+    add_cleanup(holder.wait)
+    add_cleanup(holder.kill)
+    network = f"/proc/{holder.pid}/ns/net"
+    until(lambda: os.readlink(network) != os.readlink("/proc/self/ns/net"))
+    return network
+
+
+@contextlib.contextmanager
+def inside(network):
+    """What this thread opens and starts belongs to that network."""
+    with open("/proc/thread-self/ns/net") as here, open(network) as there:
+        LIBC.setns(there.fileno(), CLONE_NEWNET)
+        try:
+            yield
+        finally:
+            LIBC.setns(here.fileno(), CLONE_NEWNET)
+
+
+@needs_networks
 class MachineWithInternet(unittest.TestCase):
     """Web pages and names at 203.0.113.7 and 203.0.113.53; reached by IPv6 too."""
 
     @classmethod
     def setUpClass(cls):
-        cls.internet = subprocess.Popen(["unshare", "--net", "sleep", "600"])
-        cls.addClassCleanup(cls.internet.wait)
-        cls.addClassCleanup(cls.internet.kill)
-        cls.its_network = f"/proc/{cls.internet.pid}/ns/net"
-        until(lambda: os.readlink(cls.its_network) != os.readlink("/proc/self/ns/net"))
+        cls.its_network = another_network(cls.addClassCleanup)
         shell(f"""
             ip link set lo up
-            ip link add cable type veth peer name far netns {cls.internet.pid}
+            ip link add cable type veth peer name far netns {cls.its_network.split('/')[2]}
             ip addr add 10.77.0.2/24 dev cable && ip addr add fd77::2/64 dev cable nodad
             ip link set cable addrgenmode none && ip link set cable up
             nsenter --net={cls.its_network} sh -ec '
@@ -63,15 +83,8 @@ class MachineWithInternet(unittest.TestCase):
         cls.addClassCleanup(program.kill)
         return program
 
-    @contextlib.contextmanager
     def outside(self):
-        """Sockets of this thread are made in the other network."""
-        with open("/proc/thread-self/ns/net") as here, open(self.its_network) as there:
-            LIBC.setns(there.fileno(), CLONE_NEWNET)
-            try:
-                yield
-            finally:
-                LIBC.setns(here.fileno(), CLONE_NEWNET)
+        return inside(self.its_network)
 
     @contextlib.contextmanager
     def echo_outside(self):

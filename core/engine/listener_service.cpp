@@ -43,7 +43,9 @@ Task<> ListenerService::reconcile(AppliedProfile applied, HostSettings host) {
     }
     ServerSupplies supplies{.access = access_,
                             .tls = applied.tls->get({}).value(),  // fails for no plain options
+                            .connectors = applied.tls,
                             .home = home_,
+                            .resolver = resolver_,
                             .acceptors = acceptors_,
                             .used_proofs = used_proofs_,
                             .hellos = hellos_,

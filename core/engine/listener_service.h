@@ -16,13 +16,17 @@
 namespace torvale {
 
 class Home;
+class HostResolver;
 class TlsAcceptors;
 
 // The ports at which programs reach the tunnel.
 class ListenerService final : public EngineService {
   public:
-    ListenerService(TaskScope scope, std::shared_ptr<InboundHandler> tunnel)
-        : scope_(scope), running_(std::move(scope), std::move(tunnel)) {}
+    ListenerService(TaskScope scope, std::shared_ptr<InboundHandler> tunnel,
+                    std::shared_ptr<HostResolver> resolver)
+        : scope_(scope),
+          running_(std::move(scope), std::move(tunnel)),
+          resolver_(std::move(resolver)) {}
 
     Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
@@ -31,6 +35,7 @@ class ListenerService final : public EngineService {
   private:
     const TaskScope scope_;
     ListenerSet running_;
+    const std::shared_ptr<HostResolver> resolver_;
     std::shared_ptr<const Home> home_;         // of the acceptors
     std::shared_ptr<TlsAcceptors> acceptors_;  // null before any profile
     const std::shared_ptr<ReplayFilter> hellos_ = std::make_shared<ReplayFilter>();

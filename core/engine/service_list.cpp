@@ -13,7 +13,7 @@ ServiceList::ServiceList(const TaskScope& scope, const std::shared_ptr<RunningSn
     : dns(scope, running->dns_messages()),
       watchdog(std::make_shared<MemoryWatchdog>(scope, running, tunnel)),
       tun(scope, {tunnel, running->dns_messages(), marks}),
-      listeners_(scope, tunnel),
+      listeners_(scope, tunnel, running->resolver()),
       ntp_(scope, tunnel) {}
 
 Task<> ServiceList::reconcile(AppliedProfile applied, HostSettings host, bool is_started) {

@@ -71,7 +71,7 @@ Task<Result<>> write_pieces(Stream* stream, PieceSource* pieces, bool chunked) {
     co_return Result<>{};
 }
 
-// Ends when the client has gone, or sends more ahead than any client has reason to.
+// Ends when the client sends more ahead than any client has reason to, too.
 Task<> client_left(StreamReader* reader) {
     constexpr size_t kMostAhead = 64 * 1024;
     while (reader->buffered().size() < kMostAhead && co_await reader->more()) {
@@ -112,6 +112,10 @@ Task<Result<>> write_reply(Stream* stream, StreamReader* reader, Reply* reply,
 
 }  // namespace
 
+Task<> Request::client_left() const {
+    return http::client_left(&connection);
+}
+
 Task<> serve_connection(std::unique_ptr<Stream> stream,
                         std::function<Task<Reply>(Request*)> handler, ServerLimits limits) {
     StreamReader reader(*stream);
@@ -133,7 +137,7 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
             if (!co_await stream->write(as_bytes("HTTP/1.1 100 Continue\r\n\r\n"))) co_return;
         const bool has_body = framing->has_bytes();
         BodyReader body(reader, std::move(*framing));
-        Request request{std::move(*head), body};
+        Request request{std::move(*head), body, reader};
         Reply reply;
         if (has_body) {
             reply = co_await handler(&request);

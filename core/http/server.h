@@ -23,6 +23,10 @@ class PieceSource {
 struct Request {
     RequestHead head;
     BodyReader& body;
+    StreamReader& connection;
+
+    // Ends when the client has gone. Only for when the body has been read.
+    Task<> client_left() const;
 };
 
 struct Reply {
@@ -42,7 +46,8 @@ struct ServerLimits {
 };
 
 // Serves HTTP/1 on one connection until it ends. Requests are served one after another; the task
-// that `handler` gives is dropped when the client leaves, unless the request has a body.
+// that `handler` gives is dropped when the client leaves, unless the request has a body: then the
+// handler has to look.
 Task<> serve_connection(std::unique_ptr<Stream> stream,
                         std::function<Task<Reply>(Request*)> handler, ServerLimits limits = {});
 

@@ -11,6 +11,7 @@
 
 #include "base/sockaddr.h"
 #include "log/log.h"
+#include "net/routing_marks.h"
 #include "net/socket_address.h"
 #include "platform/redirection.h"
 
@@ -169,6 +170,11 @@ void UdpSocket::keep_datagrams_whole() {
     setsockopt(fd_.get(), SOL_IP, IP_MTU_DISCOVER, &probe, sizeof probe);
     if (family_ == AF_INET6)
         setsockopt(fd_.get(), SOL_IPV6, IPV6_MTU_DISCOVER, &probe, sizeof probe);
+}
+
+void UdpSocket::pass_capture() {
+    // Whoever may not do this can't capture anything either.
+    setsockopt(fd_.get(), SOL_SOCKET, SO_MARK, &RoutingMarks::kUsual, sizeof RoutingMarks::kUsual);
 }
 
 SocketAddress UdpSocket::local_address() const {

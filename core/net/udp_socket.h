@@ -29,6 +29,9 @@ class UdpSocket final : public PacketSession {
     // From now on, what is too large for the way is lost rather than cut up.
     void keep_datagrams_whole();
 
+    // From now on, what it sends goes past the core's own capture, to whomever.
+    void pass_capture();
+
     // Peers must be addresses; a datagram for a name is lost.
     Task<Result<>> send(DatagramBatch batch) override;
     Task<Result<DatagramBatch>> receive() override;

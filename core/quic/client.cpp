@@ -24,6 +24,25 @@ Task<> notice_loss(std::shared_ptr<Driver> driver, std::function<Task<bool>()> g
 
 using Greets = std::function<Task<bool>()>;
 
+Task<Result<std::shared_ptr<Connection>>> connect_node(NodeOptions node, DialContext context,
+                                                       FoundServer server, TaskScope scope,
+                                                       Greets greets) {
+    auto session = disguised(std::move(server.session), CO_TRY(make_disguise(node.disguise)));
+    std::string host = node.server.host_text();
+    if (host.empty()) host = server.address.ip.text();
+    co_return co_await connect(
+        std::move(session), server.address,
+        {node.tls, std::move(host), node.transport, node.handshake, std::move(greets)},
+        std::move(context), std::move(scope));
+}
+
+Task<Result<std::shared_ptr<Connection>>> find_and_connect(NodeOptions node, DialContext context,
+                                                           TaskScope scope, Greets greets) {
+    FoundServer server = CO_TRY(co_await node.find(context));
+    co_return co_await connect_node(std::move(node), std::move(context), std::move(server),
+                                    std::move(scope), std::move(greets));
+}
+
 Task<Result<std::shared_ptr<Connection>>> dial_address(NodeOptions node, DialContext context,
                                                        SocketAddress server, TaskScope scope,
                                                        Greets greets) {
@@ -41,20 +60,13 @@ Task<Result<std::shared_ptr<Connection>>> dial_address(NodeOptions node, DialCon
         session = CO_TRY(open());
     }
     session = hopping(std::move(session), server, node.hops, std::move(open));
-    session = disguised(std::move(session), CO_TRY(make_disguise(node.disguise)));
-    co_return co_await connect(
-        std::move(session), server,
-        {node.tls, node.server.host_text(), node.transport, node.handshake, std::move(greets)},
-        std::move(context), std::move(scope));
+    co_return co_await connect_node(std::move(node), std::move(context),
+                                    {std::move(session), server}, std::move(scope),
+                                    std::move(greets));
 }
 
-Task<bool> is_greeted(NodeOptions node, DialContext context, SocketAddress server,
-                      TaskScope scope) {
-    context.deadline.reset();
-    context.trace.reset();
-    co_return (co_await dial_address(std::move(node), std::move(context), server, std::move(scope),
-                                     nullptr))
-        .has_value();
+Task<bool> succeeds(Task<Result<std::shared_ptr<Connection>>> dial) {
+    co_return (co_await std::move(dial)).has_value();
 }
 
 }  // namespace
@@ -91,12 +103,20 @@ Task<Result<std::shared_ptr<Connection>>> dial_node(NodeOptions node, DialContex
                                                     TaskScope scope) {
     CO_TRY(context.enter(node.dial.name));  // else it dials itself
     const auto trace = context.trace;
+    DialContext later = context;  // for when this dial is long over
+    later.deadline.reset();
+    later.trace.reset();
     const auto dial = [&](SocketAddress address) {
-        return dial_address(node, context, address, scope,
-                            [=] { return is_greeted(node, context, address, scope); });
+        return dial_address(node, context, address, scope, [=] {
+            return succeeds(dial_address(node, later, address, scope, nullptr));
+        });
     };
     Result<std::shared_ptr<Connection>> connection;
-    if (!node.dial.dialer_proxy.empty()) {
+    if (node.find) {
+        connection = co_await find_and_connect(node, context, scope, [=] {
+            return succeeds(find_and_connect(node, later, scope, nullptr));
+        });
+    } else if (!node.dial.dialer_proxy.empty()) {
         connection =
             co_await dial(CO_TRY(co_await resolve_node_server(node.dial, context, node.server)));
     } else {

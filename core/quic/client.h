@@ -38,10 +38,18 @@ Task<Result<std::shared_ptr<Connection>>> connect(std::unique_ptr<PacketSession>
                                                   SocketAddress server, ClientOptions options,
                                                   DialContext context, TaskScope scope);
 
+// Finds a server that has no address of its own, and the way to it.
+struct FoundServer {
+    std::unique_ptr<PacketSession> session;  // whose datagrams reach it
+    SocketAddress address;
+};
+using FindServer = std::function<Task<Result<FoundServer>>(DialContext)>;
+
 // What a node whose protocol runs over QUIC needs of its connections.
 struct NodeOptions {
     NodeDialSettings dial;
     Address server;
+    FindServer find;  // in place of dialing `server`; may be null
     std::shared_ptr<TlsConnector> tls;
     TransportOptions transport;
     MakeHandshake handshake;  // in place of `tls`; may be null

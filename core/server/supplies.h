@@ -12,6 +12,7 @@
 namespace torvale {
 
 class Home;
+class HostResolver;
 class ReplayFilter;
 class TlsAcceptors;
 class XhttpSessionBook;
@@ -23,7 +24,10 @@ struct ServerSupplies {
     // For requests that name an https URL to a port without a tunnel. May be null.
     std::shared_ptr<TlsConnector> tls;
 
-    std::shared_ptr<const Home> home;  // for files that options name; may be null
+    std::shared_ptr<TlsConnectors> connectors;  // for servers that ask others in their own way
+
+    std::shared_ptr<const Home> home;        // for files that options name; may be null
+    std::shared_ptr<HostResolver> resolver;  // by the profile that runs
     std::shared_ptr<TlsAcceptors> acceptors;
     std::shared_ptr<UsedProofs> used_proofs;
     std::shared_ptr<ReplayFilter> hellos;

@@ -10,7 +10,7 @@ Error not_running() {
     return {ErrorKind::Other, "the core is not running"};
 }
 
-struct RunningSnapshot::CurrentDns final : DnsWireHandler {
+struct RunningSnapshot::CurrentDns final : DnsWireHandler, HostResolver {
     std::weak_ptr<const RuntimeSnapshot> snapshot;
 
     Task<Result<std::vector<uint8_t>>> answer(std::vector<uint8_t> query, Network transport,
@@ -19,17 +19,33 @@ struct RunningSnapshot::CurrentDns final : DnsWireHandler {
         if (!current) co_return fail(not_running());
         co_return co_await current->dns->answer(std::move(query), transport, std::move(asker));
     }
+    Task<Result<ResolvedAddresses>> resolve_host(std::string host, IpStrategy strategy,
+                                                 Asker asker) override {
+        const auto current = snapshot.lock();
+        if (!current) co_return fail(not_running());
+        co_return co_await current->resolver->resolve_host(std::move(host), strategy,
+                                                           std::move(asker));
+    }
+    Task<Result<std::vector<uint8_t>>> lookup_ech_config(std::string host, Asker asker) override {
+        const auto current = snapshot.lock();
+        if (!current) co_return fail(not_running());
+        co_return co_await current->resolver->lookup_ech_config(std::move(host), std::move(asker));
+    }
 };
 
-RunningSnapshot::RunningSnapshot() : dns_messages_(std::make_shared<CurrentDns>()) {}
+RunningSnapshot::RunningSnapshot() : dns_(std::make_shared<CurrentDns>()) {}
 
 void RunningSnapshot::replace(std::shared_ptr<const RuntimeSnapshot> next) {
     current_ = std::move(next);
-    dns_messages_->snapshot = current_;
+    dns_->snapshot = current_;
 }
 
 std::shared_ptr<DnsWireHandler> RunningSnapshot::dns_messages() const {
-    return dns_messages_;
+    return dns_;
+}
+
+std::shared_ptr<HostResolver> RunningSnapshot::resolver() const {
+    return dns_;
 }
 
 }  // namespace torvale

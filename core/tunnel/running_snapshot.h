@@ -8,6 +8,7 @@
 namespace torvale {
 
 class DnsWireHandler;
+class HostResolver;
 
 Error not_running();  // for whoever needs a snapshot while there is none
 
@@ -23,14 +24,15 @@ class RunningSnapshot {
     // Null before the first profile and after a shutdown.
     const std::shared_ptr<const RuntimeSnapshot>& get() const { return current_; }
 
-    // Answers DNS messages by the snapshot of the moment. Never null; it holds no snapshot.
+    // Both ask the snapshot of the moment. Never null; they hold no snapshot.
     std::shared_ptr<DnsWireHandler> dns_messages() const;
+    std::shared_ptr<HostResolver> resolver() const;
 
   private:
     struct CurrentDns;
 
     std::shared_ptr<const RuntimeSnapshot> current_;
-    const std::shared_ptr<CurrentDns> dns_messages_;
+    const std::shared_ptr<CurrentDns> dns_;
 };
 
 }  // namespace torvale

@@ -9,7 +9,6 @@
 #include "http/body.h"
 #include "http/gzip.h"
 #include "http/head.h"
-#include "net/pipe.h"
 #include "proxy/hysteria2/site.h"
 
 namespace torvale::hysteria2 {
@@ -126,11 +125,9 @@ class ProxiedSite final : public WebSite {
 
     Task<Result<std::unique_ptr<Stream>>> connect(
         std::shared_ptr<const ServerContext> context) const {
-        auto [near, far] = make_pipe();
-        const InboundInfo inbound{.kind = InboundKind::Inner, .name = context->inbound.name};
-        context->tunnel->handle_tcp(request_of({}, inbound, site_.address()), std::move(far));
-        if (!tls_) co_return std::move(near);
-        auto secured = CO_TRY(co_await tls_->connect(std::move(near), site_.host, {}));
+        auto stream = connect_through_tunnel(*context, site_.address());
+        if (!tls_) co_return stream;
+        auto secured = CO_TRY(co_await tls_->connect(std::move(stream), site_.host, {}));
         co_return std::move(secured.stream);
     }
 
