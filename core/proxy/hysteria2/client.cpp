@@ -5,12 +5,14 @@
 
 #include "base/number.h"
 #include "base/text.h"
+#include "log/log.h"
 #include "outbound/node_stack.h"
 #include "outbound/quic_session.h"
 #include "proxy/hysteria2/node.h"
 #include "proxy/hysteria2/protocol.h"
 #include "proxy/hysteria2/session.h"
 #include "quic/controllers.h"
+#include "realm/dial.h"
 
 namespace torvale {
 namespace {
@@ -80,14 +82,41 @@ Result<quic::DisguiseOptions> read_disguise(const Hysteria2Options& options) {
     return disguise;
 }
 
+Task<Result<quic::FoundServer>> find_server(std::shared_ptr<const realm::HiddenServer> server,
+                                            DialContext context) {
+    auto path = co_await realm::meet(server, std::move(context));
+    if (!path) {
+        // It takes longer to find out than those wait who need it.
+        log_warning("[Hysteria2] {}: {}", *server->dial.name, path.error().text());
+        co_return fail(path.error());
+    }
+    co_return quic::FoundServer{std::move(path->session), path->peer};
+}
+
+// A server behind a NAT, which the realm's server knows how to reach.
+Result<quic::FindServer> find_over_realm(const HysteriaRealm& options, const NodeConfig& node,
+                                         const NodeSupplies& supplies) {
+    if (!node.dialer_proxy.empty())
+        return fail(ErrorKind::Unsupported,
+                    "hysteria2 realm-opts cannot be combined with dialer-proxy");
+    const auto server = std::make_shared<const realm::HiddenServer>(
+        dial_settings_of(node), TRY(build_control_server(options, supplies.tls.get())),
+        options.token, options.id, options.stun_servers);
+    return [server](DialContext context) { return find_server(server, std::move(context)); };
+}
+
 }  // namespace
 
 Result<std::shared_ptr<Outbound>> build_hysteria2(const NodeConfig& node,
                                                   const NodeSupplies& supplies) {
     const auto& options = static_cast<const Hysteria2Options&>(*node.options);
-    if (options.realm)
-        return fail(ErrorKind::Unsupported, "this core can't look for nodes behind NAT yet");
     quic::HopOptions hops = TRY(read_hops(options));
+    quic::FindServer find;
+    if (options.realm) {
+        if (!hops.ports.empty())
+            return fail(ErrorKind::InvalidInput, "realm and port hopping are mutually exclusive");
+        find = TRY(find_over_realm(*options.realm, node, supplies));
+    }
     quic::DisguiseOptions disguise = TRY(read_disguise(options));
     NodeTls tls = options.tls;
     tls.enabled = true;
@@ -100,6 +129,7 @@ Result<std::shared_ptr<Outbound>> build_hysteria2(const NodeConfig& node,
     quic::NodeOptions quic{
         .dial = stack.server.dial,
         .server = std::move(server),
+        .find = std::move(find),
         .tls = stack.server.tls,
         .transport = {.keep_alive = std::chrono::seconds(10),
                       .stream_window = windows.stream,
@@ -109,12 +139,16 @@ Result<std::shared_ptr<Outbound>> build_hysteria2(const NodeConfig& node,
         .disguise = std::move(disguise),
         .hops = std::move(hops)};
     const hysteria2::ClientLogin login{options.password, options.rates.up, options.rates.down};
+    NodeInfo info = node_info_of(node, stack, true);
+    if (options.realm) info.server = options.realm->id;
+    Clock::duration limit =
+        options.handshake_timeout.count() ? options.handshake_timeout : kUsualHandshakeLimit;
+    if (options.realm) limit += realm::kLongestMeeting;
     return std::make_shared<Hysteria2Outbound>(
-        node_info_of(node, stack, true),
+        std::move(info),
         QuicSession<ClientSession>::Way{
             .node = std::move(quic),
-            .limit = options.handshake_timeout.count() ? options.handshake_timeout
-                                                       : kUsualHandshakeLimit,
+            .limit = limit,
             .log_in =
                 [login](std::shared_ptr<quic::Connection> connection, TaskScope scope) {
                     return ClientSession::log_in(std::move(connection), login, std::move(scope));

@@ -5,6 +5,7 @@
 #include "proxy/hysteria2/listener.h"
 #include "proxy/hysteria2/node.h"
 #include "proxy/hysteria2/realm_listener.h"
+#include "proxy/hysteria2/realm_service.h"
 #include "proxy/hysteria2/server.h"
 #include "proxy/kind.h"
 
@@ -18,6 +19,6 @@ inline constexpr ProxyKind kHysteria2Kind{
 
 // Its connections end in the server itself, so that they have no name.
 inline constexpr ProxyKind kHysteria2RealmKind{
-    .listener = {"hysteria2-realm", {}, read_realm_listener}};
+    .listener = {"hysteria2-realm", {}, read_realm_listener, build_realm_service}};
 
 }  // namespace torvale

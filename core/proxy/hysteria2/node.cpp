@@ -22,11 +22,16 @@ std::optional<HysteriaRealm> read_realm(SectionReader& reader) {
 
 std::shared_ptr<const NodeOptions> read_hysteria2_options(SectionReader& reader) {
     Hysteria2Options options;
-    options.server = read_server(reader);
-    options.ports = read_ports(reader, options.server, "ports", "hysteria2");
+    options.realm = read_realm(reader);
+    if (options.realm) {  // which tells where the server is
+        options.server = {reader.text("server"), reader.number<uint16_t>("port")};
+        options.ports = reader.text("ports");
+    } else {
+        options.server = read_server(reader);
+        options.ports = read_ports(reader, options.server, "ports", "hysteria2");
+    }
     reader.not_applied("reality-opts", "this type does not use REALITY");
     options.tls = read_node_tls(reader, "sni");
-    options.realm = read_realm(reader);
     options.hop_interval = reader.text("hop-interval");
     options.rates.up = parse_bandwidth(reader.text("up"));
     options.rates.down = parse_bandwidth(reader.text("down"));

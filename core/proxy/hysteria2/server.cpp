@@ -15,6 +15,7 @@
 #include "net/prefixed_stream.h"
 #include "proxy/hysteria2/listener.h"
 #include "proxy/hysteria2/protocol.h"
+#include "proxy/hysteria2/realm_guest.h"
 #include "proxy/hysteria2/site.h"
 #include "quic/brutal.h"
 #include "quic/controllers.h"
@@ -231,7 +232,6 @@ Result<std::shared_ptr<const WebSite>> build_site(const Masquerade& masquerade,
 Result<InboundServer> build_hysteria2_server(const ListenerOptions* options,
                                              const ServerSupplies& supplies) {
     const auto& own = static_cast<const Hysteria2ListenerOptions&>(*options);
-    if (own.realm) return fail(ErrorKind::Unsupported, "this core can't serve from behind NAT yet");
     Settings settings{.up = own.rates.up,
                       .down = own.rates.down,
                       .ignores_client_rates = own.ignores_client_rates};
@@ -248,7 +248,8 @@ Result<InboundServer> build_hysteria2_server(const ListenerOptions* options,
                                .connection_window = own.windows.connection,
                                .controller =
                                    quic::make_bbr(own.bbr_profile, own.congestion_window)}},
-        .disguise = disguise_of(own.obfuscation)};
+        .disguise = disguise_of(own.obfuscation),
+        .guest = own.realm ? TRY(make_realm_guest(*own.realm, supplies)) : nullptr};
     TRY(quic::make_disguise(server.disguise));
     return make_quic_server<Client>(std::move(server), std::move(settings));
 }
