@@ -79,7 +79,9 @@ class NetworkDevice(MachineWithInternet):
             core.process.kill()
             core.process.wait()
             self.fetch("http://203.0.113.99/")  # the network works at once, without rules
-        with Core("mode: direct"):
+        with HostedCore() as core:  # removes them, though it has none of its own
+            core.run("mode: direct")
+            core.call("engine.stop")
             self.assertEqual(state_of_network(), before)
 
         with HostedCore() as core:

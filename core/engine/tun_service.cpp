@@ -54,11 +54,7 @@ Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* 
 }  // namespace
 
 Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
-    if (!applied.settings->tun.enable) {
-        co_await stop();
-        Capture::remove_leftovers();
-        co_return;
-    }
+    if (!applied.settings->tun.enable) co_return co_await stop();
     TunOptions options = co_await options_for(&applied, &host);
     if (running_ && !running_->token.is_cancelled() && running_->options == options) co_return;
     std::optional<PacketFilter> hold;
@@ -87,7 +83,7 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
 
 Task<> TunService::stop() {
     faults_.clear();
-    if (!running_) co_return;
+    if (!running_) co_return Capture::remove_leftovers();
     const Running stopped = *std::exchange(running_, std::nullopt);
     stopped.token.cancel();
     co_await stopped.tasks->close_and_wait();

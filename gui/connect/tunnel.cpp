@@ -131,15 +131,13 @@ Task<> Tunnel::close() {
     is_open_ = false;
     const Session session = parts_.core->session();
     if (!session) co_return;
-    auto stop = [](Tunnel* self, Session core) -> Task<Result<>> {
-        const auto idle = co_await self->apply(core, write_idle_profile());
-        CO_TRY(co_await core->connection->call<ipc::EngineStop>());
-        co_return idle;
+    const auto rests = co_await timeout(kCloseLimit, rest(session));
+    if (rests) co_return;
+    log_warning("engine: restarted, as it didn't stop: {}", rests.error().text());
+    auto tidy_up = [](Tunnel* self) -> Task<> {
+        (void)co_await timeout(kCloseLimit, self->get_ready());
     };
-    const auto stopped = co_await timeout(kCloseLimit, stop(this, session));
-    if (stopped) co_return;
-    log_warning("engine: restarted, as it didn't stop: {}", stopped.error().text());
-    (void)co_await parts_.core->restart(demand_);
+    if (co_await parts_.core->restart(demand_)) tidying_up_.start(tidy_up(this));
 }
 
 Task<Result<Tunnel::Session>> Tunnel::start_core() {
@@ -152,7 +150,7 @@ Task<Result<Tunnel::Session>> Tunnel::start_core() {
 Task<Result<>> Tunnel::prepare(Session session) {
     if (session->connection->hello().engine.state == ipc::EngineStatus::State::Created)
         CO_TRY(co_await session->connection->call<ipc::CoreInit>({.home = parts_.home->path()}));
-    CO_TRY(co_await apply(session, write_idle_profile()));
+    CO_TRY(co_await rest(session));
     following_.start(follow(session));
     prepared_ = session;
     co_return Result<>();
@@ -168,6 +166,13 @@ Task<Result<>> Tunnel::apply(Session session, std::string profile) {
     params.host = host_settings(preferences);
     CO_TRY(co_await session->connection->call<ipc::ConfigApply>(std::move(params)));
     co_return Result<>();
+}
+
+// Leads no traffic, and removes what a core that was killed has left of its doing that.
+Task<Result<>> Tunnel::rest(Session session) {
+    const auto idle = co_await apply(session, write_idle_profile());
+    CO_TRY(co_await session->connection->call<ipc::EngineStop>());
+    co_return idle;
 }
 
 // Without the device the engine runs all the same, and traffic leaves as if there were no tunnel.

@@ -67,6 +67,7 @@ class Tunnel {
     Task<Result<Session>> start_core();
     Task<Result<>> prepare(Session session);
     Task<Result<>> apply(Session session, std::string profile);
+    Task<Result<>> rest(Session session);
     Task<Result<std::optional<ipc::ServiceFault>>> start_engine(Session session);
 
     Task<> follow_losses();
@@ -84,6 +85,7 @@ class Tunnel {
     Channel<TunnelTrouble> troubles_{64};
     TaskSlot following_;  // the core that runs
     TaskSlot following_losses_;
+    TaskSlot tidying_up_;
 };
 
 }  // namespace torvale
