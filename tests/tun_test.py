@@ -2,12 +2,13 @@
 import contextlib
 import os
 import socket
+import subprocess
 import threading
 import time
 import unittest
 
 import datagrams
-from core_program import Core
+from core_program import Core, until
 from gui_client import HostedCore, RpcError
 from networks import MachineWithInternet, shell, state_of_network
 
@@ -66,6 +67,26 @@ class NetworkDevice(MachineWithInternet):
                 with connection:
                     connection.sendall(b"welcome")
                     self.assertEqual(visitor.recv(7), b"welcome")
+
+    def test_containers_go_by_the_rules_too(self):
+        container = subprocess.Popen(["unshare", "--net", "sleep", "600"])
+        self.addCleanup(container.wait)
+        self.addCleanup(container.kill)
+        with Core(PROFILE.replace("MODE", "fake-ip")) as core:
+            network = f"/proc/{container.pid}/ns/net"
+            until(lambda: os.readlink(network) != os.readlink("/proc/self/ns/net"))
+            inside = f"nsenter --net={network}"
+            shell(f"""
+                echo 1 > /proc/sys/net/ipv4/ip_forward
+                ip link add docker0 type veth peer name eth0 netns {container.pid}
+                ip addr add 172.17.0.1/16 dev docker0 && ip link set docker0 up
+                {inside} ip addr add 172.17.0.2/16 dev eth0 && {inside} ip link set eth0 up
+                {inside} ip route add default via 172.17.0.1""")
+            # Also what it asks the name server of the network that this machine is in.
+            answer = shell(f"{inside} dig +short web.example @10.77.0.1").strip()
+            self.assertRegex(answer, r"^198\.18\.")
+            shell(f"{inside} curl -fsm 10 --resolve web.example:80:{answer} http://web.example/")
+            core.wait_for_log("--> web.example:80")
 
     def test_nothing_stays_behind(self):
         profile = PROFILE.replace("MODE", "fake-ip")

@@ -92,6 +92,26 @@ std::vector<FilterRule> redirect_dns(const IpNetwork& device,
     return rules;
 }
 
+// Containers and others behind this machine ask the name servers that it knows itself.
+PacketFilter::Chain catch_questions_of_others(const TunOptions& options, uint32_t device,
+                                              const std::vector<SocketAddress>& hijacked) {
+    PacketFilter::Chain chain{"others", "nat", -100, {}, true};
+    for (const uint32_t interface : {kLoopbackInterface, device})
+        chain.rules.push_back(FilterRule().where(NFT_META_IIF, interface).accept());
+    chain.rules.push_back(FilterRule().where_for_this_machine().accept());
+    for (const std::string& interface : options.config.exclude_interfaces)
+        chain.rules.push_back(FilterRule().where_from(interface).accept());
+    if (!options.config.include_interfaces.empty()) {
+        FilterRule rest;
+        for (const std::string& interface : options.config.include_interfaces)
+            rest.where_not_from(interface);
+        chain.rules.push_back(rest.accept());
+    }
+    for (const auto& own : {options.v4, options.v6})
+        if (own) std::ranges::move(redirect_dns(*own, hijacked), std::back_inserter(chain.rules));
+    return chain;
+}
+
 std::vector<FilterRule> drop_leaks(const TunOptions& options, uint32_t device) {
     std::vector<FilterRule> rules;
     rules.push_back(FilterRule().jump(kOwnPackets));
@@ -191,7 +211,9 @@ std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t
     for (const auto& own : {options.v4, options.v6})
         if (own) std::ranges::move(redirect_dns(*own, hijacked), std::back_inserter(dns.rules));
     std::vector<PacketFilter::Chain> chains = {
-        {kOwnPackets, "", 0, pass_own_packets(options.config, own_marks)}, std::move(dns)};
+        {kOwnPackets, "", 0, pass_own_packets(options.config, own_marks)},
+        std::move(dns),
+        catch_questions_of_others(options, device, hijacked)};
     if (options.config.strict_route)
         chains.push_back({"out", "filter", 0, drop_leaks(options, device)});
     return chains;

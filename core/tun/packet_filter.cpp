@@ -4,6 +4,7 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <utility>
@@ -15,6 +16,7 @@ namespace {
 
 // From <linux/netfilter.h>, which can't stand beside the system's own headers.
 constexpr uint8_t kBothFamilies = 1;
+constexpr uint32_t kBeforeRouting = 0;
 constexpr uint32_t kLocalOutput = 3;
 
 constexpr uint32_t kRegister = NFT_REG_1;
@@ -31,6 +33,12 @@ NetlinkAttributes value(Bytes bytes) {
 template <class T>
 Bytes raw(const T& number) {
     return {reinterpret_cast<const uint8_t*>(&number), sizeof number};
+}
+
+std::array<uint8_t, 16> interface_name(std::string_view name) {
+    std::array<uint8_t, 16> whole{};
+    std::ranges::copy(name.substr(0, whole.size() - 1), whole.begin());
+    return whole;
 }
 
 // Changes that take effect all at once, or not at all.
@@ -166,6 +174,23 @@ FilterRule& FilterRule::where_answer() {
     return compare(NFT_CMP_EQ, raw(kReply));
 }
 
+FilterRule& FilterRule::where_from(std::string_view interface) {
+    return compare_meta(NFT_META_IIFNAME, NFT_CMP_EQ, interface_name(interface));
+}
+
+FilterRule& FilterRule::where_not_from(std::string_view interface) {
+    return compare_meta(NFT_META_IIFNAME, NFT_CMP_NEQ, interface_name(interface));
+}
+
+FilterRule& FilterRule::where_for_this_machine() {
+    constexpr uint32_t kLocal = 2;  // as routes have it
+    add("fib", NetlinkAttributes()
+                   .put_value(NFTA_FIB_DREG, network_order(kRegister))
+                   .put_value(NFTA_FIB_RESULT, network_order(NFT_FIB_RESULT_ADDRTYPE))
+                   .put_value(NFTA_FIB_FLAGS, network_order(NFTA_FIB_F_DADDR)));
+    return compare(NFT_CMP_EQ, raw(kLocal));
+}
+
 FilterRule& FilterRule::end(int verdict, std::string_view chain) {
     NetlinkAttributes what;
     what.put_value(NFTA_VERDICT_CODE, network_order(uint32_t(verdict)));
@@ -206,7 +231,9 @@ Result<PacketFilter> PacketFilter::open(std::string name, const std::vector<Chai
             attributes.put_text(NFTA_CHAIN_TYPE, chain.type)
                 .put(NFTA_CHAIN_HOOK,
                      NetlinkAttributes()
-                         .put_value(NFTA_HOOK_HOOKNUM, network_order(kLocalOutput))
+                         .put_value(
+                             NFTA_HOOK_HOOKNUM,
+                             network_order(chain.takes_incoming ? kBeforeRouting : kLocalOutput))
                          .put_value(NFTA_HOOK_PRIORITY, network_order(uint32_t(chain.priority))));
         batch.add(NFT_MSG_NEWCHAIN, attributes);
     }

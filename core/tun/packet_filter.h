@@ -26,6 +26,9 @@ class FilterRule {
     FilterRule& where_port(uint16_t is);  // the destination's
     FilterRule& where_tracked(nft_ct_keys what, uint32_t has_bits);
     FilterRule& where_answer();  // to a connection that others have opened
+    FilterRule& where_from(std::string_view interface);
+    FilterRule& where_not_from(std::string_view interface);
+    FilterRule& where_for_this_machine();
 
     FilterRule& accept() { return end(1, {}); }
     FilterRule& drop() { return end(0, {}); }
@@ -52,9 +55,10 @@ class PacketFilter {
         std::string type;  // empty: others jump to it
         int32_t priority = 0;
         std::vector<FilterRule> rules;
+        bool takes_incoming = false;  // packets, instead of those that this machine sends
     };
 
-    // Outgoing packets run through the chains with a type. All of them come into force at once.
+    // Packets run through the chains with a type. All of them come into force at once.
     static Result<PacketFilter> open(std::string name, const std::vector<Chain>& chains);
 
     Result<> append(std::string_view chain, const FilterRule& rule);
