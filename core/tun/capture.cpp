@@ -8,6 +8,7 @@
 #include "base/sockaddr.h"
 #include "log/log.h"
 #include "platform/machine.h"
+#include "tun/tun_device.h"
 
 namespace torvale {
 namespace {
@@ -96,6 +97,8 @@ Capture::~Capture() {
 }
 
 Result<> Capture::refresh() {
+    // Without its address, packets would get another interface's, and leave by that.
+    TRY(set_up_device(device_, options_.v4, options_.v6));
     const Surroundings around = TRY(look_around(device_, *marks_));
     TRY(set_routes(plan_routes(options_, device_, around)));
     return set_rules(plan_rules(options_, around));

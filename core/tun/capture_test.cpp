@@ -96,10 +96,21 @@ Task<> lead_traffic_into_the_device() {
     EXPECT_EQ(output_of("nft list ruleset"), "");
 }
 
+Task<> set_the_device_up_again() {
+    auto capture =
+        Capture::start(everything(), if_nametoindex("own"), {}, std::make_shared<RoutingMarks>())
+            .value();
+    shell("ip addr flush dev own && ip link set own down");
+    (void)co_await race(capture->follow_network(), sleep(std::chrono::milliseconds(50)));
+    EXPECT_EQ(way_of("192.0.2.1"), "own");
+    EXPECT_TRUE(output_of("ip route get 192.0.2.1").contains("src 198.18.0.1"));
+}
+
 TEST(Capture, LeadsTrafficIntoTheDevice) {
     const bool is_allowed = in_own_network([] {
         set_up_network();
         Runtime().run(lead_traffic_into_the_device());
+        Runtime().run(set_the_device_up_again());
     });
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }

@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/machine.h"
 #include "platform/netlink.h"
 #include "platform/netlink_attributes.h"
 #include "platform/owned_fd.h"
@@ -50,12 +51,18 @@ Result<> add_address(uint32_t interface, const IpNetwork& network) {
                   "give the device its address");
 }
 
-Result<> switch_on(uint32_t interface, uint32_t mtu) {
+Result<> set_mtu(uint32_t interface, uint32_t mtu) {
+    ifinfomsg head{};
+    head.ifi_index = int(interface);
+    return change(RTM_NEWLINK, 0, NetlinkAttributes().put_value(IFLA_MTU, mtu).behind(head),
+                  "set the device's packet size");
+}
+
+Result<> switch_on(uint32_t interface) {
     ifinfomsg head{};
     head.ifi_index = int(interface);
     head.ifi_flags = head.ifi_change = IFF_UP;
-    return change(RTM_NEWLINK, 0, NetlinkAttributes().put_value(IFLA_MTU, mtu).behind(head),
-                  "switch the device on");
+    return change(RTM_NEWLINK, 0, NetlinkAttributes().behind(head), "switch the device on");
 }
 
 netstack::LinkAbilities offload_to(int fd) {
@@ -67,6 +74,20 @@ netstack::LinkAbilities offload_to(int fd) {
 }
 
 }  // namespace
+
+Result<> set_up_device(uint32_t interface, const std::optional<IpNetwork>& v4,
+                       const std::optional<IpNetwork>& v6) {
+    char name[IF_NAMESIZE]{};
+    if_indextoname(interface, name);
+    const auto present = interface_addresses();
+    for (const auto& network : {v4, v6}) {
+        const bool is_there = std::ranges::any_of(present, [&](const InterfaceAddress& own) {
+            return network && own.interface == name && own.ip == network->address;
+        });
+        if (network && !is_there) TRY(add_address(interface, *network));
+    }
+    return switch_on(interface);
+}
 
 Result<std::unique_ptr<TunDevice>> TunDevice::open(const Settings& settings) {
     TRY(check_name(settings.name));
@@ -81,9 +102,8 @@ Result<std::unique_ptr<TunDevice>> TunDevice::open(const Settings& settings) {
     std::unique_ptr<TunDevice> device(new TunDevice(file.release(), request.ifr_name));
     if (settings.offload) device->abilities_ = offload_to(device->fd_.get());
     device->interface_ = if_nametoindex(device->name_.c_str());
-    for (const auto& network : {settings.v4, settings.v6})
-        if (network) TRY(add_address(device->interface_, *network));
-    TRY(switch_on(device->interface_, settings.mtu));
+    TRY(set_mtu(device->interface_, settings.mtu));
+    TRY(set_up_device(device->interface_, settings.v4, settings.v6));
     return device;
 }
 

@@ -42,4 +42,8 @@ class TunDevice final : public netstack::Link {
     netstack::LinkAbilities abilities_;
 };
 
+// Gives the device the addresses that it lacks, and switches it on.
+Result<> set_up_device(uint32_t interface, const std::optional<IpNetwork>& v4,
+                       const std::optional<IpNetwork>& v6);
+
 }  // namespace torvale
