@@ -17,8 +17,6 @@ SERVE(MeshLogin, not_built);
 SERVE(MeshPing, not_built);
 SERVE(MitmCertificate, not_built);
 SERVE(MitmGenerateCertificate, not_built);
-SERVE(MitmValidate, not_built);
-SERVE(MitmReadModule, not_built);
 SERVE(MitmModuleStatus, not_built);
 SERVE(MitmFetchModule, not_built);
 SERVE(MitmIssueCertificate, not_built);

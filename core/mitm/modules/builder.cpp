@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "http_head/media_type.h"
 #include "mitm/modules/requirement.h"
 #include "mitm/modules/splitting.h"
@@ -78,6 +79,12 @@ std::optional<std::string> ModuleBuilder::resolve(std::string_view reference, Re
         const std::string* path = find_attachment(reference);
         if (path) return *path;
         note(line, {Reason::NoAttachment, std::string(reference)});
+        return {};
+    }
+    // Scripts and jq programs see what is decrypted: nobody on the way may change them.
+    const bool is_program = kind != ResourceKind::MapLocal;
+    if (is_program && equal_ignoring_case(reference.substr(0, 5), "http:")) {
+        note(line, {Reason::Unreadable, "scripts come over https only"});
         return {};
     }
     auto& resources = module.view.resources;

@@ -259,6 +259,7 @@ TEST(Module, ReadsScriptStatements) {
              "name:x,kind:httpRequest,path:files/a.js,pattern:^/"
              "a,requiresBody:false,binaryBody:false,timeoutMs:5000"},
             {"x = type=event, event-name=boot, script-path=a.js", "event"},
+            {"x = type=dns, script-path=HTTP://h/a.js", "unreadable: scripts come over https only"},
             {"x = type=generic, script-path=a.js, enabled=FALSE", "disabled"},
             {"x = type=generic", "script missing: script-path is missing"}});
 }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "mitm/rules/views.h"
 #include "yaml/document.h"
 
 namespace torvale::mitm {
@@ -56,6 +57,25 @@ TEST(Section, SaysWhatHasTheWrongForm) {
         const auto section = read_section(yaml(text));
         EXPECT_EQ(section ? "" : section.error().text(), error) << text;
     }
+}
+
+TEST(Report, TellsHowLinesWereUnderstood) {
+    Section section = read_section(yaml("{hostname: [a], url-rewrite: ['^/x reject', 'a'], "
+                                        "limits: {script-concurrency: 8, script-memory: 4}}"))
+                          .value();
+    section.url_rewrite.push_back({"", UrlRewrite{.pattern = RulePattern("(")}, 7, {}});
+    const ipc::MitmValidateResult report = report_on(section);
+    EXPECT_EQ(json::write(report.views),
+              R"({"hostname":[{"index":0,"view":{"type":"hosts","entries":[{"host":"a",)"
+              R"("exclude":false}]}}],"url-rewrite":[{"index":0,"view":{"type":"urlRewrite",)"
+              R"("pattern":"^/x","action":"reject"}}]})");
+    EXPECT_EQ(report.issues.at("limits")[0].message,
+              "mitm.limits.script-memory (4) is smaller than script-concurrency (8)");
+    const auto& issues = report.issues.at("url-rewrite");
+    ASSERT_EQ(issues.size(), 2u);
+    EXPECT_EQ(issues[0].kind, IssueKind::Syntax);
+    EXPECT_EQ(issues[1].kind, IssueKind::Pattern);
+    EXPECT_EQ(issues[1].index, 7u);
 }
 
 TEST(ModuleSettings, StandWhateverElseIsWrong) {

@@ -73,7 +73,79 @@ struct MockBodyView {
     }
 };
 
+// The patterns of a rule; those of modules are only tried here.
+template <class F>
+void for_each_pattern(const HeadPatterns& heads, F& see) {
+    if (heads.request) see(*heads.request);
+    if (heads.response) see(*heads.response);
+}
+template <class F>
+void for_each_pattern(const UrlRewrite& rule, F& see) {
+    see(rule.pattern);
+    if (rule.request_head) see(*rule.request_head);
+}
+template <class F>
+void for_each_pattern(const HeaderRewrite& rule, F& see) {
+    if (auto* replace = std::get_if<HeaderRewrite::ReplaceInValue>(&rule.action))
+        see(replace->pattern);
+    if (auto* replace = std::get_if<HeaderRewrite::ReplaceInHead>(&rule.action))
+        see(replace->pattern);
+    see(rule.pattern);
+    for_each_pattern(rule.heads, see);
+}
+template <class F>
+void for_each_pattern(const BodyRewrite& rule, F& see) {
+    if (auto* replacements = std::get_if<std::vector<BodyRewrite::Replacement>>(&rule.edit))
+        for (const BodyRewrite::Replacement& replacement : *replacements)
+            see(replacement.pattern);
+    see(rule.pattern);
+    for_each_pattern(rule.heads, see);
+}
+template <class F>
+void for_each_pattern(const Mock& mock, F& see) {
+    see(mock.pattern);
+    if (mock.request_head) see(*mock.request_head);
+}
+template <class F>
+void for_each_pattern(const Script& script, F& see) {
+    if (script.pattern) see(*script.pattern);
+    for_each_pattern(script.heads, see);
+}
+
+template <class T>
+std::optional<ipc::MitmLineView> view_of_value(const Parsed<T>& value) {
+    if (!value || find_fault(value)) return {};
+    return view_of(*value);
+}
+template <class T>
+std::optional<ipc::MitmLineView> view_of_value(const T& list) {
+    return view_of(list);
+}
+
 }  // namespace
+
+std::optional<LineError> find_fault(const HostList& list) {
+    return list.error;
+}
+std::optional<LineError> find_fault(const ClientList& list) {
+    return list.error;
+}
+template <class T>
+std::optional<LineError> find_fault(const Parsed<T>& rule) {
+    if (!rule) return rule.error();
+    std::optional<LineError> fault;
+    auto see = [&](const RulePattern& pattern) {
+        if (const auto& compiled = pattern.compiled(); !fault && !compiled)
+            fault = {IssueKind::Pattern, compiled.error().text()};
+    };
+    for_each_pattern(*rule, see);
+    return fault;
+}
+template std::optional<LineError> find_fault(const Parsed<UrlRewrite>&);
+template std::optional<LineError> find_fault(const Parsed<HeaderRewrite>&);
+template std::optional<LineError> find_fault(const Parsed<BodyRewrite>&);
+template std::optional<LineError> find_fault(const Parsed<Mock>&);
+template std::optional<LineError> find_fault(const Parsed<Script>&);
 
 ipc::MitmLineView view_of(const UrlRewrite& rule) {
     return ipc::MitmUrlRewrite{rule.pattern.text(), rule.action, unless_empty(rule.replacement),
@@ -135,6 +207,23 @@ std::optional<ipc::MitmLineView> view_of(const ClientList& list) {
     for (const ClientNetwork& client : list.networks)
         view.entries.push_back({client.network.text(), client.is_excluded});
     return view;
+}
+
+ipc::MitmValidateResult report_on(const Section& section) {
+    ipc::MitmValidateResult report;
+    for_each_list(section, [&](std::string_view key, const auto& entries) {
+        const std::string name(key);
+        for (const auto& entry : entries) {
+            const auto index = uint32_t(std::min<size_t>(entry.position, UINT32_MAX));
+            if (const auto error = find_fault(entry.value))
+                report.issues[name].push_back({index, error->kind, error->message});
+            if (auto view = view_of_value(entry.value))
+                report.views[name].push_back({index, std::move(*view)});
+        }
+    });
+    if (const auto limits = with_defaults(section.limits); !limits)
+        report.issues["limits"].push_back({0, IssueKind::Syntax, limits.error().text()});
+    return report;
 }
 
 std::chrono::milliseconds time_limit(const Script& script) {
