@@ -8,6 +8,8 @@ namespace torvale::mieru {
 namespace {
 
 constexpr double kKept = 0.7;  // of the window after a loss
+constexpr double kGrowth = 1.5;
+constexpr std::chrono::duration<double> kLongest{10};
 
 }  // namespace
 
@@ -47,20 +49,20 @@ void RoundTrip::add(Clock::duration sample, bool is_repeated) {
     }
 }
 
-Clock::duration RoundTrip::longest_usual() const {
-    constexpr Seconds kUnknown{1}, kMore{0.001};
-    return std::chrono::duration_cast<Clock::duration>(usual_ ? *usual_ + 4 * variation_ + kMore
-                                                              : kUnknown);
+Clock::duration RoundTrip::longest_usual(unsigned failures) const {
+    constexpr Seconds kUnknown{1}, kGrain{0.003};
+    const Seconds base = usual_ ? *usual_ + std::max(4 * variation_, kGrain) : kUnknown;
+    return std::chrono::duration_cast<Clock::duration>(
+        std::min(base * std::pow(kGrowth, failures), kLongest));
 }
 
 Clock::duration RoundTrip::patience(unsigned times_sent) const {
     using namespace std::chrono_literals;
-    constexpr Seconds kUnknown = 2s, kGrain = 10ms, kMore = 1ms, kLongest = 10s;
-    constexpr double kMargin = 1.5;
+    constexpr Seconds kUnknown = 2s, kGrain = 10ms, kMore = 1ms;
     const Seconds base =
-        usual_ ? (*usual_ + std::max(4 * variation_, kGrain) + kMore) * kMargin : kUnknown;
+        usual_ ? (*usual_ + std::max(4 * variation_, kGrain) + kMore) * kGrowth : kUnknown;
     return std::chrono::duration_cast<Clock::duration>(
-        std::min(base * std::pow(kMargin, times_sent), kLongest));
+        std::min(base * std::pow(kGrowth, times_sent), kLongest));
 }
 
 }  // namespace torvale::mieru

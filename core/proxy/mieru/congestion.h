@@ -32,9 +32,11 @@ class RoundTrip {
     // The answer to a repeated segment may have been meant for its first copy: then it comes early.
     void add(Clock::duration sample, bool is_repeated);
 
-    Clock::duration longest_usual() const;
+    // How long the answer to a segment takes at most while the peer is there; longer each time that
+    // it didn't come.
+    Clock::duration longest_usual(unsigned failures) const;
 
-    // How long to wait for the answer to a segment that was sent so many times.
+    // After what time a segment that was sent so many times says that nobody is there.
     Clock::duration patience(unsigned times_sent) const;
 
   private:

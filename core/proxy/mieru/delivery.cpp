@@ -124,6 +124,7 @@ void Delivery::take_ack(const SegmentHead& head, Clock::time_point now) {
 
 void Delivery::take_in_order(uint32_t number, Buffer payload, Clock::time_point now) {
     if (!ack_due_) ack_due_ = now + kAckDelay;
+    if (number < next_wanted_) ++acks_owed_;  // the peer hasn't heard that it came
     if (number < next_wanted_ || window() == 0) return;
     if (number > next_wanted_) {
         early_.insert_or_assign(number, std::move(payload));
@@ -223,12 +224,12 @@ void Delivery::send_again(Clock::time_point now, const Send& send) {
 // that one was lost too.
 bool Delivery::is_answered_soon() const {
     const unsigned times = outgoing_.front().times_sent;
-    return is_recovering() && times > 1 && times < 5;
+    return is_recovering() && times > 1 && times < 10;
 }
 
 Clock::time_point Delivery::timeout_of_first() const {
     const Outgoing& first = outgoing_.front();
-    if (is_answered_soon()) return first.sent + round_trip_.longest_usual();
+    if (is_answered_soon()) return first.sent + round_trip_.longest_usual(first.times_sent - 2u);
     return std::max(first.sent, progress_) + round_trip_.patience(first.times_sent);
 }
 
