@@ -7,7 +7,8 @@ namespace torvale {
 const std::vector<Sheet>& gallery() {
     static const std::vector<Sheet> sheets{
         {"glyphs", draw_glyphs}, {"controls", draw_controls}, {"forms", draw_forms},
-        {"floats", draw_floats}, {"places", draw_places},     {"page", draw_page},
+        {"floats", draw_floats}, {"places", draw_places},     {"sheets", draw_sheets},
+        {"page", draw_page},     {"glass", draw_glass},
     };
     return sheets;
 }

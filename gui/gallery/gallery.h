@@ -36,6 +36,8 @@ Picture draw_controls(Look look);
 Picture draw_forms(Look look);
 Picture draw_floats(Look look);
 Picture draw_places(Look look);
+Picture draw_sheets(Look look);
+Picture draw_glass(Look look);
 Picture draw_page(Look look);
 
 }  // namespace torvale

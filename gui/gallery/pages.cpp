@@ -2,6 +2,7 @@
 #include "kit/controls/button.h"
 #include "kit/controls/switch.h"
 #include "kit/glyphs/glyphs.h"
+#include "kit/pages/navigation_bar.h"
 #include "kit/pages/page.h"
 #include "kit/pages/sidebar.h"
 #include "toolkit/boxes/roaming.h"
@@ -59,6 +60,12 @@ Picture draw_places(Look look) {
                          .child = Dock{.items = items, .selected = **place, .on_select = select}};
         };
     };
+    const auto fixed_bar = [&]() -> View {
+        const auto place = std::make_shared<Cell<size_t>>(0);
+        return [place, items] {
+            return NavigationBar{items, **place, [place](size_t to) { *place = to; }};
+        };
+    };
     const auto slide = [](double to) {
         return [to](Stage& stage) { stage.drag({79, 55}, {to, 0}, 0.3, false); };
     };
@@ -101,6 +108,10 @@ Picture draw_places(Look look) {
             {"Another place is tapped",
              film([&] -> Specimen { return {"", bar, dock(0), tap(items[1].name, 0)}; },
                   {0, 3, 6, 9, 12, 18, 24})},
+            {"Fixed bar",
+             {{"at rest", {320, 80}, fixed_bar()},
+              {"another place is tapped", {320, 80}, fixed_bar(), tap(items[1].name, 0.1)},
+              {"focus", {320, 80}, fixed_bar(), focus}}},
             {"A page comes",
              film([&] -> Specimen { return {"", small, journey(look), tap("Go", 0)}; },
                   {1, 3, 6, 10, 20})},

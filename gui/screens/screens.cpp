@@ -20,11 +20,11 @@ struct OpenedPage {
 };
 
 // One that belongs to a main place, with those that were opened from it.
-View pages(App& app, size_t tab, View root) {
+View pages(App& app, size_t tab, View root, bool fades = false) {
     std::vector<View> pages{OpenedPage{0, std::move(root)}};
     for (const App::Opened& opened : *app.opened)
         if (opened.tab == tab) pages.push_back(OpenedPage{opened.key, opened.page});
-    return Pages{.on_back = [&app] { app.back(); }, .children = std::move(pages)};
+    return Pages{.on_back = [&app] { app.back(); }, .fades = fades, .children = std::move(pages)};
 }
 
 // Opened pages cover the dock.
@@ -61,10 +61,10 @@ View wide_window(App& app) {
         .on_select = [&app](size_t tab) { app.tab = tab; },
         .open = app.preferences->settings.app.sidebar_expanded,
         .on_toggle = toggle,
-        .page =
-            Tabs{.shown = *app.tab,
-                 .children = {[&app] { return pages(app, 0, [&app] { return home(app); }); },
-                              [&app] { return pages(app, 1, [&app] { return settings(app); }); }}},
+        .page = Tabs{.shown = *app.tab,
+                     .children = {
+                         [&app] { return pages(app, 0, [&app] { return home(app); }, true); },
+                         [&app] { return pages(app, 1, [&app] { return settings(app); }, true); }}},
     };
 }
 

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "kit/controls/elastic.h"
+#include "kit/glass/glass.h"
 #include "kit/layers/tooltip.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/press.h"
@@ -92,15 +93,16 @@ struct RoundButton {
     double size = 44, icon = 24;
     View build() const {
         const Color color = ink_of(on_tap, theme().text);
+        const bool glass = above<GlassRoom>().on;
+        View face = Frame{.width = size, .height = size, .child = Icon{glyph, icon, color, 1}};
+        if (glass) face = OnGlass{GlassStyle::regular, size / 2, face};
         return Tooltip{name, Elastic{.child = Press{
                                          .name = name,
                                          .on_tap = on_tap,
                                          .look = PressLook::none,
-                                         .color = theme().card,
+                                         .color = theme().card.fade(!glass),
                                          .radius = size / 2,
-                                         .child = Frame{.width = size,
-                                                        .height = size,
-                                                        .child = Icon{glyph, icon, color, 1}},
+                                         .child = face,
                                      }}};
     }
 };

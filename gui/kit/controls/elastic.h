@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "toolkit/boxes/theme.h"
@@ -13,13 +14,23 @@ inline double rubber_band(double offset, double reach) {
 
 // Something soft that can be pressed: it swells below the pointer and leans after it.
 struct Elastic {
-    double grow = 16;  // of its longer side
+    double grow = 16;        // of its longer side
+    double reach = 0;        // it leans less than so far; 0: as suits its size
+    bool from_edge = false;  // leans only after a pointer that has left it
     View child;
 
     struct State {
         bool down = false, settles = false;
         Point pull;
+        Rect seen;  // where it's painted
     };
+    // What is under a point, as it's seen.
+    static Point below(Box& box, Point at) {
+        const Rect& seen = box.state<State>().seen;
+        if (seen.empty()) return at;
+        return {(at.x - seen.x) * box.size.width / seen.width,
+                (at.y - seen.y) * box.size.height / seen.height};
+    }
     double bleed() const { return grow; }
     void paint(Box& box, Canvas& canvas) const {
         auto& s = box.state<State>();
@@ -31,10 +42,13 @@ struct Elastic {
         const Spring& follow = s.down ? springs::follow : springs::press;
         const Point pull{box.animate("x", s.pull.x, follow), box.animate("y", s.pull.y, follow)};
         const double size = 1 + lift * std::min(grow / std::max(area.width, area.height), 0.25);
+        const double across = size * (1 + std::abs(pull.x) / area.width / 2),
+                     down = size * (1 + std::abs(pull.y) / area.height / 2);
+        s.seen = {area.width * (1 - across) / 2 + pull.x, area.height * (1 - down) / 2 + pull.y,
+                  area.width * across, area.height * down};
         canvas.save();
         canvas.move(pull);
-        canvas.zoom(area, size * (1 + std::abs(pull.x) / area.width / 2),
-                    size * (1 + std::abs(pull.y) / area.height / 2));
+        canvas.zoom(area, across, down);
         box.paint_children(canvas);
         canvas.restore();
     }
@@ -44,9 +58,11 @@ struct Elastic {
         const bool was_down =
             std::exchange(s.down, input.kind == Input::press || input.kind == Input::drag);
         s.settles |= was_down && !s.down;
-        const double reach = 0.21875 * std::min(box.size.width, box.size.height);
-        s.pull = {};
-        if (s.down) s.pull = {rubber_band(input.moved.x, reach), rubber_band(input.moved.y, reach)};
+        const double far = reach ? reach : 0.21875 * std::min(box.size.width, box.size.height);
+        const Point inside{std::clamp(input.at.x, 0.0, box.size.width),
+                           std::clamp(input.at.y, 0.0, box.size.height)};
+        const Point pull = from_edge ? input.at - inside : input.moved;
+        s.pull = s.down ? Point{rubber_band(pull.x, far), rubber_band(pull.y, far)} : Point();
         box.repaint();
         return s.down ? Claim::maybe : Claim::no;
     }

@@ -123,9 +123,41 @@ inline View forward(View value = {}) {
     return RowEnd{6, {value, Icon{glyphs::chevron}}};
 }
 
+struct ValueText {  // another one comes gradually, and what is beside it makes room
+    std::string text;
+    struct State {
+        std::string now, before;
+    };
+    bool operator==(const ValueText&) const = default;
+    Access access(Box&) const { return {Role::text, text}; }
+    Size layout(Box& box, Size offered) const {
+        auto& s = box.state<State>();
+        if (s.now.empty()) s.now = text, box.put("shown", 1);
+        if (s.now != text) s.before = std::exchange(s.now, text), box.put("shown", 0);
+        box.animate("shown", 1, springs::toggle);
+        const double width = box.animate("width", text_width(text, type::body), springs::push);
+        return {std::min(offered.width, width), type::body.line};
+    }
+    void paint(Box& box, Canvas& canvas) const {
+        const auto& s = box.state<State>();
+        const double shown = std::clamp(box.value("shown"), 0.0, 1.0);
+        const auto write = [&](const std::string& text, double part) {
+            const double width = std::min(text_width(text, type::body), box.size.width);
+            const Rect area{box.size.width - width, 0, width + 1, box.size.height};
+            const auto draw = [&](Canvas& canvas) {
+                canvas.text(text, area, type::body, theme().soft);
+            };
+            if (part == 1) return draw(canvas);
+            canvas.filtered(area.grown(12), {.opacity = part, .blur = 4 * (1 - part)}, draw);
+        };
+        if (shown < 1) write(s.before, 1 - shown);
+        write(s.now, shown);
+    }
+};
+
 // The end of a row that opens a menu with its options.
 inline View options(std::string value) {
-    return RowEnd{6.3, {Text{value, type::body, theme().soft}, Icon{glyphs::up_down, 18}}};
+    return RowEnd{6.3, {ValueText{value}, Icon{glyphs::up_down, 18}}};
 }
 
 struct Heading {

@@ -7,6 +7,7 @@
 #include <string>
 #include <utility>
 
+#include "kit/glass/glass.h"
 #include "toolkit/boxes/theme.h"
 
 namespace torvale {
@@ -19,15 +20,21 @@ struct Switch {
     std::function<void()> on_tap = {};
 
     static constexpr double travel = 20;
-    struct State {
+    struct Hold {
         bool down = false, dragged = false;
         double from = 0;
     };
+    struct State : Hold {
+        Glass thumb;
+    };
     double bleed() const { return 8; }
+    Rect looks_at(Box& box) const {
+        return Box::nearest<GlassRoom>(&box)->on ? box.area().grown(16) : Rect();
+    }
     Access access(Box&) const { return {Role::toggle, name, {}, bool(on_tap), on}; }
     Size layout(Box&, Size) const { return {52, 32}; }
     void paint(Box& box, Canvas& canvas) const {
-        const auto& s = box.state<State>();
+        auto& s = box.state<State>();
         const Theme& t = theme();
         const double place =
             s.dragged ? box.value("place") : box.animate("place", on, springs::toggle);
@@ -43,7 +50,14 @@ struct Switch {
         const double height = std::lerp(24, 40, lift) - 2 * way;
         const Rect thumb{16 + travel * place - width / 2, 16 - height / 2, width, height};
         if (lift > 0) canvas.shadow(thumb, 20, 2, 6, {0, 0, 0.2 * lift});
-        canvas.fill(thumb, t.outline.mix(t.on_primary, part).mix({0xFFFFFF}, lift), 20);
+        const Color color = t.outline.mix(t.on_primary, part);
+        if (above<GlassRoom>().on && lift > 0) {
+            const double lit = std::min(lift, 1.0);
+            canvas.fill(thumb, color.fade(1 - lit), 20);
+            s.thumb.paint_over(box, canvas, {thumb, 20}, GlassStyle::lens(canvas.dark).scaled(lit));
+        } else {
+            canvas.fill(thumb, color.mix({0xFFFFFF}, lift), 20);
+        }
     }
     Claim input(Box& box, const Input& input) const {
         auto& s = box.state<State>();
@@ -52,14 +66,15 @@ struct Switch {
         if (input.is_tap_key()) return on_tap(), Claim::sure;
         if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
         box.repaint();
-        if (input.kind == Input::press) s = {.down = true, .from = box.value("place")};
+        if (input.kind == Input::press)
+            static_cast<Hold&>(s) = {.down = true, .from = box.value("place")};
         if (input.kind == Input::drag && (s.dragged || input.along(&Point::x))) {
             s.dragged = true;
             box.put("place", std::clamp(s.from + input.moved.x / travel, 0.0, 1.0));
             return Claim::sure;
         }
         if (input.kind == Input::press || input.kind == Input::drag) return Claim::maybe;
-        const bool was_dragged = std::exchange(s, {}).dragged;
+        const bool was_dragged = std::exchange(static_cast<Hold&>(s), {}).dragged;
         const bool wanted = was_dragged ? box.value("place") >= 0.5 : !on;
         if (input.kind == Input::release && on_tap && wanted != on) on_tap();
         return Claim::sure;

@@ -7,6 +7,7 @@
 
 #include "kit/color/scheme.h"
 #include "kit/controls/elastic.h"
+#include "kit/glass/glass.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/text.h"
 
@@ -42,7 +43,14 @@ struct Banners::Card {
         .align = {0, 0.5},
         .child = Text{name, type::subheadline.strong(), colors_of(level).ink, 3},
     };
+    struct State {
+        bool dragged = false;
+        Glass glass;
+    };
     double bleed() const { return 12; }
+    Rect looks_at(Box& box) const {
+        return Box::nearest<GlassRoom>(&box)->on ? box.area().grown(64) : Rect();
+    }
     Size layout(Box& box, Size offered) const {
         Box& text = *box.children[0];
         const double height = std::max(text.layout({offered.width, fill}).height, 52.0);
@@ -50,13 +58,21 @@ struct Banners::Card {
         return {offered.width, height};
     }
     void paint(Box& box, Canvas& canvas) const {
-        canvas.shadow(box.area(), kRadius, 3, 8, {0, 0, 0.18, 0.5});
-        canvas.fill(box.area(), colors_of(level).color, kRadius);
+        const Color color = colors_of(level).color;
+        if (above<GlassRoom>().on) {
+            const std::optional<uint32_t> tint = canvas.dark ? color.dark : color.light;
+            box.state<State>().glass.paint(
+                box, canvas, {box.area(), kRadius},
+                GlassStyle::banner(canvas.dark, level == BannerLevel::info ? std::nullopt : tint));
+        } else {
+            canvas.shadow(box.area(), kRadius, 3, 8, {0, 0, 0.18, 0.5});
+            canvas.fill(box.area(), color, kRadius);
+        }
         box.paint_children(canvas);
     }
     Claim input(Box& box, const Input& input) const {
         if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
-        bool& dragged = box.state<bool>();
+        bool& dragged = box.state<State>().dragged;
         if (input.kind == Input::press) return Claim::maybe;
         box.relayout();
         if (input.kind == Input::drag) {
@@ -103,8 +119,8 @@ struct Banners::Layer {
             const double height = card.layout({width, fill}).height;
             const double drop =
                 card.animate("drop", !banner.leaves, banner.leaves ? kLeave : kDrop, 0);
-            const double drag =
-                card.state<bool>() ? card.value("drag") : card.animate("drag", 0, kDrop);
+            const double drag = card.state<Card::State>().dragged ? card.value("drag")
+                                                                  : card.animate("drag", 0, kDrop);
             card.inert = banner.leaves;
             card.at = {box.ui.whole((offered.width - width) / 2),
                        y * drop - height * (1 - drop) + drag};

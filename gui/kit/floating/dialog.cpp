@@ -4,6 +4,8 @@
 #include <tuple>
 
 #include "kit/controls/button.h"
+#include "kit/controls/elastic.h"
+#include "kit/glass/glass.h"
 #include "toolkit/boxes/scroll.h"
 
 namespace torvale {
@@ -128,9 +130,12 @@ View Dialog::build() const {
               .child = about},
         Frame{.left = 16, .right = 16, .bottom = 16, .child = Actions{widest, buttons}},
     }};
-    const View card =
-        Frame{.width = fill, .align = {0, 0}, .color = t.pop, .radius = 34, .child = parts};
-    return Sheet{title, can_dismiss, card};
+    const bool glass = above<GlassRoom>().on;
+    View card = Frame{
+        .width = fill, .align = {0, 0}, .color = t.pop.fade(!glass), .radius = 34, .child = parts};
+    if (glass) card = OnGlass{GlassStyle::dialog, 34, card};
+    return Sheet{title, can_dismiss,
+                 Elastic{.grow = 4, .reach = 3, .from_edge = true, .child = card}};
 }
 
 }  // namespace torvale

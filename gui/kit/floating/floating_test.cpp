@@ -9,6 +9,7 @@
 #include "kit/floating/banners.h"
 #include "kit/floating/dialog.h"
 #include "kit/floating/menu.h"
+#include "toolkit/boxes/scroll.h"
 #include "toolkit/view/stage.h"
 
 namespace torvale {
@@ -19,7 +20,8 @@ struct Window {
     std::string chosen;
     std::function<void()> open;
     Floats floats;
-    Stage stage{floats.over(Column{.children = {Gap{660}, ListRow{.name = "Open",
+    Stage stage{floats.over(Scroll{.side = 0,
+                                   .children = {Gap{660}, ListRow{.name = "Open",
                                                                   .title = Text{"Open"},
                                                                   .on_tap = [this] { open(); },
                                                                   .opens_menu = true}}})};
@@ -102,9 +104,9 @@ TEST(Menu, IsOpenedAndChosenFromInOneGesture) {
         return box.origin() + Point{box.size.width / 2, box.size.height / 2};
     };
     w.stage.ui.input({Input::press, on_row});
-    w.stage.wait(0.15);
-    EXPECT_FALSE(w.can_reach("Two"));
-    w.stage.wait(0.15);
+    w.stage.wait(0.08);
+    EXPECT_FALSE(w.can_reach("Two"));  // the list may still be meant
+    w.stage.wait(0.08);
     ASSERT_TRUE(w.can_reach("Two"));
     EXPECT_TRUE(w.stage.is_painted_right());
     w.stage.wait(1);
@@ -141,6 +143,26 @@ TEST(Menu, StaysOpenAfterATapAndClosesWithoutAChoice) {
     w.key("Down");
     w.key("Enter");
     EXPECT_EQ(w.chosen, "two");
+}
+
+TEST(Menu, ScrollsWhenItIsLong) {
+    Window w;
+    std::vector<MenuItem> items;
+    for (int i = 1; i <= 12; ++i)
+        items.push_back({std::to_string(i), w.choose(std::to_string(i)), i == 12});
+    w.open = [&] { open_menu(items); };
+    w.tap("Open");
+    EXPECT_TRUE(w.can_reach("12") && !w.can_reach("1"));  // what is checked is in sight
+    const Box& last = w.stage.ui.find("12");
+    const Point on_last = last.area().moved(last.origin()).center();
+    for (const double by : {-90.0, -2000.0}) {
+        w.stage.ui.input({.kind = Input::wheel, .at = on_last, .by = by});
+        w.stage.wait(1);
+        EXPECT_TRUE(w.stage.is_painted_right());
+    }
+    EXPECT_TRUE(w.can_reach("1") && w.can_reach("8") && !w.can_reach("9"));
+    w.tap("3");
+    EXPECT_EQ(w.chosen, "3");
 }
 
 TEST(Floats, ComeAndGoAtOnceForWhoWantsNoMotion) {

@@ -32,11 +32,13 @@ struct FieldFrame {
 void open_editing_menu(const FieldCommands& can) {
     const auto writing = doing.box->ui.writing();
     if (!writing) return;
-    open_menu_at(writing->place,
-                 {{texts::copy(), can.copy, false, glyphs::copy},
-                  {texts::paste(), can.paste, false, glyphs::paste},
-                  {texts::cut(), can.cut, false, glyphs::cut},
-                  {texts::select_all(), can.select_all, false, glyphs::select_all, true}});
+    std::vector<MenuItem> possible;
+    for (const MenuItem& item : {MenuItem{texts::cut(), can.cut, false, glyphs::cut},
+                                 {texts::copy(), can.copy, false, glyphs::copy},
+                                 {texts::paste(), can.paste, false, glyphs::paste},
+                                 {texts::select_all(), can.select_all, false, glyphs::select_all}})
+        if (item.on_tap) possible.push_back(item);
+    if (!possible.empty()) open_menu_at(writing->place, possible);
 }
 
 }  // namespace

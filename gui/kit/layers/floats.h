@@ -17,6 +17,7 @@ class Floats {
     void close_all();
     bool has(size_t key) const;  // and it isn't leaving
     void drop(size_t key);
+    void step_back(double part) { back_ = part; }  // what is below the uppermost; 1: it's covered
     View over(View pages);
 
   private:
@@ -29,6 +30,7 @@ class Floats {
     struct Stack;
 
     Cell<std::vector<Layer>> layers_;
+    Cell<double> back_;
     size_t last_key_ = 0;
 };
 

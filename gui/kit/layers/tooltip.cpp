@@ -22,7 +22,8 @@ struct Bubble {
         const bool goes_above = below + own.height > offered.height - edge && above >= edge;
         const double x = std::clamp(at.x - own.width / 2, edge,
                                     std::max(offered.width - own.width - edge, edge));
-        box.children[0]->at = {box.ui.whole(x), box.ui.whole(goes_above ? above : below)};
+        const double y = goes_above ? above : std::min(below, offered.height - edge);
+        box.children[0]->at = {box.ui.whole(x), box.ui.whole(y)};
         return offered;
     }
     void paint(Box& box, Canvas& canvas) const {
@@ -47,7 +48,7 @@ struct Shown {  // as long as the pointer, and what it's about, are there
 void Tooltip::hover(Box& box, std::optional<Point> at) const {
     auto& shown = box.state<std::optional<Shown>>();
     Floats* floats = Box::nearest<Floating>(&box)->floats;
-    if (!at || !floats) return shown.reset();
+    if (!at || !floats || text.empty()) return shown.reset();
     if (shown) return;
     constexpr Color back{0x616161, 0xFFFFFF, 0.9}, ink{0xFFFFFF, 0};
     const View bubble = Frame{

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "kit/controls/elastic.h"
+#include "kit/glass/glass.h"
 #include "toolkit/view/ui.h"
 
 namespace torvale {
@@ -19,13 +20,18 @@ double middle_of(double place) {  // places count from 0, also between two items
     return 2 * kEdge + Dock::cell * (place + 0.5);
 }
 
-struct State {
+struct Hold {
     bool down = false, slides = false;
     bool lands = false;           // let go: the lens drops when it is there
     size_t target = 0;            // while it's pressed
     double place = 0;             // of the lens, as the pointer drags it
     double pull = 0;              // beyond the bar's ends
     std::optional<double> hover;  // where the mouse is
+};
+
+struct State : Hold {
+    Point pointer;  // of the press
+    Glass bar, lens, content;
 };
 
 double lean(double place) {  // from the middle of an item towards the mouse
@@ -53,9 +59,10 @@ Size Dock::layout(Box& box, Size) const {
     return {cell * double(items.size()) + 4 * kEdge, height};
 }
 
-void Dock::paint_items(Canvas& canvas, Color color, double zoom) const {
+void Dock::paint_items(Canvas& canvas, const std::vector<double>& shifts, Color color,
+                       double zoom) const {
     for (size_t i = 0; i < items.size(); ++i) {
-        const double x = middle_of(double(i));
+        const double x = middle_of(double(i)) + shifts[i];
         canvas.save();
         canvas.zoom({x - cell / 2, kEdge, cell, kHeight}, zoom);
         canvas.glyph(items[i].glyph, {x - 14, 10, 28, 28}, color, 1);
@@ -63,6 +70,10 @@ void Dock::paint_items(Canvas& canvas, Color color, double zoom) const {
         canvas.text(items[i].name, {x - width / 2, 39, width + 1, 12}, type::dock, color);
         canvas.restore();
     }
+}
+
+Rect Dock::looks_at(Box& box) const {
+    return Box::nearest<GlassRoom>(&box)->on ? box.area().grown(64) : Rect();
 }
 
 void Dock::paint(Box& box, Canvas& canvas) const {
@@ -97,6 +108,13 @@ void Dock::paint(Box& box, Canvas& canvas) const {
         if (mark > 0) canvas.fill(area, t.text.fade(0.08 * mark), kHeight / 2);
     };
 
+    std::vector<double> shifts;  // of what is on the bar, a little after the mouse
+    for (size_t i = 0; i < items.size(); ++i) {
+        const double way = hovers ? *s.hover - double(i) : 1;
+        const double lean = std::abs(way) > 0.5 ? 0 : way * cell / 10;
+        shifts.push_back(box.animate("lean" + std::to_string(i), lean, kHover));
+    }
+
     const double grown = s.down ? 1 : hovers ? 0.4 : 0;
     const Spring grows = s.down || s.lands ? springs::press : springs::settle;
     const double swell = 1 + 16 / bar.width * box.animate("swell", grown, grows);
@@ -104,17 +122,43 @@ void Dock::paint(Box& box, Canvas& canvas) const {
     canvas.save();
     canvas.move({pull, 0});
     canvas.zoom(bar, swell * (1 + std::abs(pull) / bar.width / 2), swell);
-    canvas.shadow(bar, 31, 8, 24, t.shadow);
-    canvas.shadow(bar, 31, 1, 3, t.shadow.fade(0.5));
-    canvas.fill(bar, t.pop, 31);
-    paint_mark();
-    paint_items(canvas, t.soft, 1);
+    const bool glass = above<GlassRoom>().on;
+    const double lit = std::clamp(lift, 0.0, 1.0);
+    if (glass) {
+        const double glow = box.animate("glow", s.down, s.down ? springs::lift : springs::settle);
+        const double spread = box.animate("spread", !s.down, springs::settle);
+        s.bar.paint(box, canvas, {bar, 31}, GlassStyle::pill(canvas.dark),
+                    {s.pointer, 28 * (1 + 3 * spread), 0.06 * glow * glow});
+    } else {
+        canvas.shadow(bar, 31, 8, 24, t.shadow);
+        canvas.shadow(bar, 31, 1, 3, t.shadow.fade(0.5));
+        canvas.fill(bar, t.pop, 31);
+    }
     const Path outline = Path::box(lens, height / 2);
-    canvas.fill(outline, t.lens);
-    canvas.fill(outline, t.text.fade(0.08 * std::min(lift, 1.0)));
+    const Goo lens_shape{lens, height / 2};
+    if (glass) {
+        canvas.fill(outline, t.lens.fade(0.85 * (1 - lit)));
+        if (lit > 0)
+            s.lens.paint_over(box, canvas, lens_shape, GlassStyle::lens(canvas.dark).scaled(lit));
+        canvas.save();
+        canvas.clip(Path::box(bar.grown(8), 0).without(outline));
+    }
+    paint_mark();
+    paint_items(canvas, shifts, t.soft, 1);
+    if (glass) {
+        canvas.restore();
+    } else {
+        canvas.fill(outline, t.lens);
+        canvas.fill(outline, t.text.fade(0.08 * lit));
+    }
+    canvas.save();
     canvas.clip(outline);
     paint_mark();
-    paint_items(canvas, t.accent, 1 + 0.16 * lift);
+    paint_items(canvas, shifts, t.accent, 1 + 0.16 * lift);
+    if (glass && lit > 0)
+        s.content.paint_over(box, canvas, lens_shape,
+                             GlassStyle::lens_content(canvas.dark).scaled(lit));
+    canvas.restore();
     canvas.restore();
     box.paint_children(canvas);
 }
@@ -143,9 +187,10 @@ Claim Dock::input(Box& box, const Input& input) const {
     const double place = (input.at.x - middle_of(0)) / cell;
     box.repaint();
     if (input.kind == Input::press) {
-        s = {.down = true, .target = nearest(place), .hover = s.hover};
+        static_cast<Hold&>(s) = {.down = true, .target = nearest(place), .hover = s.hover};
         return Claim::maybe;
     }
+    s.pointer = input.at;
     if (input.kind == Input::drag) {
         s.slides |= std::abs(input.moved.x) >= 18;
         if (!s.slides) return Claim::maybe;
@@ -155,7 +200,7 @@ Claim Dock::input(Box& box, const Input& input) const {
         s.target = nearest(place);
         return Claim::sure;
     }
-    const State held = std::exchange(s, {.lands = true, .hover = s.hover});
+    const Hold held = std::exchange(static_cast<Hold&>(s), {.lands = true, .hover = s.hover});
     if (input.kind == Input::cancel) return Claim::no;
     // Thrown, it goes on for a tenth of a second, but not past the next item.
     const double target = double(held.target), thrown = held.place + input.speed.x / cell * 0.1;

@@ -14,6 +14,7 @@ namespace torvale {
 struct Dock {
     static constexpr std::string_view name = "Dock";
     static constexpr double height = 62, above_edge = 21, cell = 86;
+    static constexpr double slop = 8;
     struct Item {
         std::string name;
         Glyph glyph;
@@ -26,6 +27,7 @@ struct Dock {
     std::vector<View> children = make_keys();
 
     double bleed() const { return 36; }
+    Rect looks_at(Box& box) const;
     Size layout(Box& box, Size offered) const;
     void paint(Box& box, Canvas& canvas) const;
     Claim input(Box& box, const Input& input) const;
@@ -34,7 +36,8 @@ struct Dock {
   private:
     double place_at(double x) const;
     std::vector<View> make_keys() const;
-    void paint_items(Canvas& canvas, Color color, double zoom) const;
+    void paint_items(Canvas& canvas, const std::vector<double>& shifts, Color color,
+                     double zoom) const;
 };
 
 }  // namespace torvale

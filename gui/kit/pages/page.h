@@ -60,6 +60,12 @@ struct PageBar {
     }
 };
 
+struct SheetRoom {  // offered to the pages of a sheet
+    bool yes = false;
+    bool fits = false;  // it's as high as they are
+    bool operator==(const SheetRoom&) const = default;
+};
+
 struct Page {
     double bottom = 104;    // room below the rows, for the dock
     std::string keep = {};  // the list's place is kept by this name
@@ -67,10 +73,11 @@ struct Page {
     std::vector<View> children;
     View build() const {
         const auto steady = [](View view) { return view ? View(Steady{view}) : View(); };
+        const SheetRoom& sheet = above<SheetRoom>();
         PageBar over = bar;
         const View parts = Frame{
             .width = fill,
-            .height = 72,
+            .height = sheet.fits ? 68.0 : 72.0,
             .left = bar.lead ? 20.0 : 16.0,
             .right = 20,
             .child =
@@ -80,10 +87,12 @@ struct Page {
         over.child = Column{.children = {parts, LoadingBar{bar.loading}}};
         return Frame{
             .color = theme().page,
-            .child =
-                Stack{.children =
-                          {Scroll{.top = 49, .bottom = bottom, .keep = keep, .children = children},
-                           over}},
+            .child = Stack{.children = {Scroll{.top = sheet.fits ? 33.0 : 49.0,
+                                               .bottom = sheet.yes ? 20 : bottom,
+                                               .keep = keep,
+                                               .shrinks = sheet.fits,
+                                               .children = children},
+                                        over}},
         };
     }
 };

@@ -26,4 +26,12 @@ Theme themed(const Scheme& s) {
     return t;
 }
 
+Theme raised(Theme t) {
+    t.page.dark = t.card.dark;
+    t.card.dark = t.pop.dark;
+    t.pop.dark = t.lens.dark;
+    t.lens.dark = t.lens.mix(t.text, 0.06).dark;
+    return t;
+}
+
 }  // namespace torvale

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -17,19 +18,27 @@ struct PageMotion {      // offered to all that's in a page: bars, titles and do
     bool operator==(const PageMotion&) const = default;
 };
 
+// Whether something that is let go so far in, at this speed, leaves. It would go on for a while.
+inline bool is_thrown_out(double in, double speed) {
+    return 1 - in - 0.35 * speed >= 0.4665;
+}
+
 struct Pages {  // the last is on top; one that leaves the list lives until its motion rests
     static constexpr bool mounts = true, clips = true;
     std::function<void()> on_back = {};  // dragged off
+    bool fits = false;                   // as high as the page on top, gradually
+    bool fades = false;                  // pages come in their place
     std::vector<View> children;
     struct Card {
         View view;
         bool leaves = false, gone = false;
         bool started = false;  // to leave
+        double in = 1;
     };
     struct State {
         std::vector<Card> cards;
         unsigned version = 0, pressed = 0;
-        bool dragged = false;
+        bool dragged = false, slides = false;  // also where pages fade
         double from = 0;
     };
     void update(State& s) const {
@@ -52,7 +61,9 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
     }
     Size layout(Box& box, Size offered) const {
         auto& s = box.state<State>();
-        bool first = s.cards.empty();
+        const Spring spring = fades && !s.slides ? springs::fade : springs::push;
+        const double slide = fades && !s.slides ? 0 : 1, below = fades ? 0 : 0.3;
+        bool first = s.cards.empty(), moves = false;
         if (std::exchange(s.version, box.version) != box.version) update(s);
         for (bool again = true; std::exchange(again, false);) {
             std::vector<Box::Slot> slots;
@@ -73,37 +84,49 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
                     page.put("in", now, -start * now);
                 if (!top && now > 0.999) to = 1;  // replaced: waits until it's covered
                 if (s.dragged && top && !card.leaves) to = now;
-                double in = std::clamp(page.animate("in", to, springs::push), 0.0, 1.0);
+                double in = std::clamp(page.animate("in", to, spring), 0.0, 1.0);
+                moves |= s.dragged || (in > 0 && in < 1);
                 card.gone = card.leaves && (in == 0 || covered == 1);
                 page.hidden = covered == 1;
                 page.inert = card.leaves || !top;
-                page.at.x = box.ui.whole(offered.width * (1 - in - 0.3 * covered));
-                page.offer(PageMotion{in, covered, page.at.x});
+                page.at.x = box.ui.whole(offered.width * (slide * (1 - in) - below * covered));
+                page.offer(fades ? PageMotion{.x = page.at.x} : PageMotion{in, covered, page.at.x});
+                card.in = in;
                 if (!page.hidden) page.layout(offered);
                 if (!card.gone) covered = in;
                 top &= card.leaves;
             }
             again = std::erase_if(s.cards, [](const Card& card) { return card.gone; }) > 0;
         }
-        return offered;
+        s.slides &= moves;
+        double height = fits ? 0 : offered.height;
+        for (size_t i = 0; fits && i < s.cards.size(); ++i)
+            height = std::lerp(height, box.children[i]->size.height, s.cards[i].in);
+        return {offered.width, height};
     }
     void paint(Box& box, Canvas& canvas) const {
-        for (auto& page : box.children) {
-            const PageMotion& motion = **page->offered<PageMotion>();
-            if (motion.in > 0 && motion.in < 1)
+        const auto& s = box.state<State>();
+        for (size_t i = 0; i < s.cards.size(); ++i) {
+            Box& page = *box.children[i];
+            const PageMotion& motion = **page.offered<PageMotion>();
+            const double in = s.cards[i].in;
+            if (page.at.x > 0)
                 canvas.fall({motion.x - 36, 0, 36, box.size.height}, {0, 0, 0.03, 0}, true);
-            page->paint(canvas);
+            if (fades && !s.slides && in < 1)
+                canvas.filtered(box.area(), {.opacity = in},
+                                [&](Canvas& canvas) { page.paint(canvas); });
+            else
+                page.paint(canvas);
             if (motion.covered > 0 && motion.covered < 1)
                 canvas.fill(box.area(), {0, 0, 0.1 * motion.covered});
         }
     }
-    Claim input(Box& box, const Input& input) const {  // from the left half, back
+    Claim input(Box& box, const Input& input) const {  // pulled to the right, back
         auto& s = box.state<State>();
         double width = box.size.width;
         if (input.kind == Input::press) {
             s.pressed = box.version;
-            bool can = on_back && children.size() > 1 && input.at.x < width / 2;
-            return can ? Claim::maybe : Claim::no;
+            return on_back && children.size() > 1 ? Claim::maybe : Claim::no;
         }
         if (input.kind == Input::wheel || input.kind == Input::key || s.pressed != box.version)
             return Claim::no;
@@ -113,14 +136,14 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
         box.relayout();
         if (input.kind == Input::drag) {
             if (!s.dragged && !(input.along(&Point::x) && input.moved.x > 0)) return Claim::maybe;
-            if (!std::exchange(s.dragged, true)) s.from = input.moved.x;
+            if (!std::exchange(s.dragged, true)) s.from = input.moved.x, s.slides = true;
             page->put("in", std::clamp(1 - (input.moved.x - s.from) / width, 0.0, 1.0));
             return Claim::sure;
         }
         if (!std::exchange(s.dragged, false)) return Claim::no;
         double in = page->value("in"), speed = -input.speed.x / width;
         page->put("in", in, speed);
-        if (input.kind == Input::release && in + 0.2 * speed < 0.5) on_back();
+        if (input.kind == Input::release && is_thrown_out(in, speed)) on_back();
         return Claim::sure;
     }
 };

@@ -16,12 +16,17 @@ struct Touch {  // offered to what is on a surface
     bool operator==(const Touch&) const = default;
 };
 
+struct InList {  // offered to what a press may also want to move
+    bool yes = false;
+    bool operator==(const InList&) const = default;
+};
+
 // A surface that can be pressed, by pointer and by key. Without `on_tap` it's only a surface.
 struct Press {
     static constexpr bool presses = true;
     std::string name;
     std::function<void()> on_tap = {};
-    bool at_once = false;  // also acts when it's only held for a moment
+    bool at_once = false;  // acts when it's pressed; in a list, when it's held for a moment
     Role role = Role::button;
     bool checked = false;
     PressLook look = PressLook::ink;
@@ -31,12 +36,15 @@ struct Press {
     bool ring_outside = false;  // the ring of the focus, where it would not show on the surface
     View child = {};
 
+    struct State {
+        bool down = false, acted = false;
+    };
     double bleed() const { return ring_outside ? 4 : 0; }
     Access access(Box&) const {  // without a name, it may be just a surface
         return {on_tap || !name.empty() ? role : Role::none, name, {}, bool(on_tap), checked};
     }
     void paint(Box& box, Canvas& canvas) const {
-        const double down = box.animate("down", box.state<bool>(), springs::fade);
+        const double down = box.animate("down", box.state<State>().down, springs::fade);
         const auto paint_surface = [&](Canvas& canvas) {
             const Rect area = canvas.on_pixels(box.area());
             const auto cover = [&](Color color) {
@@ -60,25 +68,37 @@ struct Press {
                          edge.last * (radius + out));
     }
     Claim input(Box& box, const Input& input) const {
+        auto& s = box.state<State>();
         const bool inside = box.area().holds(input.at), keyed = input.is_tap_key();
         if (input.kind == Input::wheel || (input.kind == Input::key && !keyed)) return Claim::no;
         // Disabled meanwhile, what is held can still be let go.
-        if (!on_tap && (!box.state<bool>() || keyed)) return Claim::no;
+        if (!on_tap && (!s.down || keyed)) return Claim::no;
         const bool down = input.kind == Input::press || (input.kind == Input::drag && inside);
         if (down || keyed) box.put("down", 1);  // at once; it goes away slowly
-        if (at_once && input.kind == Input::press)
-            box.ui.after(0.2, [self = box.weak_from_this(), tap = on_tap] {
-                const auto box = self.lock();
-                if (!box || !box->state<bool>()) return;
-                const Now held(box.get(), Phase::input);
-                tap();
-            });
-        box.state<bool>() = down;
+        if (input.kind == Input::press || keyed) s.acted = false;
+        s.down = down;
         box.offer(Touch{down});
         box.repaint();
-        if (!on_tap || (!keyed && (input.kind != Input::release || !inside))) return Claim::maybe;
+        if (at_once && input.kind == Input::press) hold(box);
+        if (!on_tap || s.acted || (!keyed && (input.kind != Input::release || !inside)))
+            return Claim::maybe;
         on_tap();
         return Claim::sure;
+    }
+
+  private:
+    void hold(Box& box) const {
+        const auto act = [self = box.weak_from_this(), tap = on_tap] {
+            const auto box = self.lock();
+            if (!box || !box->state<State>().down) return;
+            box->state<State>().acted = true;
+            const Now held(box.get(), Phase::input);
+            tap();
+        };
+        if (Box::nearest<InList>(&box)->yes)
+            box.ui.after(0.1, act);
+        else
+            act();
     }
 };
 

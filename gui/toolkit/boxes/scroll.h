@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "toolkit/boxes/press.h"
 #include "toolkit/boxes/scroll_thumb.h"
 #include "toolkit/view/ui.h"
 
@@ -17,6 +18,7 @@ struct Scroll {  // any number of rows: only those in sight have boxes
     double estimate = 62;   // the height of a row not seen yet
     std::string keep = {};  // a name by which its place is known when it's made anew
     bool shrinks = false;   // to its rows, where there is more room
+    double start = 0;       // how far down it is at first
     std::vector<View> children;
     struct Line {
         Box::Slot slot;
@@ -30,12 +32,14 @@ struct Scroll {  // any number of rows: only those in sight have boxes
         double anchor_top = 0, target = 0, limit = 0, moved = 0;
         unsigned version = 0;
         bool dragged = false, glides = false;
-        double offset = 0, seen_until = 0;  // the thumb
+        double offset = -1, seen_until = 0;  // the thumb
         bool thumb_held = false;
         double thumb_room = 0;  // it moves so far while the list moves through `limit`
     };
     Size layout(Box& box, Size offered) const {
         auto& s = box.state<State>(keep);
+        if (s.offset < 0) s.offset = s.target = start;
+        box.offer(InList{true});
         if (std::exchange(s.version, box.version) != box.version) {
             s.lines.clear();
             std::unordered_map<std::type_index, size_t> count;

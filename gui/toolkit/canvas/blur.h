@@ -4,7 +4,9 @@ class QImage;
 
 namespace torvale {
 
-// Softens a mask, as a bell curve of this deviation does, in pixels.
-void blur(QImage& mask, double deviation);
+// Softens a picture or a mask, as a bell curve of this deviation does, in pixels. Beyond the edges
+// there is nothing, or what is at the edge goes on.
+enum class Beyond { nothing, edge };
+void blur(QImage& image, double deviation, Beyond beyond = Beyond::nothing);
 
 }  // namespace torvale

@@ -22,6 +22,16 @@ QColor qt(Color color, bool dark) {
                                                                     << 24);
 }
 
+// What is softened much is as well made smaller: that takes a quarter of the time.
+void soften(QImage& image, double deviation) {
+    if (deviation < 0.1) return;
+    if (deviation < 4) return blur(image, deviation);
+    QImage half = image.scaled((image.width() + 1) / 2, (image.height() + 1) / 2,
+                               Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    blur(half, deviation / 2);
+    image = half.scaled(image.size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+}
+
 }  // namespace
 
 void Picture::record(Size size, double scale, const std::function<void(Canvas&)>& draw, Rect part) {
@@ -71,6 +81,11 @@ uint64_t Picture::digest() const {
             digest = (digest ^ line[x]) * 0x100000001B3;
     }
     return digest;
+}
+
+Pixels Picture::pixels() {
+    if (!pixels_) return {};
+    return {reinterpret_cast<uint32_t*>(pixels_->bits()), pixels_->width(), pixels_->height()};
 }
 
 std::vector<uint8_t> Picture::bytes() const {
@@ -176,12 +191,15 @@ void Canvas::set(const Line& line, Point base, Color color) {
 }
 
 void Canvas::picture(const Picture& picture, Point at) {
+    const bool zoomed = painter_.worldTransform().type() > QTransform::TxTranslate;
+    painter_.setRenderHint(QPainter::SmoothPixmapTransform, zoomed);
     painter_.drawImage(QPointF(at.x, at.y), *picture.pixels_);
 }
 
-void Canvas::stretched(const Picture& picture, Rect area) {
+void Canvas::stretched(const Picture& picture, Rect area, double opacity) {
     if (!picture.pixels_) return;
     painter_.save();
+    painter_.setOpacity(opacity);
     painter_.setRenderHint(QPainter::SmoothPixmapTransform);
     painter_.drawImage(qt(area), *picture.pixels_);
     painter_.restore();
@@ -229,16 +247,53 @@ void Canvas::filtered(Rect area, const Filter& filter, const std::function<void(
         painter.setTransform(to_pixels * QTransform::fromTranslate(-pixels.x(), -pixels.y()));
         Canvas canvas(painter, scale, damage);
         canvas.dark = dark;
+        canvas.outer_ = this;
+        canvas.offset_ = offset_ + Point{double(pixels.x()), double(pixels.y())};
         draw(canvas);
         painter.resetTransform();
         painter.setCompositionMode(QPainter::CompositionMode_SourceAtop);
         painter.fillRect(image.rect(), QColor::fromRgbF(1, 1, 1, float(filter.white)));
     }
+    soften(image, filter.blur * scale);
     save();
     painter_.setTransform(to_pixels.inverted(), true);  // back to whole pixels
     painter_.setOpacity(filter.opacity);
     painter_.drawImage(pixels.topLeft(), image);
     restore();
+}
+
+Rect Canvas::in_window(Rect area) const {
+    const QRectF on_screen = painter_.deviceTransform().mapRect(qt(area));
+    return {(on_screen.x() + offset_.x) / scale, (on_screen.y() + offset_.y) / scale,
+            on_screen.width() / scale, on_screen.height() / scale};
+}
+
+Picture Canvas::behind(Rect part, double detail, double blur) const {
+    const QRect pixels =
+        QRectF(part.x * scale, part.y * scale, part.width * scale, part.height * scale)
+            .toAlignedRect();
+    QImage all(pixels.size(), QImage::Format_ARGB32_Premultiplied);
+    all.fill(0);
+    QPainter painter(&all);
+    const auto draw = [&](this auto& self, const Canvas& canvas) -> void {
+        if (canvas.outer_) self(*canvas.outer_);
+        const auto* image = dynamic_cast<const QImage*>(canvas.painter_.device());
+        if (!image) return;
+        const QPoint at(int(canvas.offset_.x), int(canvas.offset_.y));
+        const QRect there = pixels.translated(-at).intersected(QRect({}, image->size()));
+        QImage part = image->copy(there);
+        part.setDevicePixelRatio(1);
+        painter.drawImage(there.topLeft() + at - pixels.topLeft(), part);
+    };
+    draw(*this);
+    painter.end();
+    const QSize size(std::max(int(std::lround(part.width * detail)), 1),
+                     std::max(int(std::lround(part.height * detail)), 1));
+    if (size != all.size()) all = all.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    if (blur * detail >= 0.1) torvale::blur(all, blur * detail, Beyond::edge);
+    Picture picture;
+    picture.pixels_ = std::make_shared<QImage>(std::move(all));
+    return picture;
 }
 
 Rect Canvas::on_pixels(Rect area) const {

@@ -21,6 +21,15 @@ class Canvas;
 class Paragraph;
 struct Line;
 
+// The pixels of a picture, line by line: alpha, red, green and blue in a number each, the colours
+// multiplied by alpha.
+struct Pixels {
+    uint32_t* first = nullptr;
+    int width = 0, height = 0;
+
+    uint32_t& at(int x, int y) const { return first[ptrdiff_t(y) * width + x]; }
+};
+
 // A recorded piece of the window: what is painted once can then be moved, and compared.
 class Picture {
   public:
@@ -32,6 +41,7 @@ class Picture {
 
     bool operator==(const Picture& other) const;  // each pixel
     void drop() { pixels_.reset(); }
+    Pixels pixels();
     explicit operator bool() const { return pixels_ != nullptr; }
     bool save(const std::string& path) const;
     uint64_t digest() const;             // another one for each look
@@ -47,6 +57,7 @@ class Picture {
 struct Filter {
     double opacity = 1;
     double white = 0;  // how far each colour goes towards it
+    double blur = 0;   // the deviation; what it reaches has to be in the area
 };
 
 // What a box paints with. Places are those of the box.
@@ -71,7 +82,7 @@ class Canvas {
     void text(std::string_view text, Rect area, TextStyle style, Color color);  // cut with "…"
     void paragraph(const Paragraph& paragraph, Point at);
     void picture(const Picture& picture, Point at);
-    void stretched(const Picture& picture, Rect area);
+    void stretched(const Picture& picture, Rect area, double opacity = 1);
 
     // Until `restore`, everything is moved, zoomed or clipped.
     void save();
@@ -85,6 +96,11 @@ class Canvas {
     // Paints the area as one picture. What overlaps in there doesn't shine through itself.
     void filtered(Rect area, const Filter& filter, const std::function<void(Canvas&)>& draw);
 
+    // What has been painted in a part of the window so far, softened by this deviation and with so
+    // many pixels for a logical one. Its own place there is told by `in_window`.
+    Picture behind(Rect part, double detail, double blur) const;
+    Rect in_window(Rect area) const;
+
     // The same area on whole pixels of the screen: its edges are sharp, and neighbours touch.
     Rect on_pixels(Rect area) const;
 
@@ -96,6 +112,8 @@ class Canvas {
     void set(const Line& line, Point base, Color color);
 
     QPainter& painter_;
+    const Canvas* outer_ = nullptr;  // this one is painted on later
+    Point offset_;                   // in the window, in its pixels
 };
 
 }  // namespace torvale

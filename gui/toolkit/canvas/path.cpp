@@ -105,7 +105,7 @@ QPainterPath joined(const std::vector<Path::Corner>& corners, bool closed) {
     path.moveTo(closed ? towards(0, 1) : at(0));
     for (size_t i = 1; i < count + (closed ? 1 : -1); ++i) {
         path.lineTo(towards(i, i - 1));
-        path.quadTo(at(i), towards(i, i + 1));
+        if (corners[i % count].radius) path.quadTo(at(i), towards(i, i + 1));
     }
     if (closed)
         path.closeSubpath();
@@ -175,6 +175,18 @@ Path Path::box(Rect area, double upper, double lower) {
     corner(path, area.x, area.y, {0, -1}, {1, 0}, upper);
     path.closeSubpath();
     return Path(path);
+}
+
+Path Path::without(const Path& hole) const {
+    return Path(outline_->subtracted(*hole.outline_));
+}
+
+Path Path::united(const Path& other) const {
+    return Path(outline_->united(*other.outline_));
+}
+
+bool Path::holds(Point at) const {
+    return outline_->contains({at.x, at.y});
 }
 
 bool Path::operator==(const Path& other) const {

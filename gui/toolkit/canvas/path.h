@@ -28,6 +28,10 @@ class Path {
     static Path box(Rect area, double radius) { return box(area, radius, radius); }
     static Path box(Rect area, double upper_radius, double lower_radius);
 
+    Path without(const Path& hole) const;
+    Path united(const Path& other) const;  // around both, and what is between is gone
+    bool holds(Point at) const;
+
     bool operator==(const Path& other) const;
 
     const QPainterPath& outline() const { return *outline_; }

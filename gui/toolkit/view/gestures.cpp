@@ -92,7 +92,7 @@ Box* Ui::uppermost(Point at) const {
     Box* found = nullptr;
     for (Box* box : seen())  // the last one is the uppermost
         if ((box->view->hears || box->view->hovers) && box->painted_.holds(at) &&
-            box->area().holds(at - box->origin()))
+            box->area().grown(box->view->slop).holds(at - box->origin()))
             found = box;
     return found;
 }

@@ -235,7 +235,14 @@ bool Box::collect(Point origin, Rect clip, Rect& damage) {
     if (hidden) clip = {};
     Rect place{at.x, at.y, size.width, size.height}, area = place.moved(origin);
     Rect seen = area.grown(view->bleed).cut(clip);
-    bool changed = std::exchange(stale_paint_, false) || Size{shown_.width, shown_.height} != size;
+    // Who paints what is below it once more, in another way, needs all of it as it is now.
+    const Rect looked_at = hidden ? Rect() : view->looks_at(*this).moved({area.x, area.y});
+    if (!looked_at.empty() && (looked_at != looked_at_ || !damage.cut(looked_at).empty()))
+        ++below, damage = damage.joined(looked_at);
+    looked_at_ = looked_at;
+    bool changed = std::exchange(stale_paint_, false) ||
+                   std::exchange(was_hidden_, hidden) != hidden ||
+                   Size{shown_.width, shown_.height} != size;
     bool moved = std::exchange(shown_, place) != place;
     if ((view->paints || layered) && (changed || seen != painted_))
         damage = damage.joined(painted_).joined(seen);
@@ -243,7 +250,8 @@ bool Box::collect(Point origin, Rect clip, Rect& damage) {
     if (view->clips) clip = clip.cut(area);
     for (auto& child : children)
         changed |= child->collect({area.x, area.y}, clip, damage);
-    if (changed && layered) picture_.drop(), damage = damage.joined(seen);
+    if (changed) picture_.drop();
+    if (changed && layered) damage = damage.joined(seen);
     return changed || moved;
 }
 

@@ -37,9 +37,11 @@ constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or 
 //     void hover(Box&, std::optional<Point>) const    the pointer moves over it; none: has left
 //     void reveal(Box&, Rect) const                   brings a part of what is in it into sight
 //     Writing writing(Box&) const                     takes text while it has the focus
+//     Rect looks_at(Box&) const                       what is painted below it and shows through
 //     Access access(Box&) const                       what it is to someone who doesn't see it
 //     void offer(Box&) const                          box.offer(value): all below can ask for it
 //     double bleed() const                            how far it paints beyond its edges
+//     static constexpr double slop                    how far beyond them it hears the pointer
 //     key, name, operator==                           who it is, what it's called, when it's equal
 //
 // A lambda outlives the function that makes it: capture locals by value.
@@ -64,11 +66,13 @@ class View {
         virtual void reveal(Box&, Rect) const = 0;
         virtual Writing writing(Box&) const = 0;
         virtual Access access(Box&) const = 0;
+        virtual Rect looks_at(Box&) const = 0;
 
         std::type_index type = typeid(void);
         size_t key = 0;
         std::string_view name;
         double bleed = 0;  // how far it paints beyond its edges
+        double slop = 0;   // and hears
         bool paints = false, group = false, roams = false, mounts = false;
         bool clips = false, hears = false, presses = false, grows = false;
         bool hovers = false, writes = false;
@@ -106,6 +110,7 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
     bool hidden = false;   // keeps its state, but is neither painted nor found
     bool inert = false;    // is painted, but not found
     unsigned version = 0;  // another one for each view in the window
+    unsigned below = 0;    // another one when something else is painted where it looks at
 
     // A moving value is asked for again each frame until it rests: if layout() asked,
     // the box is laid out again, if paint() did, only painted. A new one starts at its target, or
@@ -205,6 +210,8 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
     double repaints_at_ = fill;
     Size offered_;
     Rect shown_, painted_;  // in the parent; in the window
+    Rect looked_at_;
+    bool was_hidden_ = false;
     bool stale_build_ = false, stale_layout_ = true, stale_paint_ = true;
     Phase moving_ = Phase::none;
 };
@@ -243,6 +250,7 @@ struct View::Held final : View::Any {
         if constexpr (requires { value.name; }) name = value.name;
         if constexpr (requires { value.width; }) grows = value.width == fill;
         if constexpr (requires { value.bleed(); }) bleed = value.bleed();
+        if constexpr (requires { T::slop; }) slop = T::slop;
     }
     bool equals(const Any& other) const override {
         if constexpr (!std::equality_comparable<T>)
@@ -296,6 +304,10 @@ struct View::Held final : View::Any {
     }
     Access access(Box& box) const override {
         if constexpr (requires { value.access(box); }) return value.access(box);
+        return {};
+    }
+    Rect looks_at(Box& box) const override {
+        if constexpr (requires { value.looks_at(box); }) return value.looks_at(box);
         return {};
     }
 };

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <functional>
+
+#include "kit/glass/program.h"
+#include "toolkit/view/ui.h"
+
+namespace torvale {
+
+// A pane of glass over what `looks_at` of its box tells. It's kept from frame to frame: as long as
+// nothing behind it changes, that isn't looked at again.
+class Glass {
+  public:
+    void paint(Box& box, Canvas& canvas, const Goo& shape, const GlassStyle& style,
+               GlassGlow glow = {});
+
+    // The same over what its own box has just painted, which is looked at each time.
+    void paint_over(Box& box, Canvas& canvas, const Goo& shape, const GlassStyle& style) {
+        below_ = 0;
+        paint(box, canvas, shape, style);
+    }
+
+  private:
+    void look(const Canvas& canvas, Rect area, const GlassStyle& style);
+
+    Picture behind_, haze_;
+    Rect seen_;  // in the window
+    double light_ = 0, blur_ = 0, haze_blur_ = 0;
+    unsigned below_ = 0;
+    bool dark_ = false;
+
+    struct Drawn {
+        Goo shape;
+        GlassStyle style;
+        GlassGlow glow;
+        Rect place, from;
+        double scale = 0;
+        bool operator==(const Drawn&) const = default;
+    } drawn_;
+    Picture picture_;
+};
+
+// What is in it lies on a pane of glass.
+struct OnGlass {
+    GlassStyle (*style)(bool dark);
+    double radius;
+    View child;
+
+    Rect looks_at(Box& box) const { return box.area().grown(64); }
+    void paint(Box& box, Canvas& canvas) const {
+        box.state<Glass>().paint(box, canvas, {box.area(), radius}, style(canvas.dark));
+        box.paint_children(canvas);
+    }
+};
+
+}  // namespace torvale
