@@ -1,12 +1,10 @@
 """The core's nodes and listeners in camouflage, against peers that share no code with them."""
 import base64
-import contextlib
 import hashlib
 import pathlib
 import socket
 import struct
 import tempfile
-import threading
 import unittest
 
 from cryptography.hazmat.primitives.asymmetric.x25519 import X25519PrivateKey
@@ -14,7 +12,7 @@ from cryptography.hazmat.primitives.serialization import Encoding, NoEncryption,
 
 from camouflage_peer import Jls, Reality, Secured, ShadowTls, public_bytes
 from camouflage_test import site
-from core_program import Core, free_port, tcp_server
+from core_program import Core, free_port, relay, tcp_server
 from protocols_test import download, receive, serve, upload
 
 KEY = X25519PrivateKey.generate()
@@ -26,13 +24,6 @@ def text(key):
     return base64.urlsafe_b64encode(key).decode().rstrip("=")
 
 
-def relay(one, other):
-    with contextlib.suppress(OSError):
-        while data := one.recv(1 << 16):
-            other.sendall(data)
-        other.shutdown(socket.SHUT_WR)
-
-
 def proxy_behind(peer):
     """A server of Trojan behind this camouflage."""
     def run(connection):
@@ -40,10 +31,7 @@ def proxy_behind(peer):
         request = receive(client, 68)
         assert request.startswith(TROJAN), request
         with socket.create_connection(("127.0.0.1", int.from_bytes(request[64:66], "big"))) as target:
-            upwards = threading.Thread(target=relay, args=(client, target))
-            upwards.start()
-            relay(target, client)
-            upwards.join()
+            relay(client, target)
     return run
 
 

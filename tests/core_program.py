@@ -116,9 +116,9 @@ class Core:
 
 
 @contextlib.contextmanager
-def tcp_server(serve):
-    """A server on loopback that calls `serve(connection)` in a thread for each; gives its port."""
-    listener = socket.create_server(("127.0.0.1", 0))
+def tcp_server(serve, host="127.0.0.1"):
+    """A server that calls `serve(connection)` in a thread for each; gives its port."""
+    listener = socket.create_server((host, 0))
 
     def accept():
         with contextlib.suppress(OSError):
@@ -136,6 +136,20 @@ def tcp_server(serve):
     finally:
         listener.shutdown(socket.SHUT_RDWR)
         listener.close()
+
+
+def relay(one, other):
+    """Carries the bytes of both, until both have ended."""
+    def carry(source, sink):
+        with contextlib.suppress(OSError):
+            while data := source.recv(1 << 16):
+                sink.sendall(data)
+            sink.shutdown(socket.SHUT_WR)
+
+    upwards = threading.Thread(target=carry, args=(one, other))
+    upwards.start()
+    carry(other, one)
+    upwards.join()
 
 
 def answer_with(body):

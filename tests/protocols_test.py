@@ -273,20 +273,20 @@ def greet(connection):
     connection.sendall(b"welcome")
 
 
-def connect(proxy, port):
+def connect(proxy, port, host="127.0.0.1"):
     """Through the SOCKS port of a core to a port of this machine."""
     connection = socket.create_connection(("127.0.0.1", proxy), timeout=60)
-    connection.sendall(b"\5\1\0\5\1\0\1\x7f\0\0\1" + port.to_bytes(2, "big"))
+    connection.sendall(b"\5\1\0\5\1\0\1" + socket.inet_aton(host) + port.to_bytes(2, "big"))
     reply = receive(connection, 12)
     assert reply[:4] == b"\5\0\5\0", reply
     return connection
 
 
-def upload(proxy, port, size, tells_size=False):
+def upload(proxy, port, size, tells_size=False, host="127.0.0.1"):
     """The client always closes its side; where that doesn't arrive, the server must know the size."""
     block = os.urandom(1 << 20)
     digest = hashlib.sha256()
-    with connect(proxy, port) as connection:
+    with connect(proxy, port, host) as connection:
         connection.sendall(b"s" + struct.pack(">Q", size) if tells_size else b"u")
         for _ in range(size >> 20):
             connection.sendall(block)
@@ -296,9 +296,9 @@ def upload(proxy, port, size, tells_size=False):
     return answer.decode() == f"{size} {digest.hexdigest()}"
 
 
-def download(proxy, port, size):
+def download(proxy, port, size, host="127.0.0.1"):
     digest = hashlib.sha256()
-    with connect(proxy, port) as connection:
+    with connect(proxy, port, host) as connection:
         connection.sendall(b"d" + struct.pack(">Q", size))
         left = size
         while left:

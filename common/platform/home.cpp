@@ -62,7 +62,7 @@ bool is_protected(const std::string& path) {
         "settings.key", "account.dat",     "config.yaml",
         "selected.bin", "fake-ip.cache",   "country.mmdb",
         "geoip.db",     "geoip.ostradb",   "fake-ip6.cache",
-        "asn.mmdb",     "geosite.dat",
+        "asn.mmdb",     "geosite.dat",     "ssh-hosts.json",
     };
     const std::string lower = to_lower(path);
     const std::string_view first = std::string_view(lower).substr(0, lower.find('/'));
