@@ -24,8 +24,8 @@ class ProgramTest(unittest.TestCase):
                             "XDG_RUNTIME_DIR": str(self.runtime),
                             "DBUS_SESSION_BUS_ADDRESS": "none:"}
 
-    def start(self):
-        program = subprocess.Popen([PROGRAM], env=self.environment)
+    def start(self, **options):
+        program = subprocess.Popen([PROGRAM], env=self.environment, **options)
         self.addCleanup(program.wait)
         self.addCleanup(lambda: program.poll() is None and program.kill())
         return program
@@ -68,8 +68,10 @@ class ProgramTest(unittest.TestCase):
         settings.parent.mkdir(mode=0o700, parents=True)
         place = {"width": 500, "height": 650, "left": 5000, "top": 5000}  # on no screen
         settings.write_text(json.dumps({"config": {"windowGeometry": place,
-                                                   "appSettingProps": {"autoLaunch": True}}}))
-        program = self.start()
+                                                   "appSettingProps": {"autoLaunch": True,
+                                                                       "hidden": "no"}}}))
+        log = self.enterContext(tempfile.TemporaryFile("w+"))
+        program = self.start(stderr=log)
         entry = self.data / "autostart" / "quillmont.desktop"
         until(entry.exists)
         self.assertIn(f'Exec="{PROGRAM}"', entry.read_text())
@@ -78,6 +80,8 @@ class ProgramTest(unittest.TestCase):
         place = json.loads(settings.read_text())["config"]["windowGeometry"]
         self.assertEqual((place["width"], place["height"]), (500, 650))
         self.assertLess(max(place["left"], place["top"]), 800)
+        log.seek(0)
+        self.assertIn("[WARNING] Discarded damaged app settings values hidden: ", log.read())
 
     def test_a_home_that_cannot_be_written_is_told_in_a_window(self):
         self.data.write_text("no folder")

@@ -9,7 +9,9 @@
 
 #include "async/race.h"
 #include "async/runtime.h"
+#include "async/task_slot.h"
 #include "desktop/instance.h"
+#include "log/log_watch.h"
 #include "main/program.h"
 #include "platform/home.h"
 #include "platform/signals.h"
@@ -56,7 +58,20 @@ Result<> clear_data() {
     return {};
 }
 
+// What the program logs, on standard error for as long as the slot lives.
+TaskSlot show_log() {
+    TaskSlot log;
+    log.start(print_log(LogWatch(LogLevel::Info)));
+    return log;
+}
+
+Task<Result<Program::Parts>> prepare_aloud() {
+    const TaskSlot log = show_log();
+    co_return prepare();
+}
+
 Task<> run_program(Program::Parts parts) {
+    const TaskSlot log = show_log();
     const auto tracker = std::make_shared<TaskTracker>();
     const TaskScope scope(Loop::here(), tracker, Token());
     {
@@ -90,7 +105,7 @@ int main(int count, char** arguments) {
         arguments + count)
         return 0;
     Signals::block({SIGINT, SIGTERM});
-    auto parts = prepare();
+    auto parts = Runtime().run(prepare_aloud());
     if (parts && !parts->instance) return 0;
     if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY") && !is_set("QT_QPA_PLATFORM")) {
         std::fputs(
