@@ -65,6 +65,12 @@ void Glass::paint(Box& box, Canvas& canvas, const Goo& shape, const GlassStyle& 
                                   picture_.pixels());
     }
     canvas.stretched(picture_, place);
+    if (const auto& [down, blur, alpha] = style.shadow; alpha > 0) {
+        canvas.save();
+        canvas.clip(Path::box(bounds.grown(48), 0).without(shape.outline()));
+        canvas.shadow(shape.pane, shape.radius, down, blur, {0, 0, alpha});
+        canvas.restore();
+    }
 }
 
 }  // namespace torvale

@@ -46,6 +46,7 @@ struct OnGlass {
     double radius;
     View child;
 
+    double bleed() const { return 48; }
     Rect looks_at(Box& box) const { return box.area().grown(64); }
     void paint(Box& box, Canvas& canvas) const {
         box.state<Glass>().paint(box, canvas, {box.area(), radius}, style(canvas.dark));

@@ -59,7 +59,8 @@ GlassStyle GlassStyle::menu(bool dark) {
             .saturation = dark ? 1.75 : 2,
             .brightness = dark ? 1.8 : 1.1,
             .rim = 0,
-            .edge = dark ? GlassRim{0.27, 0.1, 0.02, 0.22} : GlassRim{0.25, 0.15, 0.09, 0.16}};
+            .edge = dark ? GlassRim{0.27, 0.1, 0.02, 0.22} : GlassRim{0.25, 0.15, 0.09, 0.16},
+            .shadow = {8, 29, dark ? 0.177 : 0.118}};
 }
 
 GlassStyle GlassStyle::dialog(bool dark) {
@@ -77,6 +78,7 @@ GlassStyle GlassStyle::banner(bool dark, std::optional<uint32_t> color) {
     style.contrast = 0, style.blur = 0;
     style.haze = 0.72, style.haze_blur = 15.6;
     style.saturation = dark ? 1.925 : 2.1;
+    style.shadow = {2, 10, 0.04};
     return style;
 }
 
@@ -90,7 +92,8 @@ GlassStyle GlassStyle::lens(bool dark) {
             .rim_width = 1.1,
             .end_shade = 0.045,
             .dispersion = 6.5,
-            .hairline = 0.42};
+            .hairline = 0.42,
+            .shadow = {8, 5, dark ? 0.165 : 0.055}};
 }
 
 GlassStyle GlassStyle::lens_content(bool dark) {
@@ -114,6 +117,7 @@ GlassStyle GlassStyle::scaled(double part) const {
     style.saturation = std::lerp(1, saturation, part);
     style.brightness = std::lerp(1, brightness, part);
     style.edge = edge.scaled(part);
+    style.shadow.alpha *= part;
     return style;
 }
 
@@ -133,6 +137,8 @@ GlassStyle GlassStyle::mixed(const GlassStyle& to, double part) const {
                   std::lerp(edge.shoulders, to.edge.shoulders, part),
                   std::lerp(edge.middle, to.edge.middle, part),
                   std::lerp(edge.shine, to.edge.shine, part)};
+    style.shadow = to.shadow;
+    style.shadow.alpha = std::lerp(shadow.alpha, to.shadow.alpha, part);
     return style;
 }
 

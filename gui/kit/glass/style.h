@@ -35,6 +35,10 @@ struct GlassStyle {
     double hairline = 0;
     std::optional<double> hairline_side = {};
     GlassRim edge = {};
+    struct Shadow {  // around it: none is seen through it
+        double down = 0, blur = 0, alpha = 0;
+        bool operator==(const Shadow&) const = default;
+    } shadow = {};
 
     // Of what floats on a page, of the dock, of menus and dialogs, of banners, and of a lens.
     static GlassStyle regular(bool dark);
