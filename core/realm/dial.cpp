@@ -91,10 +91,10 @@ class Dial {
             std::ranges::copy(way.own, std::back_inserter(own));
         keep_few(own);
         log_debug("realm {} local addresses [{}]", server_.realm, fmt::join(texts_of(own), ", "));
-        const Peer peer = CO_TRY(co_await call(own));
+        const Peer peer = CO_TRY(co_await call(std::move(own)));
         log_debug("realm {} peer addresses [{}]", server_.realm,
                   fmt::join(texts_of(peer.addresses), ", "));
-        OpenPath path = CO_TRY(co_await punch_all(peer));
+        OpenPath path = CO_TRY(co_await punch_all(std::move(peer)));
         log_debug("realm {} punched through to {}", server_.realm, path.peer.text());
         co_return path;
     }
@@ -152,7 +152,7 @@ class Dial {
         }
     }
 
-    Task<Result<Peer>> call(const Addresses& own) {
+    Task<Result<Peer>> call(Addresses own) {
         const OpenStream open = [this] {
             return dial_node_server(server_.dial, context_, server_.service.url.address());
         };
@@ -169,7 +169,7 @@ class Dial {
     }
 
     // The first socket that is reached wins.
-    Task<Result<OpenPath>> punch_all(const Peer& peer) {
+    Task<Result<OpenPath>> punch_all(Peer peer) {
         TaskSet<Result<SocketAddress>> punches;
         for (Way& way : ways_)
             punches.start(punch(&way, peer.addresses, peer.secret));

@@ -102,7 +102,7 @@ TEST(RealmService, SaysWhatIsWrongWithARequest) {
             {"POST /v1/a", "word", many(9), refusal("400", bad, "too many addresses (max 8)")},
             {"POST /v1/a", "word", R"({"addresses":["1.1.1.1"]})",
              refusal("400", bad, "invalid address: 1.1.1.1")},
-            {"POST //v1/%72", "word", kOne,
+            {"POST //v1/%72", "word", R"({"addresses":[],"x":[1],"addresses":["[::1]:1"]})",
              refusal("409", "realm_taken", "realm already registered")},
             {"POST /v1/a/connect", "word", kMeeting,
              refusal("404", "realm_not_found", "realm not registered")},
