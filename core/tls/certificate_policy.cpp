@@ -191,7 +191,7 @@ Result<> CertificatePolicy::judge_public_key(std::span<const Bytes> chain) const
         std::string der(size_t(std::max(i2d_X509_PUBKEY(key, nullptr), 0)), '\0');
         auto* out = reinterpret_cast<uint8_t*>(der.data());
         if (i2d_X509_PUBKEY(key, &out) <= 0 || der != public_key_)
-            return refuse("endpoint public key does not match");
+            return refuse("MASQUE endpoint public key does not match");
     }
     return {};
 }
