@@ -72,6 +72,10 @@ class Links {
 
     void add(std::shared_ptr<SharedLink> link) { links_.push_back(std::move(link)); }
 
+    void close_unused() {
+        for (const auto& link : links_)
+            if (!link->has_sessions()) link->close();
+    }
     void close_all() {
         ++generation_;
         for (const auto& link : std::exchange(links_, {}))
@@ -113,6 +117,7 @@ class MieruOutbound final : public Outbound {
     }
 
     void on_network_changed() override { links_.close_all(); }
+    void on_memory_short() override { links_.close_unused(); }
 
   private:
     Address server_at(uint16_t port) const { return Address::from_host_port(server_, port); }

@@ -28,6 +28,7 @@ class PacketLink final : public SharedLink, public std::enable_shared_from_this<
 
     Result<std::unique_ptr<Stream>> open() override;
     bool is_closed() const override;
+    bool has_sessions() const override { return !sessions_.empty(); }
     bool takes_more() const override;
     void close() override { closed_.cancel(); }
 

@@ -55,6 +55,7 @@ class SharedLink {
     virtual Result<std::unique_ptr<Stream>> open() = 0;
 
     virtual bool is_closed() const = 0;
+    virtual bool has_sessions() const = 0;
     virtual bool takes_more() const = 0;
 
     // Fails all sessions.

@@ -40,6 +40,7 @@ class StreamLink final : public SharedLink, public std::enable_shared_from_this<
 
     Result<std::unique_ptr<Stream>> open() override;
     bool is_closed() const override { return closed_.is_cancelled(); }
+    bool has_sessions() const override { return !sessions_.empty(); }
     bool takes_more() const override;
     void close() override { closed_.cancel(); }
 
