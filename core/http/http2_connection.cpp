@@ -9,7 +9,14 @@ namespace torvale::http {
 std::shared_ptr<Http2Connection> Http2Connection::over(std::unique_ptr<Stream> stream,
                                                        TaskScope scope,
                                                        std::optional<KeepAlive> keep_alive) {
-    const auto driver = std::make_shared<Http2Driver>(std::move(stream));
+    return over(std::move(stream), std::move(scope), keep_alive, Http2Driver::usual_greeting());
+}
+
+std::shared_ptr<Http2Connection> Http2Connection::over(std::unique_ptr<Stream> stream,
+                                                       TaskScope scope,
+                                                       std::optional<KeepAlive> keep_alive,
+                                                       const Greeting& greeting) {
+    const auto driver = std::make_shared<Http2Driver>(std::move(stream), greeting);
     std::shared_ptr<Http2Connection> connection(new Http2Connection(driver));
     scope.with_token(connection->token_)
         .spawn_until_cancelled(
@@ -42,7 +49,7 @@ Task<Result<>> Http2Connection::ready() {
         co_await driver_->room().wait();
     if (driver_->is_open()) co_return Result<>{};
     co_return fail(driver_->failure().value_or(
-        Error(ErrorKind::BrokenPipe, "the HTTP/2 connection is going away")));
+        Error(ErrorKind::BrokenPipe, std::make_shared<RequestUnseen>())));
 }
 
 Result<std::unique_ptr<Http2Stream>> Http2Connection::ask(Http2Request request) {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "async/sync.h"
 #include "async/task.h"
@@ -24,6 +25,14 @@ struct Http2Request {
     std::string path;
     Headers headers;        // names are sent in lower case
     bool has_body = false;  // else the stream can't be written to
+
+    // The place that browsers give it: alone behind the newest request that is open.
+    std::optional<int32_t> weight = {};
+};
+
+// Why a request failed that the server hasn't looked at, so that it may be sent once more.
+struct RequestUnseen : ErrorCause {
+    std::string text() const override { return "the HTTP/2 connection is going away"; }
 };
 
 // An HTTP/2 connection of a client, for any number of requests at a time. It belongs to whoever
@@ -35,8 +44,21 @@ class Http2Connection : public std::enable_shared_from_this<Http2Connection> {
         bool only_with_streams = false;
     };
 
+    // What this end says of itself at first, in this order. Browsers differ by it.
+    struct Greeting {
+        struct Setting {
+            uint16_t id;
+            uint32_t value;
+        };
+        std::vector<Setting> settings;
+        int32_t window;  // of all streams together
+    };
+
     static std::shared_ptr<Http2Connection> over(std::unique_ptr<Stream> stream, TaskScope scope,
                                                  std::optional<KeepAlive> keep_alive);
+    static std::shared_ptr<Http2Connection> over(std::unique_ptr<Stream> stream, TaskScope scope,
+                                                 std::optional<KeepAlive> keep_alive,
+                                                 const Greeting& greeting);
     ~Http2Connection();
 
     // Whether it still takes requests.

@@ -26,22 +26,25 @@ constexpr size_t kBatch = 64 * 1024;  // of frames that leave together
 // Each stream has a window of its own, so that a slow one is in nobody's way.
 constexpr int32_t kConnectionWindow = (1 << 30) + 65535;
 
-// In this order, as browsers' own clients differ by it.
-constexpr nghttp2_settings_entry kClientSettings[] = {
-    {NGHTTP2_SETTINGS_ENABLE_PUSH, 0},
-    {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, 4 * 1024 * 1024},
-    {NGHTTP2_SETTINGS_MAX_FRAME_SIZE, 1024 * 1024},
-    {NGHTTP2_SETTINGS_MAX_HEADER_LIST_SIZE, 10 * 1024 * 1024},
-};
-constexpr nghttp2_settings_entry kServerSettings[] = {
-    {NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, 250},
-    {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, 1024 * 1024},
-    {NGHTTP2_SETTINGS_MAX_HEADER_LIST_SIZE, kLargestHead},
-};
+const Http2Connection::Greeting kClientGreeting{
+    {
+        {NGHTTP2_SETTINGS_ENABLE_PUSH, 0},
+        {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, 4 * 1024 * 1024},
+        {NGHTTP2_SETTINGS_MAX_FRAME_SIZE, 1024 * 1024},
+        {NGHTTP2_SETTINGS_MAX_HEADER_LIST_SIZE, 10 * 1024 * 1024},
+    },
+    kConnectionWindow};
+const Http2Connection::Greeting kServerGreeting{
+    {
+        {NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, 250},
+        {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, 1024 * 1024},
+        {NGHTTP2_SETTINGS_MAX_HEADER_LIST_SIZE, kLargestHead},
+    },
+    kConnectionWindow};
 
 Error error_of_reset(uint32_t code) {
     if (code == NGHTTP2_REFUSED_STREAM)  // also what a server that goes away leaves out
-        return Error(ErrorKind::BrokenPipe, "the HTTP/2 connection is going away");
+        return Error(ErrorKind::BrokenPipe, std::make_shared<RequestUnseen>());
     return Error(ErrorKind::ConnectionReset,
                  fmt::format("the peer has reset the stream: {}", nghttp2_http2_strerror(code)));
 }
@@ -140,23 +143,31 @@ nghttp2_session_callbacks* Http2Driver::callbacks() {
     return made;
 }
 
-Http2Driver::Http2Driver(std::unique_ptr<Stream> below) : below_(std::move(below)) {
-    begin(nghttp2_session_client_new2, kClientSettings);
+Http2Driver::Http2Driver(std::unique_ptr<Stream> below, const Http2Connection::Greeting& greeting)
+    : below_(std::move(below)) {
+    begin(nghttp2_session_client_new2, greeting);
+}
+
+const Http2Connection::Greeting& Http2Driver::usual_greeting() {
+    return kClientGreeting;
 }
 
 Http2Driver::Http2Driver(std::unique_ptr<Stream> below, ServeHttp2 serve)
     : below_(std::move(below)), serve_(std::move(serve)) {
-    begin(nghttp2_session_server_new2, kServerSettings);
+    begin(nghttp2_session_server_new2, kServerGreeting);
 }
 
-void Http2Driver::begin(MakeSession make, std::span<const nghttp2_settings_entry> settings) {
+void Http2Driver::begin(MakeSession make, const Http2Connection::Greeting& greeting) {
     nghttp2_option* options = nullptr;
     nghttp2_option_new(&options);
     nghttp2_option_set_no_auto_window_update(options, 1);  // slow readers slow the peer down
     make(&session_, callbacks(), this, options);
     nghttp2_option_del(options);
+    std::vector<nghttp2_settings_entry> settings;
+    for (const auto [id, value] : greeting.settings)
+        settings.push_back({id, value});
     nghttp2_submit_settings(session_, NGHTTP2_FLAG_NONE, settings.data(), settings.size());
-    nghttp2_session_set_local_window_size(session_, NGHTTP2_FLAG_NONE, 0, kConnectionWindow);
+    nghttp2_session_set_local_window_size(session_, NGHTTP2_FLAG_NONE, 0, greeting.window);
 }
 
 Task<> Http2Driver::run(std::shared_ptr<Http2Driver> self, Task<Result<>> watch) {
@@ -186,7 +197,7 @@ Task<Result<>> Http2Driver::read_frames() {
     for (unsigned round = 1;; ++round) {
         const Buffer data = CO_TRY(co_await below_->read());
         if (data.empty())
-            co_return fail(ErrorKind::UnexpectedEof, "the peer has closed the HTTP/2 connection");
+            co_return fail(ErrorKind::ConnectionReset, "the peer has closed the HTTP/2 connection");
         last_read_ = Clock::now();
         asked_.reset();
         const ssize_t count =
@@ -382,6 +393,13 @@ std::optional<size_t> Http2Driver::most_streams() const {
     return nghttp2_session_get_remote_settings(session_, NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS);
 }
 
+int32_t Http2Driver::newest_stream() const {
+    int32_t newest = 0;
+    for (const auto& [id, stream] : streams_)
+        newest = std::max(newest, id);
+    return newest;
+}
+
 nghttp2_data_provider Http2Driver::body_source() {
     return {{},
             [](nghttp2_session*, int32_t id, uint8_t*, size_t room, uint32_t* flags,
@@ -398,8 +416,11 @@ Result<> Http2Driver::ask(const Http2Request& request, Http2Stream* stream) {
     if (!request.path.empty()) fields.add(":path", request.path);
     TRY(fields.add(request.headers));
     const nghttp2_data_provider body = body_source();
-    const int32_t id = nghttp2_submit_request(session_, nullptr, fields.data(), fields.size(),
-                                              request.has_body ? &body : nullptr, nullptr);
+    nghttp2_priority_spec place;
+    if (request.weight) nghttp2_priority_spec_init(&place, newest_stream(), *request.weight, true);
+    const int32_t id =
+        nghttp2_submit_request(session_, request.weight ? &place : nullptr, fields.data(),
+                               fields.size(), request.has_body ? &body : nullptr, nullptr);
     if (id < 0) return fail(error_of_library(id));
     stream->id_ = id;
     stream->is_ending_ = stream->has_sent_end_ = !request.has_body;

@@ -21,7 +21,8 @@ namespace torvale::http {
 class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
   public:
     // For a client.
-    explicit Http2Driver(std::unique_ptr<Stream> below);
+    Http2Driver(std::unique_ptr<Stream> below, const Http2Connection::Greeting& greeting);
+    static const Http2Connection::Greeting& usual_greeting();
 
     // For a server: `serve` gets each request as it comes.
     Http2Driver(std::unique_ptr<Stream> below, ServeHttp2 serve);
@@ -64,7 +65,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     };
 
     using MakeSession = decltype(&nghttp2_session_client_new2);
-    void begin(MakeSession make, std::span<const nghttp2_settings_entry> settings);
+    void begin(MakeSession make, const Http2Connection::Greeting& greeting);
     static nghttp2_session_callbacks* callbacks();
     Http2Body* find(int32_t id) const {
         const auto found = streams_.find(id);
@@ -86,6 +87,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     void got_end(int32_t id);
     void closed(int32_t id, uint32_t code);
     static nghttp2_data_provider body_source();
+    int32_t newest_stream() const;  // 0: there is none
 
     std::unique_ptr<Stream> below_;
     const ServeHttp2 serve_;  // null at the client's end

@@ -82,7 +82,7 @@ TEST(Http2, FailsStreamsWithTheConnection) {
         (void)co_await race(server.serve(std::move(far)), sleep(1s));  // which then goes
         const auto head = co_await stream->head();
         EXPECT_TRUE(head) << "it had answered";
-        EXPECT_EQ((co_await stream->read()).error().kind, ErrorKind::UnexpectedEof);
+        EXPECT_EQ((co_await stream->read()).error().kind, ErrorKind::ConnectionReset);
         EXPECT_FALSE(co_await stream->write(as_bytes("a")));
         EXPECT_FALSE(connection->is_open());
         EXPECT_FALSE(connection->ask(tunnel()));

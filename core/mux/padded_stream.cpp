@@ -8,8 +8,18 @@
 
 namespace torvale {
 
+const PaddedStream::Manner PaddedStream::kUsual{
+    .frames = 16,
+    .length_size = 2,
+    .is_random = true,
+    .cut = [](size_t data) -> Sizes {
+        return {std::min<size_t>(data, UINT16_MAX), 256 + random_below(512)};
+    },
+    .piece = nullptr,
+};
+
 Task<Result<Buffer>> PaddedStream::read() {
-    if (read_ == kFrames && payload_ + padding_ == 0 && reader_.buffered().empty())
+    if (read_ == manner_.frames && payload_ + padding_ == 0 && reader_.buffered().empty())
         return below_->read();
     return read_frame();
 }
@@ -23,7 +33,7 @@ Task<Result<Buffer>> PaddedStream::read_frame() {
             padding_ -= size;
             continue;
         }
-        if (read_ == kFrames) {
+        if (read_ == manner_.frames) {
             if (reader_.buffered().empty()) co_return co_await below_->read();
             co_return reader_.take_rest();
         }
@@ -32,10 +42,11 @@ Task<Result<Buffer>> PaddedStream::read_frame() {
             if (!more && more.error().kind == ErrorKind::UnexpectedEof) co_return Buffer();
             if (!more) co_return fail(more.error());
         }
-        const Bytes head = CO_TRY(co_await reader_.need(4));
+        const size_t size = 2 + manner_.length_size;
+        const Bytes head = CO_TRY(co_await reader_.need(size)).first(size);
         payload_ = big_endian<uint16_t>(head.first(2));
-        padding_ = big_endian<uint16_t>(head.subspan(2, 2));
-        reader_.consume(4);
+        padding_ = big_endian<uint16_t>(head.subspan(2));
+        reader_.consume(size);
         ++read_;
     }
     Buffer data = CO_TRY(co_await reader_.read(payload_));
@@ -46,30 +57,39 @@ Task<Result<Buffer>> PaddedStream::read_frame() {
 
 Task<Result<>> PaddedStream::write(Bytes data) {
     return [this, data]() -> Task<Result<>> {
-        if (written_ == kFrames || data.empty()) return below_->write(data);
+        if (written_ == manner_.frames || data.empty()) return below_->write(data);
         return write_framed(data);
     };
 }
 
 Task<Result<>> PaddedStream::write_buffer(Buffer buffer) {
-    if (written_ == kFrames || buffer.empty())
+    if (written_ == manner_.frames || buffer.empty())
         co_return co_await below_->write_buffer(std::move(buffer));
     co_return co_await write_framed(buffer.data());
 }
 
 Task<Result<>> PaddedStream::write_framed(Bytes data) {
-    while (!data.empty() && written_ < kFrames) {
-        const Bytes piece = data.first(std::min<size_t>(data.size(), UINT16_MAX));
-        const size_t padding = 256 + random_below(512);
-        Buffer frame = Buffer::take(4 + piece.size() + padding);
-        const auto head = frame.append(4);
-        write_big_endian(piece.size(), head.first(2));
-        write_big_endian(padding, head.subspan(2));
-        std::ranges::copy(piece, frame.append(piece.size()).data());
-        fill_random(frame.append(padding));
+    while (!data.empty() && written_ < manner_.frames) {
+        const Sizes sizes = manner_.cut(data.size());
+        const size_t head_size = 2 + manner_.length_size;
+        Buffer frame = Buffer::take(head_size + sizes.payload + sizes.padding);
+        const auto head = frame.append(head_size);
+        write_big_endian(sizes.payload, head.first(2));
+        write_big_endian(sizes.padding, head.subspan(2));
+        std::ranges::copy(data.first(sizes.payload), frame.append(sizes.payload).data());
+        const auto padding = frame.append(sizes.padding);
+        if (manner_.is_random)
+            fill_random(padding);
+        else
+            std::ranges::fill(padding, 0);
+        data = data.subspan(sizes.payload);
         ++written_;
-        CO_TRY(co_await below_->write_buffer(std::move(frame)));
-        data = data.subspan(piece.size());
+        while (manner_.piece && !frame.empty()) {
+            const size_t size = std::min(manner_.piece(sizes.payload), frame.size());
+            CO_TRY(co_await below_->write(frame.data().first(size)));
+            frame.consume(size);
+        }
+        if (!frame.empty()) CO_TRY(co_await below_->write_buffer(std::move(frame)));
     }
     if (data.empty()) co_return Result<>{};
     co_return co_await below_->write(data);

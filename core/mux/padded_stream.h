@@ -9,8 +9,20 @@ namespace torvale {
 // The rest goes as it is.
 class PaddedStream final : public LayeredStream {
   public:
-    explicit PaddedStream(std::unique_ptr<Stream> below)
-        : LayeredStream(std::move(below)), reader_(*below_) {}
+    struct Sizes {
+        size_t payload, padding;
+    };
+    struct Manner {
+        unsigned frames;                  // in each direction
+        size_t length_size;               // of the padding; that of the payload has two bytes
+        bool is_random;                   // the padding, which is zeros else
+        Sizes (*cut)(size_t data);        // the next frame, for so much that is to be sent
+        size_t (*piece)(size_t payload);  // how much of it leaves at once; null: all
+    };
+    static const Manner kUsual;
+
+    explicit PaddedStream(std::unique_ptr<Stream> below, const Manner& manner = kUsual)
+        : LayeredStream(std::move(below)), manner_(manner), reader_(*below_) {}
 
     Task<Result<Buffer>> read() override;
     Task<Result<>> write(Bytes data) override;
@@ -18,11 +30,10 @@ class PaddedStream final : public LayeredStream {
     Task<Result<>> shutdown() override { return below_->shutdown(); }
 
   private:
-    static constexpr unsigned kFrames = 16;
-
     Task<Result<Buffer>> read_frame();
     Task<Result<>> write_framed(Bytes data);
 
+    const Manner manner_;
     StreamReader reader_;
     unsigned read_ = 0;   // frames
     size_t payload_ = 0;  // of the frame that is being read, what is still to come
