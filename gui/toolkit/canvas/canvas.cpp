@@ -1,6 +1,7 @@
 #include "toolkit/canvas/canvas.h"
 
 #include <QImage>
+#include <QPaintEngine>
 #include <QPainter>
 #include <QPainterPath>
 #include <cmath>
@@ -277,7 +278,9 @@ Picture Canvas::behind(Rect part, double detail, double blur) const {
     QPainter painter(&all);
     const auto draw = [&](this auto& self, const Canvas& canvas) -> void {
         if (canvas.outer_) self(*canvas.outer_);
-        const auto* image = dynamic_cast<const QImage*>(canvas.painter_.device());
+        // A window's painter names the window, and only its engine the pixels.
+        const auto* image =
+            dynamic_cast<const QImage*>(canvas.painter_.paintEngine()->paintDevice());
         if (!image) return;
         const QPoint at(int(canvas.offset_.x), int(canvas.offset_.y));
         const QRect there = pixels.translated(-at).intersected(QRect({}, image->size()));

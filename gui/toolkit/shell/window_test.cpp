@@ -56,6 +56,31 @@ TEST(Window, SharesItsThreadWithTheLoop) {
               std::this_thread::get_id());
 }
 
+struct Looker {  // at what it has just painted
+    uint32_t* seen;
+    Size layout(Box&, Size offered) const { return offered; }
+    void paint(Box& box, Canvas& canvas) const {
+        canvas.fill(box.area(), {0xFF8000});
+        *seen = *canvas.behind({5, 5, 10, 10}, 1, 0).pixels().first;
+    }
+};
+
+Task<uint32_t> look_behind() {
+    uint32_t seen = 0;
+    Gate shown;
+    Ui ui(Looker{&seen});
+    Window window(ui, "Test", {200, 100});
+    window.on_first_frame = [&] { shown.open(); };
+    co_await shown;
+    co_return seen;
+}
+
+TEST(Window, LetsWhatIsPaintedBeSeen) {
+    start_screens();
+    Runtime runtime;
+    EXPECT_EQ(runtime.run(look_behind(), host_windows), 0xFFFF8000);
+}
+
 Task<void> move_to_the_finer_screen() {
     Ui ui(Text{"Hello"});
     Window window(ui, "Test", {200, 100});
