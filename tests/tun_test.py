@@ -113,6 +113,11 @@ class NetworkDevice(MachineWithInternet):
                 self.assert_refused("http://203.0.113.99/")
                 core.call("tun.stop")
                 self.assertEqual(state_of_network(), before)
+            state = core.call("engine.state")
+            core.call("tun.start", source={"kind": "device", "name": "taken"})
+            shell("ip link delete taken")  # by somebody else: the window has to hear of it
+            until(lambda: core.next_event(state["sub"])["data"][-1].get("faults"))
+            self.assertEqual(state_of_network(), before)
             with self.assertRaisesRegex(RpcError, "tun device: .*can't be an interface's name"):
                 core.call("tun.start", source={"kind": "device", "name": "a/b"})
             self.assertEqual(state_of_network(), before)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -19,10 +20,10 @@ class GeoUpdater;
 struct CoreEngine::Session {
     Session(std::pair<TaskScope, std::shared_ptr<TaskTracker>> level,
             const std::shared_ptr<RunningSnapshot>& running, const std::shared_ptr<Tunnel>& tunnel,
-            const std::shared_ptr<RoutingMarks>& marks)
+            const std::shared_ptr<RoutingMarks>& marks, std::function<void()> fault_came)
         : scope(std::move(level.first)),
           tasks(std::move(level.second)),
-          services(scope, running, tunnel, marks) {}
+          services(scope, running, tunnel, marks, std::move(fault_came)) {}
 
     const TaskScope scope;
     const std::shared_ptr<TaskTracker> tasks;

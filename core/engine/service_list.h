@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -18,7 +19,8 @@ namespace torvale {
 class ServiceList {
   public:
     ServiceList(const TaskScope& scope, const std::shared_ptr<RunningSnapshot>& running,
-                const std::shared_ptr<Tunnel>& tunnel, const std::shared_ptr<RoutingMarks>& marks);
+                const std::shared_ptr<Tunnel>& tunnel, const std::shared_ptr<RoutingMarks>& marks,
+                std::function<void()> fault_came);
 
     // As `EngineService` has it, one after the other.
     Task<> reconcile(AppliedProfile applied, HostSettings host, bool is_started);

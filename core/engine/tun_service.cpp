@@ -69,11 +69,16 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
 
     const Token token = scope_.token().child();
     const auto [scope, tasks] = scope_.nested(token);
-    const auto device = start_tun(options, services_, scope);
+    const auto fault = [name = options.config.device](const Error& error, const char* what) {
+        return log_service_fault(ServiceFault::Service::Tun, "", name, error, what + error.text());
+    };
+    const auto device = start_tun(options, services_, scope, [=, this](const Error& error) {
+        token.cancel();
+        faults_ = {fault(error, "tun device read failed, the stack stops: ")};
+        fault_came_();
+    });
     if (!device) {
-        faults_ = {log_service_fault(ServiceFault::Service::Tun, "", options.config.device,
-                                     device.error(),
-                                     "Start TUN listening error: " + device.error().text())};
+        faults_ = {fault(device.error(), "Start TUN listening error: ")};
         token.cancel();
         co_return;
     }

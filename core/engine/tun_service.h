@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -13,8 +14,11 @@ namespace torvale {
 // The virtual network device, which catches the whole machine's traffic.
 class TunService final : public EngineService {
   public:
-    TunService(TaskScope scope, TunServices services)
-        : scope_(std::move(scope)), services_(std::move(services)) {}
+    // `fault_came` hears of faults that come while it runs.
+    TunService(TaskScope scope, TunServices services, std::function<void()> fault_came)
+        : scope_(std::move(scope)),
+          services_(std::move(services)),
+          fault_came_(std::move(fault_came)) {}
 
     Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
@@ -29,6 +33,7 @@ class TunService final : public EngineService {
 
     const TaskScope scope_;
     const TunServices services_;
+    const std::function<void()> fault_came_;
     std::optional<Running> running_;
     std::vector<ServiceFault> faults_;
 };

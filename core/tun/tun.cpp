@@ -52,26 +52,20 @@ Task<Result<>> follow(Capture* capture) {
     co_return Result<>{};
 }
 
-// The system's routes go before the device that they lead to.
-Task<> run(std::unique_ptr<PacketDriver> driver, std::unique_ptr<Capture> capture, Token ended) {
-    struct End {
-        std::unique_ptr<PacketDriver> driver;
-        std::unique_ptr<Capture> capture;
-        Token ended;
-        ~End() {
-            capture.reset();
-            driver.reset();
-            ended.cancel();
-        }
-    } const end{std::move(driver), std::move(capture), std::move(ended)};
-    const auto failure = co_await race(end.driver->run(), follow(end.capture.get()));
-    if (const auto& result = std::get<0>(failure); !result)
-        log_error("tun device read failed, the stack stops: {}", result.error().text());
+// When it is dropped, its parameters go from the last to the first: the system's routes before the
+// device that they lead to.
+Task<> run(std::unique_ptr<PacketDriver> driver, std::unique_ptr<Capture> capture,
+           std::function<void(Error)> failed) {
+    const auto failure = co_await race(driver->run(), follow(capture.get()));
+    capture.reset();
+    driver.reset();
+    failed(std::get<0>(failure).error());
 }
 
 }  // namespace
 
-Result<std::string> start_tun(const TunOptions& options, TunServices services, TaskScope scope) {
+Result<std::string> start_tun(const TunOptions& options, TunServices services, TaskScope scope,
+                              std::function<void(Error)> failed) {
     const TunConfig& config = options.config;
     auto hijacked = hijacked_dns(options);
     if (!hijacked) return fail(at_stage("dns-hijack rules", hijacked.error()));
@@ -105,7 +99,7 @@ Result<std::string> start_tun(const TunOptions& options, TunServices services, T
         if (!started) return fail(at_stage("routes", with_advice(started.error())));
         capture = *std::move(started);
     }
-    scope.spawn_until_cancelled(run(std::move(driver), std::move(capture), scope.token()));
+    scope.spawn_until_cancelled(run(std::move(driver), std::move(capture), std::move(failed)));
     return fmt::format("{} ({})", text, networks);
 }
 

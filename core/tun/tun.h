@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -20,8 +21,9 @@ struct TunServices {
 };
 
 // Makes the device and leads the machine's traffic into it. It runs in `scope` until that is
-// cancelled or the device fails, and leaves nothing behind. Returns a text with its name and its
-// addresses.
-Result<std::string> start_tun(const TunOptions& options, TunServices services, TaskScope scope);
+// cancelled or the device fails, and leaves nothing behind; `failed` hears of the latter. Returns a
+// text with its name and its addresses.
+Result<std::string> start_tun(const TunOptions& options, TunServices services, TaskScope scope,
+                              std::function<void(Error)> failed);
 
 }  // namespace torvale
