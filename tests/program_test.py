@@ -63,6 +63,13 @@ class ProgramTest(unittest.TestCase):
         again.terminate()
         self.assertEqual(again.wait(timeout=60), 0)
 
+    def test_outlives_whoever_reads_its_log(self):
+        program = self.start(stderr=subprocess.PIPE)
+        program.stderr.close()
+        until(lambda: self.cores(program))
+        program.terminate()
+        self.assertEqual(program.wait(timeout=60), 0)
+
     def test_does_what_the_user_has_set(self):
         settings = self.data / "quillmont" / "shared_preferences.json"
         settings.parent.mkdir(mode=0o700, parents=True)

@@ -104,6 +104,7 @@ int main(int count, char** arguments) {
     if (std::ranges::find(arguments, arguments + count, std::string_view("--clear-stale-proxy")) !=
         arguments + count)
         return 0;
+    std::signal(SIGPIPE, SIG_IGN);  // whoever reads the log may leave
     Signals::block({SIGINT, SIGTERM});
     auto parts = Runtime().run(prepare_aloud());
     if (parts && !parts->instance) return 0;
