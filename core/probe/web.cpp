@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/runtime.h"
 #include "base/bytes.h"
 #include "base/utf8.h"
 #include "http/visit.h"
@@ -59,7 +60,8 @@ Task<WebAnswer> ProbeWeb::ask(WebQuestion question, std::string through, Clock::
     // An answer that breaks off tells what it has told.
     (void)co_await timeout(deadline - Clock::now(),
                            read_body(visited->client.get(), &question, &answer.body));
-    answer.body = repair_utf8(std::move(answer.body));
+    answer.body = co_await run_heavy(
+        [body = std::move(answer.body)]() mutable { return repair_utf8(std::move(body)); });
     co_return answer;
 }
 

@@ -110,7 +110,7 @@ class Connection {
     PreferencesFile& preferences_;
     bool is_online_ = true;
     size_t address_ = 0;              // of the node, in use
-    std::optional<Routing> routing_;  // of the profile that was opened last
+    std::optional<Routing> routing_;  // that it was brought up with
     std::optional<Clock::time_point> last_check_;
     WaitList account_changed_;
     Watch watch_;
