@@ -27,12 +27,12 @@ struct Said {
     std::string path = "/api/";
 };
 
-Task<WebAnswer> say(const Said* said) {
-    WebAnswer answer{.status = said->status, .path = said->path, .body = said->body, .time = 7ms};
-    if (!said->location.empty()) answer.headers.add("Location", said->location);
-    answer.outcome = said->status == 0   ? WebAnswer::Outcome::Failed
-                     : said->status == 1 ? WebAnswer::Outcome::TimedOut
-                                         : WebAnswer::Outcome::Received;
+Task<WebAnswer> say(Said said) {
+    WebAnswer answer{.status = said.status, .path = said.path, .body = said.body, .time = 7ms};
+    if (!said.location.empty()) answer.headers.add("Location", said.location);
+    answer.outcome = said.status == 0   ? WebAnswer::Outcome::Failed
+                     : said.status == 1 ? WebAnswer::Outcome::TimedOut
+                                        : WebAnswer::Outcome::Received;
     if (!answer.has_come()) answer = {.outcome = answer.outcome};
     co_return answer;
 }
@@ -42,9 +42,13 @@ Task<WebAnswer> say(const Said* said) {
 std::string judge(std::string_view name, const std::vector<Said>& said) {
     return Runtime().run([](std::string_view name, const auto* said) -> Task<std::string> {
         size_t asked = 0;
-        const AskWeb ask = [&](const WebQuestion&) {
-            static const Said kNothing;
-            return say(asked < said->size() ? &(*said)[asked++] : &kNothing);
+        const AskWeb ask = [&](const WebQuestion& question) {
+            Said next = asked < said->size() ? (*said)[asked++] : Said();
+            // The beginning comes byte by byte, as far as it is wanted.
+            for (size_t end = 0; question.is_enough && end < std::min(next.body.size(), 200uz);
+                 ++end)
+                if (question.is_enough(next.body.substr(0, end))) next.body.resize(end);
+            return say(std::move(next));
         };
         const auto services = probed_services();
         const auto service = std::ranges::find(services, name, &ProbedService::name);

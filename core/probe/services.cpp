@@ -309,7 +309,7 @@ void judge_spotify(const WebAnswer& answer, ServiceResult& result) {
 
 const Finder& tiktok_region() {
     static const Finder kRegion(
-        R"re("webapp\.app-context"\s*:\s*\{[^{}]*?"region"\s*:\s*"([^"]*))re");
+        R"re("webapp\.app-context"\s*:\s*\{[^{}]*?"region"\s*:\s*"([^"]*)")re");
     return kRegion;
 }
 
