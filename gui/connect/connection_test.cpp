@@ -261,6 +261,20 @@ TEST(Connection, LeavesACoreThatDoesNotListen) {
     });
 }
 
+TEST(Connection, LeavesNothingOfACoreThatDied) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.connect("b");
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+        world.fake->die();
+        co_await sleep(10ms);
+        world.connection.disconnect();
+        EXPECT_EQ(co_await world.rest(), "disconnected");
+        co_await sleep(1s);
+        EXPECT_TRUE(world.is_idle());
+    });
+}
+
 TEST(Connection, ComesBackWhenNodeOrCoreDie) {
     run_virtual([](TaskScope scope) -> Task<> {
         World world(scope);

@@ -128,16 +128,20 @@ Task<Result<>> Tunnel::open(std::string profile) {
 
 Task<> Tunnel::close() {
     const auto turn = co_await turn_.lock();
-    is_open_ = false;
-    const Session session = parts_.core->session();
-    if (!session) co_return;
-    const auto rests = co_await timeout(kCloseLimit, rest(session));
-    if (rests) co_return;
-    log_warning("engine: restarted, as it didn't stop: {}", rests.error().text());
+    const bool was_open = std::exchange(is_open_, false);
+    if (const Session session = parts_.core->session()) {
+        const auto rests = co_await timeout(kCloseLimit, rest(session));
+        if (rests) co_return;
+        log_warning("engine: restarted, as it didn't stop: {}", rests.error().text());
+        if (!co_await parts_.core->restart(demand_)) co_return;
+    } else if (!was_open) {
+        co_return;
+    }
+    // What the last core has left behind, the next one removes.
     auto tidy_up = [](Tunnel* self) -> Task<> {
         (void)co_await timeout(kCloseLimit, self->get_ready());
     };
-    if (co_await parts_.core->restart(demand_)) tidying_up_.start(tidy_up(this));
+    tidying_up_.start(tidy_up(this));
 }
 
 Task<Result<Tunnel::Session>> Tunnel::start_core() {
