@@ -28,7 +28,7 @@ std::chrono::system_clock::time_point growing_wall_time() {
     static std::chrono::system_clock::time_point last;
     static Clock::time_point drawn;
     const auto now = Clock::now();
-    last = std::max(last + (now - drawn) + 1s, Clock::wall());
+    last = std::max(last + (now - drawn) + 1ms, Clock::wall());
     drawn = now;
     return last;
 }

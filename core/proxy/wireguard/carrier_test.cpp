@@ -68,6 +68,11 @@ TEST(WireGuardCarrier, TellsPeersALaterTimeWhenTheClockWasSetBack) {
     time.steady += 600s;  // in which that tunnel has renewed its keys
     time.wall -= 1h;
     EXPECT_GT(growing_wall_time(), first + 600s);
+
+    // Nor much later than it is: a core that is started anew says less, and isn't answered.
+    time.wall += 2h;
+    for (int tunnel = 0; tunnel < 100; ++tunnel)
+        EXPECT_LT(growing_wall_time(), time.wall + 1s);
     Clock::replaced_by = before;
 }
 
