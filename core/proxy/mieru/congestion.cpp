@@ -10,6 +10,7 @@ namespace {
 constexpr double kKept = 0.7;  // of the window after a loss
 constexpr double kGrowth = 1.5;
 constexpr std::chrono::duration<double> kLongest{10};
+constexpr std::chrono::duration<double> kUnknown{1};  // the first answer, which a user waits for
 
 }  // namespace
 
@@ -50,7 +51,7 @@ void RoundTrip::add(Clock::duration sample, bool is_repeated) {
 }
 
 Clock::duration RoundTrip::longest_usual(unsigned failures) const {
-    constexpr Seconds kUnknown{1}, kGrain{0.003};
+    constexpr Seconds kGrain{0.003};
     const Seconds base = usual_ ? *usual_ + std::max(4 * variation_, kGrain) : kUnknown;
     return std::chrono::duration_cast<Clock::duration>(
         std::min(base * std::pow(kGrowth, failures), kLongest));
@@ -58,9 +59,9 @@ Clock::duration RoundTrip::longest_usual(unsigned failures) const {
 
 Clock::duration RoundTrip::patience(unsigned times_sent) const {
     using namespace std::chrono_literals;
-    constexpr Seconds kUnknown = 2s, kGrain = 10ms, kMore = 1ms;
-    const Seconds base =
-        usual_ ? (*usual_ + std::max(4 * variation_, kGrain) + kMore) * kGrowth : kUnknown;
+    constexpr Seconds kGrain = 10ms, kMore = 1ms;
+    const Seconds base = usual_ ? (*usual_ + std::max(4 * variation_, kGrain) + kMore) * kGrowth
+                                : kUnknown / kGrowth;
     return std::chrono::duration_cast<Clock::duration>(
         std::min(base * std::pow(kGrowth, times_sent), kLongest));
 }
