@@ -153,6 +153,7 @@ void Delivery::take_close(const SegmentHead& head) {
 
 void Delivery::finish(std::optional<Error> error) {
     counts_ = counts();
+    is_complete_ = !error && outgoing_.empty();
     state_ = State::Over;
     outgoing_.clear();
     on_way_ = 0;

@@ -45,6 +45,7 @@ class Delivery {
 
     bool is_open() const { return state_ == State::Open; }  // for the user
     bool is_over() const { return state_ == State::Over; }
+    bool is_complete() const { return is_complete_; }  // over, and the peer has got everything
     const RoundTrip& round_trip() const { return round_trip_; }
 
     struct Counts {
@@ -124,6 +125,7 @@ class Delivery {
     unsigned closes_ = 0;
     Clock::time_point next_close_{};
     bool owes_close_answer_ = false;
+    bool is_complete_ = false;
     Counts counts_;
 };
 

@@ -158,6 +158,7 @@ TEST(Delivery, TellsTheEndAgainWhereItGetsLost) {
     };
     EXPECT_TRUE(line.run(1s, [&] { return line.client.delivery.is_over(); }));
     EXPECT_TRUE(line.run(1s, [&] { return line.server.delivery.is_over(); }));
+    EXPECT_TRUE(line.server.delivery.is_complete());
 }
 
 // One that gives up says how much there should have been.
@@ -201,12 +202,30 @@ TEST(Delivery, WaitsForASlowReaderAndGoesOnAtOnce) {
     EXPECT_TRUE(line.client.heard == data);
 }
 
+// A connection that isn't made within five seconds counts as failed.
+TEST(Delivery, OpensInTimeWhereMuchGetsLost) {
+    int late = 0;
+    for (unsigned seed = 0; seed < 2000; ++seed) {
+        Line line({.loss = 0.1});
+        line.random.seed(seed);
+        line.client.to_say = "get";
+        line.run(5s, [&] {
+            if (line.server.heard == "get")
+                line.server.to_say = std::exchange(line.server.heard, {});
+            return line.client.heard == "get";
+        });
+        late += line.client.heard != "get";
+    }
+    EXPECT_LT(late, 5);
+}
+
 TEST(Delivery, GivesUpAPeerThatIsSilent) {
     Line line({});
     line.client.to_say = "get";
     line.drops = [](const SegmentHead&) { return true; };
     EXPECT_TRUE(line.run(61s, [&] { return line.client.delivery.is_over(); }));
     EXPECT_GE(line.now.time_since_epoch() - 1h, 60s);
+    EXPECT_FALSE(line.client.delivery.is_complete());
 }
 
 }  // namespace

@@ -138,7 +138,7 @@ bool PacketLink::knows(uint32_t session) const {
 
 bool PacketLink::is_forgotten() const {
     return sessions_.empty() && std::ranges::all_of(ended_, [](const auto& session) {
-               return Clock::now() - session.second > kRemembered;
+               return Clock::now() - session.second.time > kRemembered;
            });
 }
 
@@ -183,16 +183,25 @@ void PacketLink::take(Segment segment) {
         known->second->delivery.take(head, std::move(segment.payload), Clock::now());
         known->second->tell();
     } else if (is_data) {
-        DatagramBatch answer;
-        answer.push_back(seal({.type = SegmentType::CloseRequest,
-                               .session = head.session,
-                               .number = head.next_wanted},
-                              {}, false));
-        scope_.start_until_cancelled(
-            [](std::shared_ptr<PacketLink> self, DatagramBatch answer) -> Task<> {
-                (void)co_await send(std::move(self), std::move(answer));
-            }(shared_from_this(), std::move(answer)));
+        refuse(head);
     }
+}
+
+// There is no such session, or none any more. A client that may still lack something of it, say
+// since the server was started anew, must not take what it has for everything: the end that it is
+// told lies behind all that can be on its way.
+void PacketLink::refuse(const SegmentHead& data) {
+    const auto ended = ended_.find(data.session);
+    const bool is_cut = role_.is_server() && (ended == ended_.end() || !ended->second.is_complete);
+    DatagramBatch answer;
+    answer.push_back(seal({.type = SegmentType::CloseRequest,
+                           .session = data.session,
+                           .number = data.next_wanted + (is_cut ? SegmentHead::kMostWindow : 0)},
+                          {}, false));
+    scope_.start_until_cancelled(
+        [](std::shared_ptr<PacketLink> self, DatagramBatch answer) -> Task<> {
+            (void)co_await send(std::move(self), std::move(answer));
+        }(shared_from_this(), std::move(answer)));
 }
 
 Datagram PacketLink::seal(const SegmentHead& head, Bytes payload, bool in_low_entropy) {
@@ -222,9 +231,9 @@ Task<> PacketLink::deliver(std::shared_ptr<Open> session) {
             if (link.wear_) link.wear_->change_sessions();
             if (link.role_.is_server()) {
                 std::erase_if(link.ended_, [](const auto& ended) {
-                    return Clock::now() - ended.second > kRemembered;
+                    return Clock::now() - ended.second.time > kRemembered;
                 });
-                link.ended_[session.id] = Clock::now();
+                link.ended_[session.id] = {Clock::now(), session.delivery.is_complete()};
             }
             link.sessions_.erase(session.id);
         }

@@ -44,12 +44,17 @@ class PacketLink final : public SharedLink, public std::enable_shared_from_this<
 
   private:
     struct Open;
+    struct Ended {
+        Clock::time_point time;
+        bool is_complete;
+    };
 
     Task<> run();
     Task<> receive_all();
     Task<> wait_until_idle();
 
     std::shared_ptr<Open> add_session(uint32_t id);
+    void refuse(const SegmentHead& data);
     static Task<> deliver(std::shared_ptr<Open> session);
     Datagram seal(const SegmentHead& head, Bytes payload, bool in_low_entropy);
     static Task<Result<>> send(std::shared_ptr<PacketLink> self, DatagramBatch batch);
@@ -64,8 +69,8 @@ class PacketLink final : public SharedLink, public std::enable_shared_from_this<
     Mutex sending_;
 
     std::map<uint32_t, std::shared_ptr<Open>> sessions_;
-    std::map<uint32_t, Clock::time_point> ended_;  // a server's
-    RoundTrip round_trip_;                         // as the last session has found it
+    std::map<uint32_t, Ended> ended_;  // a server's
+    RoundTrip round_trip_;             // as the last session has found it
 };
 
 }  // namespace torvale::mieru
