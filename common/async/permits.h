@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <utility>
 
 #include "async/sync.h"
@@ -33,6 +34,11 @@ class Permits {
         while (free_ == 0)
             co_await returned_.wait();
         co_return Permit(*this);
+    }
+
+    std::optional<Permit> try_take() {
+        if (free_ == 0) return {};
+        return Permit(*this);
     }
 
   private:

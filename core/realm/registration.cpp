@@ -110,7 +110,9 @@ Task<> Registration::keep_registered() {
 }
 
 Task<Result<Registration::Life>> Registration::enter() {
-    Addresses own = CO_TRY(co_await find_own_addresses());
+    auto found = co_await find_own_addresses();
+    if (!found && own_.empty()) co_return fail(found.error());
+    Addresses own = std::move(found).value_or(own_);
     const auto answer = CO_TRY(co_await in_time(
         kRequestLimit, "register", ask("POST", "", json::write(realm::Addresses{texts_of(own)}))));
     const auto said = json::read<json::Value>(answer);
@@ -174,6 +176,8 @@ Task<> Registration::hear(http::Client* events) {
 }
 
 Task<> Registration::meet(std::shared_ptr<Registration> self, Peer client) {
+    const auto permit = self->meetings_.try_take();
+    if (!permit) co_return;
     auto own = self->own_;
     if (Clock::now() - self->own_since_ >= kFreshFor)
         own =

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "async/permits.h"
 #include "async/sync.h"
 #include "async/task_scope.h"
 #include "dial/host_resolver.h"
@@ -68,6 +69,7 @@ class Registration : public std::enable_shared_from_this<Registration> {
     Addresses announced_;
     Addresses own_;  // as they were last seen
     Clock::time_point own_since_{};
+    Permits meetings_{64};
 };
 
 }  // namespace torvale::realm

@@ -11,7 +11,6 @@
 namespace torvale::realm {
 namespace {
 
-constexpr size_t kMostMeetings = 64;
 constexpr auto kAfterwards = std::chrono::seconds(5);
 
 }  // namespace
@@ -62,7 +61,7 @@ Task<Result<>> SharedPort::hear_peer(Meeting* meeting, bool* is_reached) {
 
 Task<> SharedPort::punch(std::vector<SocketAddress> targets, PunchSecret secret,
                          Clock::duration limit) {
-    if (targets.empty() || meetings_.size() >= kMostMeetings) co_return;
+    if (targets.empty()) co_return;
     const auto meeting = meetings_.emplace(meetings_.end(), secret);
     const struct Registered {
         ~Registered() { all->erase(place); }

@@ -135,6 +135,7 @@ TEST(ShareLinks, ReadOldDialects) {
     EXPECT_EQ(to_json(*realm->nodes.at(0).mapping()->find("realm-opts")),
               R"({"enable":true,"server-url":"https://h:1","token":"u:p%","realm-id":"room 1",)"
               R"("stun-servers":["a","b"]})");
+    EXPECT_FALSE(realm->nodes.at(0).mapping()->find("ports"));  // a realm's node can't change them
 }
 
 TEST(ShareLinks, SurviveBadLines) {

@@ -35,7 +35,8 @@ Result<> decode_hysteria2_link(std::string_view link, LinkNodes& nodes) {
                      {"type", "hysteria2"},
                      {"server", url.host},
                      {"port", port.empty() ? "443" : port}};
-    if (port != url.port) node.set("ports", url.port);
+    const bool is_in_realm = url.scheme.ends_with("+realm");
+    if (port != url.port && !is_in_realm) node.set("ports", url.port);
     for (auto key : {"obfs", "obfs-password", "sni"})
         node.set(key, query.first(key));
     node.set("skip-cert-verify", is_yes(query.first("insecure")));
@@ -43,7 +44,7 @@ Result<> decode_hysteria2_link(std::string_view link, LinkNodes& nodes) {
     node.set("fingerprint", query.first("pinSHA256"));
     node.set("down", query.first("down"));
     node.set("up", query.first("up"));
-    if (url.scheme.ends_with("+realm")) {
+    if (is_in_realm) {
         node.set("realm-opts", read_realm(url, port));
         set_if_given(node, "password", query.first("auth"));
     } else {
