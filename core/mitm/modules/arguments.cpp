@@ -137,34 +137,38 @@ const std::string& Arguments::text_of(const Argument& argument) const {
     return given == given_->end() ? argument.default_value : given->second;
 }
 
-std::optional<YamlValue> Arguments::value_of(const Argument& argument) const {
+Taken<std::optional<YamlValue>> Arguments::value_of(const Argument& argument) const {
     const std::string& text = text_of(argument);
+    TRY(allow_copy(text.size()));
     if (std::holds_alternative<Kind::Switch>(argument.kind)) {
-        if (!is_one_of(text, {"true", "false"})) return {};
-        return text == "true";
+        if (!is_one_of(text, {"true", "false"})) return std::nullopt;
+        return YamlValue(text == "true");
     }
     if (argument.number) return parse_number_value(text);
-    if (text.empty() && !given_->contains(argument.name)) return {};
-    return text;
+    if (text.empty() && !given_->contains(argument.name)) return std::nullopt;
+    return YamlValue(text);
 }
 
 Taken<YamlValue> Arguments::value_of(std::string_view name) const {
     const Argument* argument = find(name);
     if (!argument) return unreadable(fmt::format("${{{}}} is not declared", name));
-    auto value = value_of(*argument);
+    auto value = TRY(value_of(*argument));
     if (!value) return unreadable(fmt::format("${{{}}} has no value", name));
     return std::move(*value);
 }
 
-// Small texts could name long values again and again.
-Taken<> Arguments::put(std::string& text, std::string_view value) {
-    if (value.size() > room_) return unreadable("the arguments make the module too long");
-    room_ -= value.size();
+Taken<> Arguments::allow_copy(size_t size) const {
+    if (!copies_.take(size)) return unreadable("the arguments make the module too long");
+    return {};
+}
+
+Taken<> Arguments::put(std::string& text, std::string_view value) const {
+    TRY(allow_copy(value.size()));
     text += value;
     return {};
 }
 
-Taken<std::string> Arguments::expand(std::string_view line, bool braces) {
+Taken<std::string> Arguments::expand(std::string_view line, bool braces) const {
     std::string result;
     if (declared_.empty() || !line.contains('{')) return std::string(line);
     struct Form {
@@ -194,7 +198,7 @@ Taken<std::string> Arguments::expand(std::string_view line, bool braces) {
     return result;
 }
 
-Taken<YamlValue> Arguments::expand(const YamlValue& value) {
+Taken<YamlValue> Arguments::expand(const YamlValue& value) const {
     if (const std::string* text = value.text()) return expand_text(*text);
     if (const YamlSequence* items = value.sequence()) {
         YamlSequence result;
@@ -211,11 +215,11 @@ Taken<YamlValue> Arguments::expand(const YamlValue& value) {
     return value;
 }
 
-Taken<YamlValue> Arguments::expand_text(const std::string& text) {
+Taken<YamlValue> Arguments::expand_text(const std::string& text) const {
     constexpr std::string_view kOpen = "${args.", kJson = "|json";
     if (!text.contains(kOpen)) return YamlValue(text);
-    const auto typed = [&](const Argument& argument) {
-        return value_of(argument).value_or(YamlValue(text_of(argument)));
+    const auto typed = [&](const Argument& argument) -> Taken<YamlValue> {
+        return TRY(value_of(argument)).value_or(YamlValue(text_of(argument)));
     };
     std::string_view rest = text;
     if (rest.starts_with(kOpen) && rest.find('}') == rest.size() - 1)
@@ -242,7 +246,7 @@ Taken<YamlValue> Arguments::expand_text(const std::string& text) {
         if (!argument) {
             result += reference;
         } else {
-            TRY(put(result, as_json ? to_json(typed(*argument)) : text_of(*argument)));
+            TRY(put(result, as_json ? to_json(TRY(typed(*argument))) : text_of(*argument)));
         }
     }
     result += rest;

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "mitm/modules/copy_limit.h"
 #include "mitm/modules/refusal.h"
 #include "yaml/value.h"
 
@@ -27,26 +28,30 @@ class Arguments {
     const Argument* find(std::string_view name) const;
 
     const std::string& text_of(const Argument& argument) const;
-    std::optional<YamlValue> value_of(const Argument& argument) const;  // absent: it has none
+    Taken<std::optional<YamlValue>> value_of(const Argument& argument) const;  // absent: none
 
     // What stands for "${name}" in a statement.
     Taken<YamlValue> value_of(std::string_view name) const;
 
     // The line with values in place of {{{name}}} and, with `braces`, of {name} and ${name}. Values
-    // are put in as they are. Fails when all lines together get far too long by that.
-    Taken<std::string> expand(std::string_view line, bool braces);
+    // are put in as they are.
+    Taken<std::string> expand(std::string_view line, bool braces) const;
 
     // The same for ${args.name} in all texts of a YAML value.
-    Taken<YamlValue> expand(const YamlValue& value);
+    Taken<YamlValue> expand(const YamlValue& value) const;
+
+    // Whoever copies values, or other texts again and again, asks here. Refuses when all that is
+    // copied makes the module far too long.
+    Taken<> allow_copy(size_t size) const;
 
   private:
-    Taken<YamlValue> expand_text(const std::string& text);
-    Taken<> put(std::string& text, std::string_view value);
+    Taken<YamlValue> expand_text(const std::string& text) const;
+    Taken<> put(std::string& text, std::string_view value) const;
 
     const std::map<std::string, std::string>* given_;
     std::vector<Argument> declared_;
     std::map<std::string, size_t, std::less<>> first_;  // of each name
-    size_t room_ = 32 << 20;                            // for what values add
+    mutable CopyLimit copies_;
 };
 
 // A text as it is, nothing for null, and anything else as JSON.

@@ -58,9 +58,10 @@ void ModuleBuilder::note(uint32_t line, Refusal refusal) {
                                                 std::move(refusal.detail)});
 }
 
-std::string ModuleBuilder::text_at(uint32_t line) const {
+std::string ModuleBuilder::text_at(uint32_t line) {
     const size_t index = line == 0 ? 0 : line - 1;
-    return index < lines_.size() ? std::string(lines_[index]) : std::string();
+    if (index >= lines_.size() || !copies_.take(lines_[index].size())) return {};
+    return std::string(lines_[index]);
 }
 
 void ModuleBuilder::add(Record record, uint32_t line) {

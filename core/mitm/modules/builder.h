@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "mitm/modules/arguments.h"
+#include "mitm/modules/copy_limit.h"
 #include "mitm/modules/list_values.h"
 #include "mitm/modules/module.h"
 #include "mitm/modules/refusal.h"
@@ -60,7 +61,8 @@ class ModuleBuilder {
     void set_host(std::string_view host, std::vector<std::string> values, uint32_t line);
     void set_host_server(std::string_view host, std::string server);
 
-    std::string text_at(uint32_t line) const;
+    // Empty once long lines have been copied too often: much may stand in one.
+    std::string text_at(uint32_t line);
 
     Module finish() &&;
 
@@ -79,6 +81,7 @@ class ModuleBuilder {
     std::map<std::string, size_t, std::less<>> hosts_;
     std::map<std::string, size_t, std::less<>> host_servers_;
     std::optional<uint32_t> skip_verify_line_;
+    CopyLimit copies_;  // for the texts of lines
 };
 
 }  // namespace torvale::mitm

@@ -121,10 +121,14 @@ class Parser {
         Test test{.subject = std::move(*subject),
                   .is_pattern = is_pattern,
                   .capture = std::move(capture)};
-        if (is_pattern)
+        if (is_pattern) {
             test.value = TRY(pattern(*value));
-        else
+            // `with_ends` puts the header's name in for each of them.
+            const size_t starts = std::ranges::count(*test.value, '^');
+            TRY(arguments_.allow_copy(starts * test.subject.header.size()));
+        } else {
             test.value = TRY(literal(test.subject, *value));
+        }
         if (test.subject.kind == Subject::Kind::Url && !test.capture.empty()) {
             if (const auto compiled = Pattern::compile(*test.value); !compiled)
                 return unreadable(compiled.error().text());

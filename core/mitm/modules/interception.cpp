@@ -30,7 +30,8 @@ void append(std::vector<Entry<T>>& all, const std::vector<Entry<T>>& more,
 
 std::string ListedModule::label() const {
     const auto& own = module.view.meta.name;
-    return own && *own != name ? fmt::format("{} ({})", *own, name) : name;
+    const bool is_short = own && own->size() <= 256;  // every rule has a copy
+    return is_short && *own != name ? fmt::format("{} ({})", *own, name) : name;
 }
 
 std::vector<ListedModule> read_modules(const ModuleSettings& settings, const ModuleTexts& texts) {

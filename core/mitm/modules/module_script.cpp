@@ -32,18 +32,18 @@ std::vector<std::string_view> names_in(std::string_view text) {
 }
 
 // An argument that names arguments of the module becomes an object of their values.
-std::optional<YamlValue> find_object(const Arguments& arguments, std::string_view written) {
+Taken<std::optional<YamlValue>> find_object(const Arguments& arguments, std::string_view written) {
     const auto line = split_script_line(written);
     const std::string* text = line ? line->find("argument") : nullptr;
-    if (!text) return {};
+    if (!text) return std::nullopt;
     YamlMapping object;
     for (const std::string_view name : names_in(*text)) {
         const Argument* argument = arguments.find(name);
-        if (!argument) return {};
-        object.set(std::string(name), arguments.value_of(*argument).value_or(YamlValue()));
+        if (!argument) return std::nullopt;
+        object.set(std::string(name), TRY(arguments.value_of(*argument)).value_or(YamlValue()));
     }
-    if (object.empty()) return {};
-    return object;
+    if (object.empty()) return std::nullopt;
+    return YamlValue(std::move(object));
 }
 
 }  // namespace
@@ -62,7 +62,7 @@ Taken<> read_script_line(ModuleBuilder& module, std::string_view line, std::stri
     Parsed<Script> script = read_script(line);
     if (script && split && !split->has_type) {
         if (script->pattern) script->pattern = RulePattern("(?i)" + script->pattern->text());
-        if (auto object = find_object(module.arguments, written))
+        if (auto object = TRY(find_object(module.arguments, written)))
             script->argument = std::move(object);
     }
     module.add_parsed(module.module.section.script, std::move(script), number);

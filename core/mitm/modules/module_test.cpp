@@ -571,5 +571,27 @@ TEST(Module, SurvivesHostileTexts) {
     }
 }
 
+TEST(Module, StaysSmallWhateverItNamesAgainAndAgain) {
+    const std::string long_argument = "#!arguments=a:" + repeat("a", 100'000) + "\n";
+    const std::string texts[] = {
+        long_argument + "[Rewrite]\nrequest if ${url} ~= /a/ then reject(200, \"" +
+            repeat("${a}", 400) + "\")",
+        long_argument + "[Script]\n" + repeat("x = script-path=https://h/x, argument={a}\n", 400),
+        "arguments: {a: {default: " + repeat("a", 100'000) + "}}\nrules: [" +
+            repeat("'${args.a}',", 400) + "]",
+        "[Rewrite]\nrequest if ${request.header[" + repeat("a", 6000) + "]} ~= /" +
+            repeat("^", 6000) + "/ then reject(200)"};
+    for (const std::string& text : texts)
+        EXPECT_TRUE(show(read_module(text, {})).contains("too long")) << text.substr(0, 40);
+
+    // Many rules in one line, which stands beside each of them.
+    const Module module = read_module("[Rewrite]\n^a header-del " + repeat("a ", 10'000), {});
+    size_t size = 0;
+    for (const auto& entry : module.section.header_rewrite)
+        size += entry.text.size();
+    EXPECT_EQ(module.section.header_rewrite.size(), 10'000u);
+    EXPECT_LE(size, 32u << 20);
+}
+
 }  // namespace
 }  // namespace torvale::mitm

@@ -318,14 +318,13 @@ Taken<ModuleRule> RuleReader::read_set(std::string_view source, std::string_view
 }
 
 // The same source has the same name in every module, and the first description of it counts.
-ipc::MitmModuleRuleSet& RuleReader::intern(std::string_view key, RuleSetSource source,
+ipc::MitmModuleRuleSet& RuleReader::intern(std::string_view key, const RuleSetSource& source,
                                            bool is_domain_set,
-                                           std::optional<ipc::MitmRuleProviderKind> kind) {
+                                           const std::optional<ipc::MitmRuleProviderKind>& kind) {
     auto& sets = module_.module.view.rule_sets;
     std::string name = "mitm-" + to_hex(hash_of(Hash::Sha256, as_bytes(key))).substr(0, 12);
     const auto [known, is_new] = sets_.emplace(name, sets.size());
-    if (is_new)
-        sets.push_back({std::move(name), is_domain_set, std::move(source), std::move(kind)});
+    if (is_new) sets.push_back({std::move(name), is_domain_set, source, kind});
     return sets[known->second];
 }
 

@@ -47,8 +47,9 @@ class RuleReader {
     Taken<ModuleRule> read_rule(std::string_view line);
     Taken<ModuleRule> read_set(std::string_view source, std::string_view policy,
                                const Options& options, bool is_domain_set);
-    ipc::MitmModuleRuleSet& intern(std::string_view key, RuleSetSource source, bool is_domain_set,
-                                   std::optional<ipc::MitmRuleProviderKind> kind = {});
+    ipc::MitmModuleRuleSet& intern(std::string_view key, const RuleSetSource& source,
+                                   bool is_domain_set,
+                                   const std::optional<ipc::MitmRuleProviderKind>& kind = {});
 
     ModuleBuilder& module_;
     std::set<std::string, std::less<>> sections_;
