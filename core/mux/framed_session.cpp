@@ -41,6 +41,7 @@ void FramedSession::end(Error error) {
     failure_ = std::move(error);
     for (const auto& [id, stream] : streams_)
         if (!stream->failure_) stream->fail_with(*failure_);
+    room_.wake_all();
 }
 
 bool FramedSession::is_open() const {

@@ -78,6 +78,7 @@ class FramedSession : public std::enable_shared_from_this<FramedSession> {
     std::optional<Error> failure_;
     std::optional<Error> farewell_;  // ends the session once it has said everything
     bool is_leaving_ = false;        // the peer takes no further streams
+    WaitList room_;                  // for one more
     std::unordered_map<uint32_t, FramedStream*> streams_;
     size_t unread_ = 0;  // bytes in all of them
     Clock::time_point last_read_ = Clock::now();

@@ -160,6 +160,37 @@ TEST(Mux, TellsAFailureFromAnEnd) {
         }(protocol));
 }
 
+// What speaks in frames above must not take a cut for the end.
+TEST(Mux, AConnectionThatClosesIsNoEndOfItsStreams) {
+    for (const auto protocol : {MuxProtocol::Smux, MuxProtocol::Yamux, MuxProtocol::H2Mux})
+        in_virtual_time([](MuxProtocol protocol) -> Task<> {
+            ScriptedPeer peer(protocol);
+            PaddedStream above(must(co_await peer.session->open()));
+            must(co_await peer.server->shutdown());
+            EXPECT_NE((co_await read_until_error(&above)).second, "");
+        }(protocol));
+}
+
+TEST(Mux, NobodyWaitsForRoomInAClosedConnection) {
+    in_virtual_time([]() -> Task<> {
+        ScriptedPeer peer(MuxProtocol::Yamux);
+        std::vector<std::unique_ptr<Stream>> unanswered;
+        while (unanswered.size() < 256)
+            unanswered.push_back(must(co_await peer.session->open()));
+        const auto close = [](Stream* server) -> Task<Result<>> {
+            co_await sleep(1s);
+            co_return co_await server->shutdown();
+        };
+        const auto open = [](MuxSession* session) -> Task<Result<>> {
+            const auto opened = co_await timeout(3s, session->open());
+            EXPECT_FALSE(opened);
+            EXPECT_NE(opened.error().kind, ErrorKind::TimedOut);
+            co_return Result<>{};
+        };
+        must(co_await try_both(close(peer.server.get()), open(peer.session.get())));
+    }());
+}
+
 // It has heard all then, or wants no more, while this end may still be at it.
 TEST(Mux, APeerMayEndBeforeTheLastWriteReturns) {
     struct Case {

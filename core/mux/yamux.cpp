@@ -84,13 +84,13 @@ void YamuxSession::say_open(uint32_t stream) {
 
 Task<> YamuxSession::may_open() {
     while (!failure_ && unanswered_ >= kMostUnanswered)
-        co_await answered_.wait();
+        co_await room_.wait();
 }
 
 void YamuxSession::answered(FramedStream& stream) {
     if (!std::exchange(stream.awaits_answer_, false)) return;
     --unanswered_;
-    answered_.wake_one();
+    room_.wake_one();
 }
 
 Task<Result<>> YamuxSession::take_frame(StreamReader* reader) {

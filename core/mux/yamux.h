@@ -44,7 +44,6 @@ class YamuxSession final : public FramedSession {
     WaitList wants_ping_;
 
     size_t unanswered_ = 0;  // openings
-    WaitList answered_;
     std::deque<Moment> openings_;
     WaitList opened_;
 

@@ -7,6 +7,16 @@
 #include "base/quic_reader.h"
 
 namespace torvale {
+namespace {
+
+// A stream that was cut off says so with `UnexpectedEof` too. To whoever reads here, only a proper
+// end may look like one.
+Error as_failure(Error error) {
+    if (error.kind == ErrorKind::UnexpectedEof) error.kind = ErrorKind::ConnectionReset;
+    return error;
+}
+
+}  // namespace
 
 Task<Result<Bytes>> StreamReader::need(size_t count) {
     return [this, count]() -> Task<Result<Bytes>> {
@@ -18,7 +28,9 @@ Task<Result<Bytes>> StreamReader::need(size_t count) {
 Task<Result<Bytes>> StreamReader::read_until(size_t count) {
     while (buffer_.size() < count) {
         if (buffer_.empty()) buffer_ = {};  // holds no storage while it waits
-        Buffer next = CO_TRY(co_await stream_.read());
+        auto read = co_await stream_.read();
+        if (!read) co_return fail(as_failure(std::move(read).error()));
+        Buffer next = *std::move(read);
         if (next.empty()) co_return fail(ErrorKind::UnexpectedEof);
         if (buffer_.empty()) {
             buffer_ = std::move(next);
