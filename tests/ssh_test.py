@@ -205,6 +205,12 @@ class Ssh(unittest.TestCase):
             self.assertNotIn("visitor", log)
             core.wait_for_log("ssh: host key mismatch, server send :ecdsa-sha2-nistp256 AAAA")
 
+            (core.home / "ssh-hosts.json").rename(core.home / "away")
+            (core.home / "ssh-hosts.json").mkdir()
+            is_let_in, log = ask_again(("p256",))
+            self.assertFalse(is_let_in, "nobody knows whether the key is right")
+            self.assertNotIn("visitor", log)
+
 
 class SshPeer(unittest.TestCase):
     def test_the_newest_key_exchange_and_no_lies(self):

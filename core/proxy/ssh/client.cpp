@@ -105,9 +105,9 @@ Task<std::vector<std::string>> algorithms_for(NodePtr node) {
 
 Task<Result<>> check_host_key(NodePtr node, ssh::PublicKey key) {
     const auto& expected = node->host_keys;
-    const bool is_right = expected.empty() ? co_await run_blocking([node, key] {
+    const bool is_right = expected.empty() ? CO_TRY(co_await run_blocking([node, key] {
         return node->known_keys.is_known(node->server(), key);
-    })
+    }))
                                            : std::ranges::find(expected, key) != expected.end();
     if (!is_right) co_return fail(refuse_host_key(key));
     co_return Result<>{};

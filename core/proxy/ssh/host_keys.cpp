@@ -13,13 +13,14 @@ constexpr const char* kFile = "ssh-hosts.json";
 
 using Entries = std::map<std::string, std::string>;
 
-Entries load(const Home& home) {
+Result<Entries> load(const Home& home) {
     const auto text = home.read(kFile);
-    if (!text && text.error().kind == ErrorKind::NotFound) return {};
-    auto entries = text ? json::read<Entries>(*text) : fail(text.error());
-    if (entries) return std::move(*entries);
+    if (!text && text.error().kind == ErrorKind::NotFound) return Entries();
+    if (!text) return fail(text.error().while_doing(kFile));
+    auto entries = json::read<Entries>(*text);
+    if (entries) return entries;
     log_warning("ssh: {} is begun anew: {}", kFile, entries.error().text());
-    return {};
+    return Entries();
 }
 
 }  // namespace
@@ -27,17 +28,18 @@ Entries load(const Home& home) {
 std::optional<ssh::PublicKey> HostKeys::find(const std::string& server) const {
     if (!home_) return {};
     const auto entries = load(*home_);
-    const auto entry = entries.find(server);
-    if (entry == entries.end()) return {};
+    if (!entries) return {};
+    const auto entry = entries->find(server);
+    if (entry == entries->end()) return {};
     auto key = ssh::PublicKey::read_line(entry->second);
     return key ? std::optional(std::move(*key)) : std::nullopt;
 }
 
-bool HostKeys::is_known(const std::string& server, const ssh::PublicKey& key) const {
+Result<bool> HostKeys::is_known(const std::string& server, const ssh::PublicKey& key) const {
     static std::mutex mutex;  // nodes may meet their servers at the same time
     if (!home_) return true;
     const std::lock_guard lock(mutex);
-    auto entries = load(*home_);
+    auto entries = TRY(load(*home_));
     const auto [entry, is_new] = entries.emplace(server, key.line());
     if (!is_new) return entry->second == key.line();
     log_info("ssh: {} is new; from now on it must have the key {}", server, key.line());

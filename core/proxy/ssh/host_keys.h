@@ -18,8 +18,9 @@ class HostKeys {
 
     std::optional<ssh::PublicKey> find(const std::string& server) const;
 
-    // Remembers the first key of a server. False: it has shown another one before.
-    bool is_known(const std::string& server, const ssh::PublicKey& key) const;
+    // Remembers the first key of a server. False: it has shown another one before. Fails where the
+    // file can't be read: nobody knows then.
+    Result<bool> is_known(const std::string& server, const ssh::PublicKey& key) const;
 
   private:
     const std::shared_ptr<const Home> home_;  // null: nothing is remembered
