@@ -66,6 +66,11 @@ void Delivery::end() {
     inbox_.end();
 }
 
+void Delivery::break_off() {
+    is_cut_ |= is_open();
+    end();
+}
+
 uint16_t Delivery::window() const {
     return uint16_t(kMostHeld - std::min(kMostHeld, early_.size() + inbox_.size()));
 }
@@ -153,7 +158,7 @@ void Delivery::take_close(const SegmentHead& head) {
 
 void Delivery::finish(std::optional<Error> error) {
     counts_ = counts();
-    is_complete_ = !error && outgoing_.empty();
+    is_cut_ |= error || !outgoing_.empty();
     state_ = State::Over;
     outgoing_.clear();
     on_way_ = 0;
@@ -267,7 +272,7 @@ void Delivery::send_closes(Clock::time_point now, const Send& send) {
         next_close_ = now;
     }
     if (state_ != State::Closing || now < next_close_) return;
-    send(head(SegmentType::CloseRequest, next_number()), {}, false);
+    send(head(SegmentType::CloseRequest, next_number() + is_cut_), {}, false);
     // Should it get lost, the peer would take long to find out.
     constexpr Clock::duration kPauses[] = {100ms, 200ms};
     if (closes_ == std::size(kPauses)) return finish({});

@@ -32,7 +32,8 @@ class Delivery {
     // The user's side. A client's first write opens the session.
     bool has_room() const;  // for a whole write
     void write(Bytes data);
-    void end();  // once all has arrived, the peer is told
+    void end();        // once all has arrived, the peer is told
+    void break_off();  // the same, and that there was more to come
 
     void take(const SegmentHead& head, Buffer payload, Clock::time_point now);
 
@@ -45,7 +46,7 @@ class Delivery {
 
     bool is_open() const { return state_ == State::Open; }  // for the user
     bool is_over() const { return state_ == State::Over; }
-    bool is_complete() const { return is_complete_; }  // over, and the peer has got everything
+    bool is_complete() const { return is_over() && !is_cut_; }  // the peer has got everything
     const RoundTrip& round_trip() const { return round_trip_; }
 
     struct Counts {
@@ -125,7 +126,7 @@ class Delivery {
     unsigned closes_ = 0;
     Clock::time_point next_close_{};
     bool owes_close_answer_ = false;
-    bool is_complete_ = false;
+    bool is_cut_ = false;  // the peer doesn't get everything
     Counts counts_;
 };
 

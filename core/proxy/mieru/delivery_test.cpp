@@ -169,6 +169,16 @@ TEST(Delivery, DoesNotTakeACutAnswerForAWholeOne) {
     line.client.delivery.take({.type = SegmentType::CloseRequest, .session = 1, .number = 5}, {},
                               line.now);
     EXPECT_EQ(end_of(&line.client.inbox), "mieru connection closed");
+
+    Line other({});
+    other.client.to_say = "get";
+    other.server.to_say = "half of the ans";
+    EXPECT_TRUE(other.run(1s, [&] { return other.server.heard == "get"; }));
+    other.server.delivery.break_off();
+    EXPECT_TRUE(other.run(1s, [&] { return other.client.delivery.is_over(); }));
+    other.use(other.client);
+    EXPECT_EQ(other.client.heard, "half of the ans");
+    EXPECT_EQ(end_of(&other.client.inbox), "mieru connection closed");
 }
 
 TEST(Delivery, WaitsForASlowReaderAndGoesOnAtOnce) {

@@ -44,6 +44,10 @@ struct PacketLink::Open final : Session, std::enable_shared_from_this<Open> {
         delivery.end();
         tell();
     }
+    void break_off() override {
+        delivery.break_off();
+        tell();
+    }
     void on_read() override {
         if (delivery.has_new_room()) tell();
     }

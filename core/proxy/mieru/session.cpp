@@ -25,6 +25,10 @@ class SessionStream final : public Stream {
         session_->end();
         co_return Result<>{};
     }
+    Task<> break_off(Clock::duration) override {
+        session_->break_off();
+        return std::monostate();
+    }
     bool ends_both_ways() const override { return true; }
 
   private:

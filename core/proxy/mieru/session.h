@@ -56,6 +56,9 @@ class Session {
     // The user says no more, and can't expect an answer. May come twice.
     virtual void end() = 0;
 
+    // The same where there was more to come, which the peer is told if there is a way to.
+    virtual void break_off() { end(); }
+
     virtual void on_read() {}
 
     Inbox inbox;
