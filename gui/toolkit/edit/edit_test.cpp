@@ -123,6 +123,11 @@ TEST(Field, SelectsByThePointer) {
     it.stage->ui.input({Input::release, in_two});
     EXPECT_EQ(it.selected(), "one two");
     it.stage->wait(1);
+    it.stage->drag(in_two, {3, 3}, 0.1);  // a hand that shakes
+    it.type("-");
+    EXPECT_EQ(*it.text, "one t-wo");
+    it.key("Backspace");
+    it.stage->wait(1);
     it.stage->drag({text_width("o", type::body), 10}, {text_width("ne", type::body), 0}, 0.1);
     EXPECT_EQ(it.selected(), "ne");
 }

@@ -8,6 +8,8 @@
 
 namespace torvale {
 
+constexpr double kShake = 5;  // a hand moves the pointer so far without meaning it
+
 bool Ui::can_reach(const Box* box) const {
     if (!box) return false;
     for (; box; box = box->parent)
@@ -152,15 +154,18 @@ void Ui::begin_gesture(const Input& input) {
     else if (writing())
         set_focus(nullptr);
     const Point way = input.at - pressed_;
-    const bool again = now - pressed_at_ < 0.4 && std::hypot(way.x, way.y) < 5;
+    const bool again = now - pressed_at_ < 0.4 && std::hypot(way.x, way.y) < kShake;
     taps_ = again ? taps_ + 1 : 1;
-    trail_.clear(), pressed_ = input.at, pressed_at_ = now;
+    trail_.clear(), pressed_ = input.at, pressed_at_ = now, dragged_ = false;
     rivals_.clear();
     for (bool button = false; to; to = to->parent)  // of buttons in each other, the inner one
         if (!to->view->presses || !std::exchange(button, true)) rivals_.push_back(to);
 }
 
 bool Ui::follow_gesture(Input input) {
+    const Point way = input.at - pressed_;
+    dragged_ |= std::hypot(way.x, way.y) >= kShake;
+    if (!dragged_) input.at = pressed_;
     std::erase_if(trail_, [&](auto& point) { return point.first < now - 0.1; });
     trail_.emplace_back(now, input.at);
     const double past = now - trail_[0].first;

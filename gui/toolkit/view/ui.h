@@ -75,6 +75,7 @@ class Ui {
     Point pressed_;
     double pressed_at_ = -1;
     int taps_ = 0;
+    bool dragged_ = false;  // away from where it was pressed
     std::optional<Point> pointer_;
     std::vector<Box*> hovered_;  // the uppermost one first, then those around it
     std::string copied_;
