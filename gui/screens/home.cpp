@@ -135,6 +135,7 @@ View data_left(App& app) {
 
 View home(App& app) {
     return Page{
+        .keep = "home",
         .bar = {.title = Wordmark{}},
         .children = {
             [&app] { return account_problem(app); },

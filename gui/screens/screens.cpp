@@ -14,14 +14,15 @@ std::vector<Dock::Item> places() {
     return {{texts::home(), glyphs::dashboard}, {texts::settings(), glyphs::gear}};
 }
 
-struct OpenedPage {
+struct OpenedPage {  // keeps what was typed, and its place, when the layout changes
+    static constexpr bool roams = true;
     size_t key;
     View child;
 };
 
 // One that belongs to a main place, with those that were opened from it.
 View pages(App& app, size_t tab, View root, bool fades = false) {
-    std::vector<View> pages{OpenedPage{0, std::move(root)}};
+    std::vector<View> pages{std::move(root)};
     for (const App::Opened& opened : *app.opened)
         if (opened.tab == tab) pages.push_back(OpenedPage{opened.key, opened.page});
     return Pages{.on_back = [&app] { app.back(); }, .fades = fades, .children = std::move(pages)};

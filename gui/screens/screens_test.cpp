@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "kit/forms/text_field.h"
+#include "kit/pages/page.h"
 #include "screens/node_parts.h"
 #include "screens/sample.h"
 #include "toolkit/view/stage.h"
@@ -81,6 +83,32 @@ TEST(Screens, KeepWhatIsSet) {
     const Settings& settings = w.preferences->settings;
     EXPECT_EQ(settings.theme.mode, ThemeMode::Dark);
     EXPECT_TRUE(settings.app.auto_launch);
+}
+
+TEST(Screens, GoOnAsTheyWereInAnotherLayout) {
+    Window w;
+    Cell<std::string> text;
+    w.app.open([&text] {
+        return Page{.children = {Gap{300}, TextField{.text = &text, .name = "Note"}, Gap{900}}};
+    });
+    const auto type = [&](std::string_view typed) {
+        w.stage.ui.input({.kind = Input::type, .text = typed});
+    };
+    const auto place = [&] { return w.stage.find(Role::field, "Note").origin().y; };
+    w.stage.wait(1);
+    w.tap("Note", Role::field);
+    type("ac");
+    w.stage.ui.input({.kind = Input::key, .text = "Left"});
+    w.stage.ui.input({.kind = Input::wheel, .at = {200, 300}, .by = 120});
+    w.stage.wait(1);
+    const double before = place();
+    for (const double width : {960, 420}) {
+        w.stage.ui.resize({width, 720}, 2);
+        w.stage.wait(1);
+        EXPECT_EQ(place(), before) << width;
+        type("b");
+    }
+    EXPECT_EQ(*text, "abbc");
 }
 
 TEST(Screens, WriteNodesAsPeopleDo) {

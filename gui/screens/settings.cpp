@@ -134,6 +134,7 @@ View log_out_row(App& app) {
 
 View settings(App& app) {
     return Page{
+        .keep = "settings",
         .bar = {.title = Heading{texts::settings(), type::page_title}},
         .children = {
             SectionTitle{texts::account()},
