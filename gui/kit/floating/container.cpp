@@ -80,7 +80,8 @@ struct Container {
         const Spring pull = s.dragged ? kPull : kReturn;
         box.animate("x", s.pull.x, pull), box.animate("y", s.pull.y, pull);
         const bool rests = in == 1 && !is_pulled(box);
-        above<Floating>().floats->step_back(rests ? 1 : std::clamp(in, 0.0, 0.9999));
+        const Floating& now = above<Floating>();  // at first, `self` isn't known yet
+        now.floats->step_back(now.key, rests ? 1 : std::clamp(in, 0.0, 0.9999));
         if (!rests) box.repaint();
         box.children[0]->layered = !rests;
         box.children[0]->layout(offered);
@@ -173,7 +174,7 @@ struct Container {
                std::abs(box.value("size") - to.width / box.size.width) < 2e-3;
     }
     void end() const {
-        self.floats->step_back(0);
+        self.floats->step_back(self.key, 0);
         self.floats->drop(self.key);
     }
 

@@ -101,6 +101,9 @@ TEST(Container, EndsAsThePageAndAsItBegan) {
     w.stage.wait(0.1);
     EXPECT_TRUE(w.stage.is_painted_right());
     EXPECT_TRUE(rests() == Stage(page).shown.bytes());
+    const size_t hint = w.floats.show(Gap{0}, false);
+    EXPECT_TRUE(rests() == Stage(page).shown.bytes());
+    w.floats.drop(hint);
     w.stage.drag({100, 400}, {60, 0}, 1);  // too little
     EXPECT_TRUE(rests() == Stage(page).shown.bytes());
     w.stage.drag({100, 60}, {5, 220}, 0.3);

@@ -17,7 +17,7 @@ class Floats {
     void close_all();
     bool has(size_t key) const;  // and it isn't leaving
     void drop(size_t key);
-    void step_back(double part) { back_ = part; }  // what is below the uppermost; 1: it's covered
+    void step_back(size_t key, double part) { back_ = {key, part}; }  // for that one; 1: covered
     View over(View pages);
 
   private:
@@ -27,10 +27,15 @@ class Floats {
         bool to_answer, leaves = false;
         bool operator==(const Layer&) const = default;
     };
+    struct Back {
+        size_t key = 0;
+        double part = 0;
+        bool operator==(const Back&) const = default;
+    };
     struct Stack;
 
     Cell<std::vector<Layer>> layers_;
-    Cell<double> back_;
+    Cell<Back> back_;  // what is below that layer
     size_t last_key_ = 0;
 };
 
