@@ -61,6 +61,10 @@ TEST(Dialog, KeepsTheRestAwayUntilItIsAnswered) {
     EXPECT_FALSE(w.can_reach("Open"));
     w.tap(Point{210, 360 - 60});  // on its title
     EXPECT_TRUE(w.can_reach("Yes"));
+    const Box& no = w.stage.ui.find("No");
+    w.stage.drag(no.origin() + no.area().center(), {0, 200}, 0.2);  // off a button
+    w.stage.wait(1);
+    EXPECT_TRUE(w.can_reach("Yes"));
     w.tap("Yes");
     EXPECT_EQ(w.chosen, "yes");
     EXPECT_TRUE(w.can_reach("Open") && std::isinf(w.stage.ui.due()) && w.stage.is_painted_right());
