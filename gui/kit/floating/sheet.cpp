@@ -72,6 +72,7 @@ struct Sheet {
         const double in = s.in =
             held ? box.value("in") : box.animate("in", !self.leaves, springs::push, 0);
         const double away = std::max(1 - in, 0.0);
+        panel.layered = away > 0;  // it only moves
         if (kind == SheetKind::side) {
             const double width =
                 std::min(std::clamp(0.4 * offered.width, 360.0, 560.0), offered.width);
@@ -129,7 +130,8 @@ struct Sheet {
             const double in = box.value("in"), speed = -(input.speed.*axis) / length;
             box.put("in", in, speed);
             if (input.kind == Input::release && is_thrown_out(in, speed)) self.close();
-        } else if (input.kind == Input::release && !panel.holds(input.at)) {
+        } else if (input.kind == Input::release && !panel.holds(input.at) &&
+                   !panel.holds(input.at - input.moved)) {
             route.back();
         }
         return Claim::sure;

@@ -117,7 +117,9 @@ class Painter {
                             pane_.shape.distance(at + Point{0, step}) - here};
             const double length = std::max(std::hypot(out.x, out.y), 1e-6);
             const double part = 1 - std::max(depth, 0.0) / bezel_;
-            way = out * ((1 - std::sqrt(1 - part * part)) / 2 / length);
+            const double bent =
+                style_.seamless ? part * (1 - part) : 1 - std::sqrt(1 - part * part);
+            way = out * (bent / 2 / length);
         }
         Light light = seen(at, way);
         light = colored(light);

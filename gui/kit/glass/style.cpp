@@ -100,6 +100,7 @@ GlassStyle GlassStyle::lens_content(bool dark) {
     return {.blur = 0,
             .refraction = 14,
             .bezel = 11.2,
+            .seamless = true,
             .saturation = 1,
             .brightness = dark ? 1.33 : 1,
             .rim = 0,

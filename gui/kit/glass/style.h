@@ -28,6 +28,7 @@ struct GlassStyle {
     double blur = 2.5;                   // as a deviation
     double haze = 0, haze_blur = 0;      // so much of a second, softer picture
     double refraction = 60, bezel = 20;  // how far the light is bent, and how near to the edge
+    bool seamless = false;               // at the edge itself it isn't, so that letters go on
     double saturation = 1.5, brightness = 1;
     double rim = 0.6, rim_width = 1.3;
     double shade = 0, end_shade = 0;  // towards the lower edge, and towards both ends

@@ -47,6 +47,20 @@ struct Steady {
     }
 };
 
+// The rows of a page, on its colour. While it comes or goes they are drawn only once.
+struct PageRows {
+    View child;
+    Size layout(Box& box, Size offered) const {
+        const double in = above<PageMotion>().in;
+        box.layered = in > 0 && in < 1;
+        return box.children[0]->layout(offered);
+    }
+    void paint(Box& box, Canvas& canvas) const {
+        canvas.fill(box.area(), theme().page);
+        box.paint_children(canvas);
+    }
+};
+
 // Over the rows of a page, which fade below it.
 struct PageBar {
     View lead = {}, title = {}, action = {};
@@ -85,15 +99,12 @@ struct Page {
                     .children = {steady(bar.lead), wide(steady(bar.title)), steady(bar.action)}},
         };
         over.child = Column{.children = {parts, LoadingBar{bar.loading}}};
-        return Frame{
-            .color = theme().page,
-            .child = Stack{.children = {Scroll{.top = sheet.fits ? 33.0 : 49.0,
-                                               .bottom = sheet.yes ? 20 : bottom,
-                                               .keep = keep,
-                                               .shrinks = sheet.fits,
-                                               .children = children},
-                                        over}},
-        };
+        const View rows = Scroll{.top = sheet.fits ? 33.0 : 49.0,
+                                 .bottom = sheet.yes ? 20 : bottom,
+                                 .keep = keep,
+                                 .shrinks = sheet.fits,
+                                 .children = children};
+        return Stack{.children = {PageRows{rows}, over}};
     }
 };
 

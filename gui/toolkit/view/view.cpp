@@ -269,6 +269,7 @@ void Box::paint(Canvas& canvas) {
             });
         canvas.picture(picture_, {0, 0});
     } else {
+        picture_.drop();
         view->paint(*this, canvas);
     }
     if (view->clips) canvas.restore();
