@@ -33,6 +33,7 @@ TEST(QuicDatagrams, GoOnWhenAllThatWereUnderWayGotLost) {
         const auto client = must(co_await ends.dial_over(std::move(way)));
         const auto server = must(co_await ends.listener->accept());
         char said_now = 'a';
+        // Both outlive what they begin. NOLINTBEGIN(*-avoid-capturing-lambda-coroutines)
         const auto say = [&]() -> Task<Result<>> {
             for (;;) {
                 std::vector<Buffer> said;
@@ -52,6 +53,7 @@ TEST(QuicDatagrams, GoOnWhenAllThatWereUnderWayGotLost) {
             }
             co_return Result<>{};
         };
+        // NOLINTEND(*-avoid-capturing-lambda-coroutines)
         const auto outcome = co_await race(say(), timeout(5s, hear()));
         EXPECT_EQ(outcome.index(), 1u);
         EXPECT_TRUE(std::get<1>(outcome));

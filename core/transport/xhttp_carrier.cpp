@@ -220,10 +220,8 @@ class Http3Carrier final : public XhttpCarrier {
             head.add(to_lower(name), value);
         auto exchange = CO_TRY(co_await connection_.use<std::unique_ptr<Exchange>>(
             context, [&] { return timeout(kDialLimit, dial(node_, shared_dial(context), scope_)); },
-            [&head](std::shared_ptr<http::Http3Client> client)
-                -> Task<Result<std::unique_ptr<Exchange>>> {
-                auto sent = CO_TRY(co_await client->request(head));
-                co_return std::make_unique<Exchange>(std::move(client), std::move(sent.stream));
+            [&](std::shared_ptr<http::Http3Client> client) {
+                return begin(std::move(client), head);
             }));
         if (!has_body) CO_TRY(co_await exchange->shutdown());
         co_return exchange;
@@ -257,6 +255,12 @@ class Http3Carrier final : public XhttpCarrier {
         const std::shared_ptr<http::Http3Client> client_;
         const std::unique_ptr<http::Http3Stream> stream_;
     };
+
+    static Task<Result<std::unique_ptr<Exchange>>> begin(std::shared_ptr<http::Http3Client> client,
+                                                         http::Headers head) {
+        auto sent = CO_TRY(co_await client->request(std::move(head)));
+        co_return std::make_unique<Exchange>(std::move(client), std::move(sent.stream));
+    }
 
     static Task<Result<std::shared_ptr<http::Http3Client>>> dial(quic::NodeOptions node,
                                                                  DialContext context,
