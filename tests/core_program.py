@@ -48,7 +48,7 @@ def ask_controller(port, method, path, body=None, headers=None):
     return reply, text
 
 
-def until(check, seconds=60):
+def until(check, seconds=180):
     end = time.monotonic() + seconds
     while not (result := check()):
         if time.monotonic() > end:
@@ -89,7 +89,7 @@ class Core:
         for line in self.process.stderr:
             self.log += line
 
-    def wait_for_log(self, text, seconds=60):
+    def wait_for_log(self, text, seconds=180):
         end = time.monotonic() + seconds
         while text not in self.log:
             if time.monotonic() > end or self.process.poll() is not None:

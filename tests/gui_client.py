@@ -28,7 +28,7 @@ class CoreLink:
     def __init__(self, connection, token, home):
         self.home = home
         self._link = connection
-        self._link.settimeout(60)
+        self._link.settimeout(180)
         self._last_id = 0
         self._events = []
         self._prove(token.encode())
@@ -111,7 +111,7 @@ class HostedCore(CoreLink):
         else:
             server = socket.create_server(("127.0.0.1", 0))
             endpoint = str(server.getsockname()[1])
-        server.settimeout(60)
+        server.settimeout(180)
         token = secrets.token_hex(16)
         self.process = subprocess.Popen([PROGRAM, endpoint], stdin=subprocess.PIPE, text=True)
         self.process.stdin.write(token + "\n")

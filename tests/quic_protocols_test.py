@@ -278,7 +278,10 @@ listeners:
                 stranger = http3_peer.ask(client, _method="GET", _scheme="https",
                                           _authority="hysteria", _path="/auth")
                 self.assertEqual(stranger[0][":status"], "404")
-                self.assertEqual(log_in("wrong"), stranger)
+                refused = log_in("wrong")
+                for answer, _ in (stranger, refused):
+                    del answer["date"]
+                self.assertEqual(refused, stranger)
                 answer, _ = log_in("secret")
                 self.assertEqual((answer[":status"], answer["hysteria-udp"],
                                   answer["hysteria-cc-rx"]), ("233", "true", "auto"))

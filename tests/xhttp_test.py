@@ -202,8 +202,8 @@ class Client(unittest.TestCase):
             self.assertEqual(site.numbers, list(range(len(site.numbers))))
             site.is_good = False
             with connect(port, 1000) as client:
-                client.sendall(b"refused")
                 with self.assertRaises(ConnectionResetError):
+                    client.sendall(b"refused")
                     client.recv(100)
 
 

@@ -16,7 +16,7 @@ const std::vector<Sheet>& gallery() {
 std::vector<Known> draw_known() {
     std::vector<Known> known;
     for (const auto& [name, draw] : gallery())
-        known.push_back({name, draw({})});
+        known.push_back({name, draw({.scale = 1})});  // which takes a third of the time
     known.push_back({"controls-dark-chinese", draw_controls({true, true, 1.5})});
     known.push_back({"page-dark-chinese", draw_page({true, true, 1})});
     return known;
