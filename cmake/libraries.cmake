@@ -29,3 +29,11 @@ add_library(ngtcp2 INTERFACE)
 target_link_libraries(ngtcp2 INTERFACE ${NGTCP2_CRYPTO} ${NGTCP2})
 target_link_options(ngtcp2 INTERFACE -Wl,--wrap=ngtcp2_cc_reno_cc_init
                     -Wl,--wrap=ngtcp2_cc_reno_cc_free -Wl,--wrap=ngtcp2_strm_init)
+
+# Only the program that runs scripts knows these two.
+find_path(MOZJS_INCLUDE jsapi.h PATH_SUFFIXES mozjs-102 REQUIRED)
+find_library(MOZJS mozjs-102 REQUIRED)
+add_library(mozjs INTERFACE)
+target_include_directories(mozjs SYSTEM INTERFACE ${MOZJS_INCLUDE})
+target_link_libraries(mozjs INTERFACE ${MOZJS})
+find_library(JQ jq REQUIRED)
