@@ -15,6 +15,7 @@
 #include "tls/ech_keys.h"
 #include "tls/library.h"
 #include "tls/self_signed.h"
+#include "tls/server_context.h"
 
 namespace torvale {
 namespace {
@@ -77,35 +78,6 @@ Result<Authorities> read_authorities(const std::string& setting, const Home* hom
     return authorities;
 }
 
-using AlpnList = std::vector<uint8_t>;
-
-struct Offer {
-    AlpnList names;
-    bool must_agree;  // else a client that knows none of them goes on without
-};
-
-// It goes with the context, which may outlive the listener.
-void offer(SSL_CTX* context, Offer offer) {
-    static const int place = SSL_CTX_get_ex_new_index(
-        0, nullptr, nullptr, nullptr, [](void*, void* own, CRYPTO_EX_DATA*, int, long, void*) {
-            delete static_cast<Offer*>(own);
-        });
-    auto* own = new Offer(std::move(offer));
-    SSL_CTX_set_ex_data(context, place, own);
-    SSL_CTX_set_alpn_select_cb(
-        context,
-        [](SSL*, const uint8_t** chosen, uint8_t* size, const uint8_t* known, unsigned known_size,
-           void* own) {
-            const auto& [names, must_agree] = *static_cast<const Offer*>(own);
-            if (SSL_select_next_proto(const_cast<uint8_t**>(chosen), size, names.data(),
-                                      unsigned(names.size()), known,
-                                      known_size) == OPENSSL_NPN_NEGOTIATED)
-                return SSL_TLSEXT_ERR_OK;
-            return must_agree ? SSL_TLSEXT_ERR_ALERT_FATAL : SSL_TLSEXT_ERR_NOACK;
-        },
-        own);
-}
-
 void ask_for_certificates(SSL_CTX* context, ClientAuth mode, const Authorities& authorities) {
     if (mode == ClientAuth::None) return;
     const bool is_required = mode == ClientAuth::RequireAny || mode == ClientAuth::RequireAndVerify;
@@ -132,7 +104,7 @@ struct TlsAcceptor::Material {
     using Read = std::function<Result<Pieces>()>;
 
     TlsUse use;
-    AlpnList alpn;
+    std::vector<uint8_t> alpn;
     ClientAuth client_auth;
     Authorities authorities;
 
@@ -149,12 +121,9 @@ struct TlsAcceptor::Material {
 Result<> TlsAcceptor::Material::take(Pieces fresh) {
     if (!fresh.pair) fresh.pair = pieces.pair;
     if (!fresh.ech_keys) fresh.ech_keys = pieces.ech_keys;
-    bssl::UniquePtr<SSL_CTX> made(SSL_CTX_new(TLS_method()));
+    bssl::UniquePtr<SSL_CTX> made = make_server_context({alpn, use.is_quic});
     SSL_CTX* ssl = made.get();
-    SSL_CTX_set_min_proto_version(ssl, use.is_quic ? TLS1_3_VERSION : TLS1_2_VERSION);
-    SSL_CTX_set_max_proto_version(ssl, TLS1_3_VERSION);
-    SSL_CTX_set_strict_cipher_list(ssl, kUsualSuites);
-    SSL_CTX_set_session_cache_mode(ssl, SSL_SESS_CACHE_OFF);
+    if (use.is_quic) SSL_CTX_set_min_proto_version(ssl, TLS1_3_VERSION);
     if (use.early_data) {
         static constexpr uint8_t kName[] = {'l'};  // sessions with client certificates need one
         SSL_CTX_set_session_id_context(ssl, kName, sizeof kName);
@@ -162,7 +131,6 @@ Result<> TlsAcceptor::Material::take(Pieces fresh) {
     } else {
         SSL_CTX_set_options(ssl, SSL_OP_NO_TICKET);
     }
-    if (!alpn.empty()) offer(ssl, {alpn, use.is_quic});
     ask_for_certificates(ssl, client_auth, authorities);
     TRY(fresh.pair->show_in(ssl));
     if (fresh.ech_keys && !SSL_CTX_set1_ech_keys(ssl, fresh.ech_keys.get()))

@@ -1,10 +1,12 @@
 #include "tls/pem.h"
 
+#include <fmt/format.h>
 #include <openssl/bio.h>
 #include <openssl/err.h>
 #include <openssl/mem.h>
 #include <openssl/pem.h>
 
+#include "base/base64.h"
 #include "tls/library.h"
 
 namespace torvale {
@@ -28,6 +30,15 @@ Result<std::optional<PemSection>> PemReader::next() {
     const bssl::UniquePtr<char> free_label(label), free_header(header);
     const bssl::UniquePtr<uint8_t> free_data(data);
     return PemSection{label, std::string(reinterpret_cast<char*>(data), size_t(size))};
+}
+
+std::string write_pem(std::string_view label, Bytes data, std::string_view line_end) {
+    constexpr size_t kLine = 64;
+    std::string text = fmt::format("-----BEGIN {}-----{}", label, line_end);
+    const std::string body = to_base64(data);
+    for (size_t at = 0; at < body.size(); at += kLine)
+        text.append(body, at, kLine).append(line_end);
+    return text + fmt::format("-----END {}-----{}", label, line_end);
 }
 
 }  // namespace torvale

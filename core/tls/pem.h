@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/bytes.h"
 #include "base/error.h"
 
 struct bio_st;
@@ -28,5 +29,7 @@ class PemReader {
   private:
     std::unique_ptr<bio_st, int (*)(bio_st*)> text_;
 };
+
+std::string write_pem(std::string_view label, Bytes data, std::string_view line_end = "\n");
 
 }  // namespace torvale

@@ -17,19 +17,9 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds kValidity = 365 * 24h;  // before and after now
 
-PrivateKey make_key(SelfSignedFor use) {
-    const int kind = use == SelfSignedFor::Quic  ? EVP_PKEY_RSA
-                     : use == SelfSignedFor::Jls ? EVP_PKEY_EC
-                                                 : EVP_PKEY_ED25519;
-    const bssl::UniquePtr<EVP_PKEY_CTX> maker(EVP_PKEY_CTX_new_id(kind, nullptr));
-    EVP_PKEY* made = nullptr;
-    const bool is_made =
-        EVP_PKEY_keygen_init(maker.get()) &&
-        (kind != EVP_PKEY_RSA || EVP_PKEY_CTX_set_rsa_keygen_bits(maker.get(), 2048)) &&
-        (kind != EVP_PKEY_EC ||
-         EVP_PKEY_CTX_set_ec_paramgen_curve_nid(maker.get(), NID_X9_62_prime256v1)) &&
-        EVP_PKEY_keygen(maker.get(), &made);
-    return PrivateKey(is_made ? made : nullptr, EVP_PKEY_free);
+KeyKind kind_for(SelfSignedFor use) {
+    if (use == SelfSignedFor::Quic) return KeyKind::Rsa;
+    return use == SelfSignedFor::Jls ? KeyKind::P256 : KeyKind::Ed25519;
 }
 
 bool set_dates(SelfSignedFor use, X509* certificate) {
@@ -66,10 +56,25 @@ Result<std::shared_ptr<const CertifiedKey>> finish(X509* certificate, PrivateKey
 
 }  // namespace
 
+PrivateKey make_private_key(KeyKind kind) {
+    const int type = kind == KeyKind::Rsa    ? EVP_PKEY_RSA
+                     : kind == KeyKind::P256 ? EVP_PKEY_EC
+                                             : EVP_PKEY_ED25519;
+    const bssl::UniquePtr<EVP_PKEY_CTX> maker(EVP_PKEY_CTX_new_id(type, nullptr));
+    EVP_PKEY* made = nullptr;
+    const bool is_made =
+        EVP_PKEY_keygen_init(maker.get()) &&
+        (kind != KeyKind::Rsa || EVP_PKEY_CTX_set_rsa_keygen_bits(maker.get(), 2048)) &&
+        (kind != KeyKind::P256 ||
+         EVP_PKEY_CTX_set_ec_paramgen_curve_nid(maker.get(), NID_X9_62_prime256v1)) &&
+        EVP_PKEY_keygen(maker.get(), &made);
+    return PrivateKey(is_made ? made : nullptr, EVP_PKEY_free);
+}
+
 Result<std::shared_ptr<const CertifiedKey>> make_self_signed(SelfSignedFor use) {
     const bool is_reality = use == SelfSignedFor::Reality;
     const bssl::UniquePtr<X509> certificate(X509_new());
-    PrivateKey key = make_key(use);
+    PrivateKey key = make_private_key(kind_for(use));
     if (!key || !ASN1_INTEGER_set(X509_get_serialNumber(certificate.get()), is_reality ? 0 : 1) ||
         !set_dates(use, certificate.get()))
         return fail(take_library_error(ErrorKind::Other).while_doing(label_of(use)));

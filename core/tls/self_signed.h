@@ -14,8 +14,12 @@ enum class SelfSignedFor : uint8_t {
     Reality,  // Ed25519, valid in the year 1
 };
 
-// A certificate that says nothing about its owner, with a new key. Making an RSA key takes up to
-// half a second.
+enum class KeyKind : uint8_t { Rsa, P256, Ed25519 };
+
+// Null when the library has no memory. An RSA key of 2048 bits takes up to half a second.
+PrivateKey make_private_key(KeyKind kind);
+
+// A certificate that says nothing about its owner, with a new key.
 Result<std::shared_ptr<const CertifiedKey>> make_self_signed(SelfSignedFor use);
 
 // The same for a key that is there already, for a day from now.
