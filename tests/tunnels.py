@@ -16,25 +16,26 @@ MEGABYTE = 1 << 20
 
 
 class TunnelServer:
-    """A program of this folder in the other network. `lines` is what it has printed."""
+    """A program of this folder in the other network."""
 
     def __init__(self, network, script, settings):
         self.process = subprocess.Popen(
             ["nsenter", f"--net={network}", "/usr/bin/python3", f"{HERE}/{script}", json.dumps(settings)],
-            stdout=subprocess.PIPE, text=True)
-        self.lines = []
-        self._reader = threading.Thread(target=self._read, daemon=True)
-        self._reader.start()
+            stdout=subprocess.PIPE)
+        os.set_blocking(self.process.stdout.fileno(), False)
+        self._printed = b""
 
-    def _read(self):
-        for line in self.process.stdout:
-            self.lines.append(line.strip())
+    @property
+    def lines(self):
+        """All that it has printed. What it says before it answers is there once the answer is."""
+        self._printed += self.process.stdout.read() or b""
+        return self._printed.decode().splitlines()
 
     def count(self, word):
         return sum(line.startswith(word) for line in self.lines)
 
     def __enter__(self):
-        until(lambda: "ready" in self.lines or self.process.poll() is not None, 20)
+        until(lambda: "ready" in self.lines or self.process.poll() is not None)
         if self.process.poll() is not None:
             raise AssertionError("the tunnel's server has ended")
         return self
@@ -42,7 +43,6 @@ class TunnelServer:
     def __exit__(self, *_):
         self.process.kill()
         self.process.wait()
-        self._reader.join()
         self.process.stdout.close()
 
 

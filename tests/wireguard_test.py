@@ -109,6 +109,7 @@ class WireGuard(BehindTunnels):
                     taken += len(data)
                 self.assertEqual(taken, 5 << 20)
             self.assertEqual(server.count("handshake"), first)
+            until(lambda: core.call("core.stats", view="detail")["connections"]["open"] == 0)
             core.call("core.releaseMemory")  # nobody uses the tunnel now
             self.assertEqual(self.ask(port, b"who"), b"10.8.0.2")
             self.assertEqual(server.count("handshake"), first + 1)

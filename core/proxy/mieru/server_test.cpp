@@ -137,11 +137,12 @@ TEST(MieruServer, GivesStrangersNoDatagram) {
         EXPECT_EQ(co_await hear(good, 2), 0);
         EXPECT_EQ(co_await hear(say({.password = "other"}, true), 3), 0);
         EXPECT_EQ(co_await hear(say({.session = 0}, true), 3), 0);
+        const Sealer sealer = make_sealer("secret");  // keys change with the time
         const std::string data = say({.type = SegmentType::DataToServer, .session = 9}, true);
         EXPECT_EQ(co_await hear(data, 4), 1);  // that there is no such session
-        const auto answer = make_sealer("secret").open_datagram(listener.last_answer.data());
-        EXPECT_EQ(answer->head.type, SegmentType::CloseRequest);
-        EXPECT_GT(answer->head.number, 0);  // nor was all said that there is to say
+        const Segment answer = sealer.open_datagram(listener.last_answer.data()).value();
+        EXPECT_EQ(answer.head.type, SegmentType::CloseRequest);
+        EXPECT_GT(answer.head.number, 0);  // nor was all said that there is to say
         EXPECT_EQ(co_await hear(data, 5), 0);
 
         // The session has ended, but what opened it still counts as new.
