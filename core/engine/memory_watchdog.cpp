@@ -6,6 +6,7 @@
 
 #include "async/race.h"
 #include "async/runtime.h"
+#include "async/wait_for.h"
 #include "dns/engine.h"
 #include "log/log.h"
 #include "net/buffer.h"
@@ -27,10 +28,6 @@ void release_kept_memory() {
         BufferPool::release_idle();
         give_back_free_memory();
     });
-}
-
-Task<> wait_for(WaitList* list) {
-    co_await list->wait();
 }
 
 std::string facts(const MemorySample& sample, const WatchdogSettings& settings) {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "http/http2_driver.h"
 
 namespace torvale::http {
@@ -59,12 +60,11 @@ Result<std::unique_ptr<Http2Stream>> Http2Connection::ask(Http2Request request) 
 }
 
 Task<Result<ResponseHead>> Http2Stream::head(std::optional<Clock::duration> patience) {
-    const auto change = [](WaitList* readable) -> Task<> { co_await readable->wait(); };
     while (!head_ && !has_ended_ && !failure_) {
         if (!patience) {
             co_await readable_.wait();
         } else if (const auto left = *patience - driver_->silence(); left > left.zero()) {
-            (void)co_await race(change(&readable_), sleep(left));
+            (void)co_await race(wait_for(&readable_), sleep(left));
         } else {
             co_return fail(ErrorKind::TimedOut, "the server doesn't take the stream");
         }

@@ -6,6 +6,7 @@
 
 #include "async/race.h"
 #include "async/task_set.h"
+#include "async/wait_for.h"
 
 namespace torvale {
 namespace {
@@ -13,10 +14,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t kAtOnce = 10;
-
-Task<> asked(WaitList* list) {
-    co_await list->wait();
-}
 
 }  // namespace
 
@@ -41,7 +38,7 @@ Task<> HealthCheck::run_periodically() {
     const Clock::duration interval = settings_.interval > 0s ? settings_.interval : 24h * 365;
     if (settings_.interval > 0s) co_await run_once();
     for (auto next = Clock::now() + interval;;) {
-        const auto woken = co_await race(asked(&wanted_), sleep(next - Clock::now()));
+        const auto woken = co_await race(wait_for(&wanted_), sleep(next - Clock::now()));
         const bool is_wanted = woken.index() == 0;
         if (is_wanted || is_due()) co_await run_once();
         while (next <= Clock::now())

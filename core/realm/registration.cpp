@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "json/value.h"
 #include "log/log.h"
 #include "realm/events.h"
@@ -53,10 +54,6 @@ std::chrono::seconds life_in(const json::Value& answer) {
 bool is_session_lost(const Error& error) {
     const auto* failure = error.find<ControlFailure>();
     return failure && (failure->status == 401 || failure->status == 404);
-}
-
-Task<> wait_for(WaitList* change) {
-    co_await change->wait();
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <vector>
 
 #include "crypto/hash.h"
 
@@ -36,6 +37,15 @@ inline const Curve* Curve::find(const EC_KEY& key) {
     const int id = EC_GROUP_get_curve_name(EC_KEY_get0_group(&key));
     const auto* found = std::ranges::find(kCurves, id, &Curve::id);
     return found == std::end(kCurves) ? nullptr : found;
+}
+
+// The public half of the key, as it goes over the wire.
+inline std::vector<uint8_t> public_point(const EC_KEY& key) {
+    std::vector<uint8_t> point(133);
+    point.resize(EC_POINT_point2oct(EC_KEY_get0_group(&key), EC_KEY_get0_public_key(&key),
+                                    POINT_CONVERSION_UNCOMPRESSED, point.data(), point.size(),
+                                    nullptr));
+    return point;
 }
 
 }  // namespace torvale::ssh

@@ -119,13 +119,6 @@ class OnCurve final : public KeyExchange {
         must_succeed(key && EC_KEY_generate_key(key.get()));
         return key;
     }
-    static std::vector<uint8_t> public_point(const EC_KEY& key) {
-        std::vector<uint8_t> point(133);
-        point.resize(EC_POINT_point2oct(EC_KEY_get0_group(&key), EC_KEY_get0_public_key(&key),
-                                        POINT_CONVERSION_UNCOMPRESSED, point.data(), point.size(),
-                                        nullptr));
-        return point;
-    }
 
     const Key key_;
 };

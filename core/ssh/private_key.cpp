@@ -39,12 +39,8 @@ PrivateKey::PrivateKey(bssl::UniquePtr<EVP_PKEY> key) : key_(std::move(key)) {
     } else if (EVP_PKEY_id(key_.get()) == EVP_PKEY_EC) {
         const Curve* curve = curve_of(key_.get());
         methods_ = {std::string(curve->key_algorithm)};
-        const EC_KEY* ec = EVP_PKEY_get0_EC_KEY(key_.get());
-        uint8_t point[133];
-        const size_t size =
-            EC_POINT_point2oct(EC_KEY_get0_group(ec), EC_KEY_get0_public_key(ec),
-                               POINT_CONVERSION_UNCOMPRESSED, point, sizeof point, nullptr);
-        writer.text(curve->key_algorithm).text(curve->name).text(Bytes(point, size));
+        const auto point = public_point(*EVP_PKEY_get0_EC_KEY(key_.get()));
+        writer.text(curve->key_algorithm).text(curve->name).text(point);
     } else {
         uint8_t point[32];
         size_t size = sizeof point;

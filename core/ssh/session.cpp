@@ -5,7 +5,6 @@
 
 #include "async/race.h"
 #include "base/byte_reader.h"
-#include "base/text.h"
 
 namespace torvale::ssh {
 namespace {
@@ -114,13 +113,8 @@ struct Session::Connection {
     Result<std::vector<std::string>> signature_methods() const {
         std::vector<std::string> methods = login.key->methods();
         if (methods.size() == 1) return methods;
-        const auto is_known = [&](std::string_view method) {
-            for (const std::string_view known : Split(transport.signature_methods(), ','))
-                if (known == method) return true;
-            return false;
-        };
-        if (is_known(methods.front())) return methods;
-        if (!is_known(methods.back()) && is_known("ssh-rsa"))
+        if (transport.knows_signature(methods.front())) return methods;
+        if (!transport.knows_signature(methods.back()) && transport.knows_signature("ssh-rsa"))
             return fail(ErrorKind::Other,
                         "the server accepts only SHA-1 RSA signatures, which are not supported");
         return std::vector{methods.back()};

@@ -304,6 +304,10 @@ Task<Result<>> Transport::exchange_keys(Buffer proposal) {
     co_return Result<>{};
 }
 
+bool Transport::knows_signature(std::string_view method) const {
+    return has(signature_methods_, method);
+}
+
 bool Transport::wants_new_keys() const {
     return !session_.empty() && (in_.bytes >= kBytesPerKey || out_.bytes >= kBytesPerKey ||
                                  Clock::now() - keys_since_ >= kTimePerKey);

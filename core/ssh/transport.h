@@ -56,8 +56,8 @@ class Transport {
     uint64_t sent_count() const { return sent_count_; }
 
     Clock::time_point last_heard() const { return last_heard_; }
-    Bytes session() const { return session_; }  // what only both ends know of
-    const std::string& signature_methods() const { return signature_methods_; }  // or empty
+    Bytes session() const { return session_; }            // what only both ends know of
+    bool knows_signature(std::string_view method) const;  // as far as the server has said
 
   private:
     struct Direction {

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "base/host_port.h"
 #include "log/log.h"
 #include "tunnel/destination.h"
@@ -43,10 +44,6 @@ UdpSession* flow_with(const UdpRemotes& remotes, const SocketAddress& sender) {
         if (const auto before = std::prev(after); before->first.ip == sender.ip)
             return before->second;
     return after != remotes.end() && after->first.ip == sender.ip ? after->second : nullptr;
-}
-
-Task<> wait_for(WaitList* list) {
-    co_await list->wait();
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "log/log.h"
 
 namespace torvale::mieru {
@@ -263,9 +264,7 @@ Task<> PacketLink::deliver(std::shared_ptr<Open> session) {
         while (!session->has_news) {
             const auto left = delivery.due() - Clock::now();
             if (left <= left.zero()) break;
-            (void)co_await timeout(std::min<Clock::duration>(left, 5s), [](Open* self) -> Task<> {
-                co_await self->news.wait();
-            }(session.get()));
+            (void)co_await timeout(std::min<Clock::duration>(left, 5s), wait_for(&session->news));
         }
     }
 }

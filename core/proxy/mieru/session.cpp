@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 
 namespace torvale::mieru {
 namespace {
@@ -39,11 +40,10 @@ class SessionStream final : public Stream {
 
 Task<Result<Buffer>> Inbox::read() {
     while (waiting_.empty() && !has_ended_) {
-        const auto wait = [](Inbox* self) -> Task<> { co_await self->changed.wait(); };
         if (!answer_by_) {
-            co_await wait(this);
+            co_await changed.wait();
         } else if (const auto left = *answer_by_ - Clock::now();
-                   left <= left.zero() || !co_await timeout(left, wait(this))) {
+                   left <= left.zero() || !co_await timeout(left, wait_for(&changed))) {
             if (answer_by_)
                 co_return torvale::fail(ErrorKind::TimedOut, "mieru handshake timed out");
         }
