@@ -11,9 +11,12 @@ void GzipReader::End::operator()(z_stream_s* stream) const {
     delete stream;
 }
 
-GzipReader::GzipReader() : stream_(new z_stream_s{}) {
+GzipReader::GzipReader(Wrapping wrapping) : stream_(new z_stream_s{}) {
     constexpr int kGzipOnly = 16;
-    if (inflateInit2(stream_.get(), MAX_WBITS + kGzipOnly) != Z_OK) throw std::bad_alloc();
+    const int window = wrapping == Wrapping::Gzip   ? MAX_WBITS + kGzipOnly
+                       : wrapping == Wrapping::Zlib ? MAX_WBITS
+                                                    : -MAX_WBITS;
+    if (inflateInit2(stream_.get(), window) != Z_OK) throw std::bad_alloc();
 }
 
 Result<Buffer> GzipReader::read(Buffer& packed) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 
 #include "base/error.h"
@@ -9,10 +10,14 @@ struct z_stream_s;
 
 namespace torvale::http {
 
-// Unpacks gzip data as it arrives, in pieces of bounded size, however much there is in it.
+// What stands around deflated data: the head and the sum of gzip, those of zlib, or nothing.
+enum class Wrapping : uint8_t { Gzip, Zlib, None };
+
+// Unpacks gzip data, and its relatives, as it arrives, in pieces of bounded size, however much
+// there is in it.
 class GzipReader {
   public:
-    GzipReader();
+    explicit GzipReader(Wrapping wrapping = Wrapping::Gzip);
 
     // Consumes packed data and gives what it holds. An empty buffer: all of `packed` is used.
     Result<Buffer> read(Buffer& packed);
