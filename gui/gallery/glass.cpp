@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <iterator>
+
 #include "gallery/sheet.h"
 #include "kit/controls/button.h"
 #include "kit/controls/list.h"
@@ -66,14 +69,14 @@ Picture draw_glass(Look look) {
                 Dialog{.title = theme, .text = settings, .actions = {{later}, {light, act}}});
         });
     };
-    const auto banner = [&](BannerLevel level) -> Specimen {
+    const auto banner = [&](BannerLevel level, double seconds = 1) -> Specimen {
         const auto banners = std::make_shared<Banners>();
         return {"banner",
                 {360, 130},
                 Offer{GlassRoom{true}, [banners] { return banners->over(Colourful{Gap{0}}); }},
                 [=](Stage& stage) {
                     banners->show(settings, level);
-                    stage.wait(1);
+                    stage.wait(seconds);
                 }};
     };
     const auto slide = [](double from, double to, bool release, double later) -> Act {
@@ -82,7 +85,12 @@ Picture draw_glass(Look look) {
             stage.wait(later);
         };
     };
-    const Size bar{260, 100}, window{360, 280};
+    const auto switch_on_glass = [&] {
+        const auto is_on = std::make_shared<Cell<bool>>(false);
+        return on_glass(
+            [is_on] { return Switch{"Switch", **is_on, [is_on] { *is_on = !**is_on; }}; });
+    };
+    const Size bar{260, 100}, window{360, 280}, small{90, 60};
     return draw_sheet(
         look, 1560,
         {{
@@ -101,6 +109,33 @@ Picture draw_glass(Look look) {
                                            }};
                                },
                                {1, 3, 6, 10, 18})},
+            {"A dialog comes",
+             film([&] -> Specimen { return {"", window, dialog(), tap("Open", 0)}; },
+                  {1, 3, 6, 10})},
+            {"and goes", film(
+                             [&] -> Specimen {
+                                 return {"", window, dialog(), [=](Stage& stage) {
+                                             tap("Open")(stage), tap(later, 0)(stage);
+                                         }};
+                             },
+                             {1, 3, 6, 10})},
+            {"A banner comes", film([&] { return banner(BannerLevel::info, 0); }, {1, 6, 12, 20})},
+            {"A button is pressed and let go, a switch goes on its way",
+             [&] {
+                 auto strip = film(
+                     [&] -> Specimen {
+                         return {"", small, on_glass(RoundButton{"Back", glyphs::back, act}),
+                                 tap("Back", 0)};
+                     },
+                     {1, 4, 8, 14});
+                 std::ranges::move(film(
+                                       [&] -> Specimen {
+                                           return {"", small, switch_on_glass(), tap("Switch", 0)};
+                                       },
+                                       {1, 4, 8, 14}),
+                                   std::back_inserter(strip));
+                 return strip;
+             }()},
             {"Dialog, banners, and controls",
              {{"dialog", window, dialog(), tap("Open")},
               banner(BannerLevel::info),
