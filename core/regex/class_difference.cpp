@@ -1,7 +1,6 @@
 #include "regex/class_difference.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace torvale {
 namespace {
@@ -45,6 +44,12 @@ std::optional<Class> read_class(std::string_view text, int depth) {
 }
 
 }  // namespace
+
+std::optional<size_t> length_of_class(std::string_view pattern) {
+    const auto found = read_class(pattern, 0);
+    if (!found) return {};
+    return found->length;
+}
 
 std::string expand_class_differences(std::string_view pattern) {
     if (!pattern.contains("-[")) return std::string(pattern);

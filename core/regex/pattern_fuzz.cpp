@@ -1,4 +1,5 @@
 #include "regex/pattern.h"
+#include "regex/pattern_index.h"
 
 using namespace torvale;
 
@@ -10,6 +11,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const auto pattern = Pattern::compile(input.substr(0, first), Letters::AnyCase);
     if (!pattern || second == size) return 0;
     const std::string_view replacement = input.substr(first + 1, second - first - 1);
-    (void)pattern->replace(input.substr(second + 1), replacement, 10000);
+    const std::string_view text = input.substr(second + 1);
+    (void)pattern->replace(text, replacement, 10000);
+
+    const std::string_view exact = input.substr(0, first);
+    if (const auto same = Pattern::compile(exact); same && same->matches(text))
+        if (PatternIndex({&exact, 1}).find_candidates(text).empty()) abort();
     return 0;
 }

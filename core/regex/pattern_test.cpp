@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "base/byte_budget.h"
+#include "regex/pattern_index.h"
 #include "regex/pattern_set.h"
 
 namespace torvale {
@@ -55,6 +56,42 @@ TEST(Pattern, SpeaksTheDialectOfSettings) {
     EXPECT_TRUE(
         Pattern::compile("(?!x)b")->matches("\xff\xfe"
                                             "b"));  // not UTF-8
+}
+
+TEST(PatternIndex, RulesOutPatternsByTheirFixedParts) {
+    struct Case {
+        const char* pattern;
+        const char* found;
+        const char* ruled_out;  // null: it is a candidate for every text
+    };
+    const Case cases[] = {
+        {"^https?://api\\.a\\.com/list", "https://api.a.com/list?x", "https://api.b.com/list"},
+        {"/(video|live)/ad", "HTTP://x/live/ad", "http://x/audio/ad"},
+        {"(?i)/Token=", "/tOKEN=1", "/taken=1"},
+        {"token=(?=\\d)", "token=1", "taken=1"},
+        {"^(?!.*[)]/skip).*/play/", "/x/play/", "/x/pause/"},
+        {"(/first/)(?=x){3}/other/", "/first//other/x", "/first/"},
+        {"(?>/once/)\\w", "/once/a", "/twice/a"},
+        {"/(\\w+)/\\1/again", "/a/a/again", "/a/a/other"},
+        {"[a-z--[aeiou]]/path", "x/path", "x/pat"},
+        {"(?<=token=)\\w+", "token=1", nullptr},
+        {"\\Q(?=\\E(?=x)", "(?=x", nullptr},
+        {"^.", "a", nullptr},
+    };
+    std::vector<std::string_view> patterns;
+    for (const Case& c : cases)
+        patterns.push_back(c.pattern);
+    const PatternIndex index(patterns);
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        const auto [pattern, found, ruled_out] = cases[i];
+        const auto has = [&](const char* text) {
+            return std::ranges::binary_search(index.find_candidates(text), i);
+        };
+        EXPECT_TRUE(has(found)) << pattern;
+        EXPECT_EQ(has(ruled_out ? ruled_out : "-"), !ruled_out) << pattern;
+        EXPECT_TRUE(has("\u00e9")) << pattern;
+    }
+    EXPECT_TRUE(PatternIndex().find_candidates("a").empty());
 }
 
 TEST(PatternSet, FindsTheFirstThatMatches) {
