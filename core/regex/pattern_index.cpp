@@ -61,7 +61,8 @@ std::string loosen(std::string_view pattern) {
 
 class PatternIndex::Parts {
   public:
-    explicit Parts(std::span<const std::string_view> patterns) : filter_(kShortestPart) {
+    Parts(std::span<const std::string_view> patterns, std::string_view common)
+        : filter_(kShortestPart) {
         all_.resize(patterns.size());
         std::iota(all_.begin(), all_.end(), 0);
         for (size_t i = 0; i < patterns.size(); ++i)
@@ -75,6 +76,7 @@ class PatternIndex::Parts {
 
         std::vector<std::string> parts;
         filter_.Compile(&parts);
+        parts_.reserve(parts.size());
         for (size_t i = 0; i < parts.size(); ++i)
             parts_.push_back({std::move(parts[i]), int(i)});
         std::ranges::sort(parts_, {}, &Part::text);
@@ -82,17 +84,15 @@ class PatternIndex::Parts {
             ends_[uint8_t(parts_[i].text[0])] = i + 1;
         for (size_t c = 1; c < ends_.size(); ++c)
             ends_[c] = std::max(ends_[c], ends_[c - 1]);
-        always_ = candidates_for({});
+        common_ = find_parts(common);
+        always_ = candidates_for(common_);
     }
 
     std::vector<size_t> find_candidates(std::string_view text) const {
         if (!is_ascii(text)) return all_;  // \w and its like mean more there than RE2 knows
-        std::vector<int> found;
-        for (size_t at = 0; at < text.size(); ++at)
-            find_parts(text.substr(at), found);
+        std::vector<int> found = find_parts(text);
         if (found.empty()) return always_;
-        std::ranges::sort(found);
-        found.erase(std::ranges::unique(found).begin(), found.end());
+        std::ranges::copy(common_, std::back_inserter(found));
         return candidates_for(found);
     }
 
@@ -113,6 +113,16 @@ class PatternIndex::Parts {
                filter_.Add(loosen(expanded), options, &number) == RE2::NoError;
     }
 
+    // Those that aren't common, each once.
+    std::vector<int> find_parts(std::string_view text) const {
+        std::vector<int> found;
+        for (size_t at = 0; at < text.size(); ++at)
+            find_parts(text.substr(at), found);
+        std::ranges::sort(found);
+        found.erase(std::ranges::unique(found).begin(), found.end());
+        return found;
+    }
+
     // Adds the parts that the text begins with.
     void find_parts(std::string_view text, std::vector<int>& found) const {
         const auto letter = uint8_t(to_lower(text[0]));
@@ -120,7 +130,8 @@ class PatternIndex::Parts {
                                    parts_.begin() + ends_[letter]);
         for (size_t length = 1; !left.empty(); ++length) {  // that all of them share with the text
             if (left[0].text.size() == length) {
-                found.push_back(left[0].number);
+                if (!std::ranges::binary_search(common_, left[0].number))
+                    found.push_back(left[0].number);
                 left = left.subspan(1);
             }
             if (length == text.size()) return;
@@ -146,13 +157,14 @@ class PatternIndex::Parts {
     std::vector<size_t> known_;  // to the filter, by their numbers there
     std::vector<size_t> unknown_;
     std::vector<size_t> all_;
+    std::vector<int> common_;         // parts, sorted
     std::vector<size_t> always_;      // candidates for every text
     std::vector<Part> parts_;         // sorted
     std::array<size_t, 256> ends_{};  // of the parts that begin with this byte or a lower one
 };
 
-PatternIndex::PatternIndex(std::span<const std::string_view> patterns) {
-    if (!patterns.empty()) parts_ = std::make_shared<const Parts>(patterns);
+PatternIndex::PatternIndex(std::span<const std::string_view> patterns, std::string_view common) {
+    if (!patterns.empty()) parts_ = std::make_shared<const Parts>(patterns, common);
 }
 
 std::vector<size_t> PatternIndex::find_candidates(std::string_view text) const {

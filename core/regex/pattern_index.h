@@ -14,7 +14,9 @@ namespace torvale {
 class PatternIndex {
   public:
     PatternIndex() = default;  // of no patterns
-    explicit PatternIndex(std::span<const std::string_view> patterns);
+
+    // `common` is what most texts have in them, so that it tells nothing about a text.
+    explicit PatternIndex(std::span<const std::string_view> patterns, std::string_view common = {});
 
     // Their positions, in order. What comes out empty has taken no memory.
     std::vector<size_t> find_candidates(std::string_view text) const;

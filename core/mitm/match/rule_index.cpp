@@ -76,7 +76,7 @@ RuleIndex::Tables::Tables(RuleLists rules) : lists(std::move(rules)) {
         std::vector<std::string_view> patterns;
         for (const Entry& entry : phase->entries)
             patterns.push_back(entry.pattern ? std::string_view(entry.pattern->text()) : "");
-        phase->patterns = PatternIndex(patterns);
+        phase->patterns = PatternIndex(patterns, "https://");
     }
 }
 
