@@ -275,7 +275,7 @@ TEST(NodeLibrary, JoinsByLinkWithoutTheRightKeyAndLeaves) {
         co_await guest.until_told(NodeEvent::Login, "ready");
         const auto login =
             must(json::read<std::map<std::string, std::string>>(guest.heard[NodeEvent::Login]));
-        EXPECT_EQ(guest.netmap().state, "NeedsLogin");
+        co_await guest.until_told(NodeEvent::Netmap, "NeedsLogin");
         EXPECT_FALSE(guest.netmap().self);
         EXPECT_THAT(co_await visit(login.at("url") + "x"), HasSubstr("404"));
         EXPECT_THAT(co_await visit(login.at("url")), HasSubstr("guest has joined lab.test"));
@@ -283,7 +283,7 @@ TEST(NodeLibrary, JoinsByLinkWithoutTheRightKeyAndLeaves) {
 
         EXPECT_EQ((co_await guest.host.request(R"({"op":"logout"})")).status, 0);
         co_await guest.until_told(NodeEvent::Login, "idle");
-        EXPECT_EQ(guest.netmap().state, "NeedsLogin");
+        co_await guest.until_told(NodeEvent::Netmap, "NeedsLogin");
         EXPECT_EQ((co_await guest.host.request(R"({"op":"login"})")).status, 0);
         co_await guest.until_told(NodeEvent::Login, "ready");
         EXPECT_NE(guest.heard[NodeEvent::Login].find("/login/"), std::string::npos);
@@ -325,7 +325,8 @@ TEST(NodeLibrary, AnswersItsHost) {
         EXPECT_THAT((co_await ask(ping + exit.address.text() + "\"}")).text,
                     HasSubstr(R"("endpoint":"127.0.0.1:)"));
         EXPECT_EQ((co_await ask(ping + "100.64.0.99\"}")).status, 1);
-        EXPECT_EQ((co_await ask(R"({"op":"traffic"})")).text, R"([{"id":"n002","rx":0,"tx":0}])");
+        EXPECT_EQ((co_await ask(R"({"op":"traffic"})")).text,
+                  R"([{"id":")" + one.netmap().peers[0].id + R"(","rx":0,"tx":0}])");
         EXPECT_THAT((co_await ask(R"({"op":"set_exit_node","exit_node":"nobody"})")).text,
                     HasSubstr("no exit node"));
         EXPECT_EQ((co_await ask(R"({"op":"set_exit_node","exit_node":"exit"})")).status, 0);

@@ -23,7 +23,7 @@ OWNER, STRANGER = 61234, 61235  # users' numbers need no accounts
 GUI = pathlib.Path("/run/gui")  # the folder of the GUI's program
 INSTALLED = pathlib.Path("/opt/QuillmontHelperService")
 PORT = pathlib.Path("/run/QuillmontHelperService/Port")
-PROGRAMS = ("QuillmontCore", "QuillmontHelperService")
+PROGRAMS = ("QuillmontCore", "QuillmontHelperService", "torvale_tsnet.so")
 
 # Folders in which an installation leaves something, and the rest of a machine with systemd.
 MACHINE = """

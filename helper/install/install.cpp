@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdint>
 #include <filesystem>
@@ -27,6 +29,9 @@ const std::string kService = fmt::format("{}.service", ipc::kHelperProgram);
 const std::string kUnitFile = "/etc/systemd/system/" + kService;
 const std::string kFolder = ipc::kHelperFolder;
 const std::string kCore = "QuillmontCore", kHelper = ipc::kHelperProgram;
+
+// All that lies in the service's folder. The core itself judges the library that it loads.
+const std::array<std::string, 3> kFiles = {kCore, kHelper, "torvale_tsnet.so"};
 
 // The service runs as its owner, so that the core finds the GUI and writes no file of root's into a
 // home. Two rights are all that it has more: enough for the network device, raw sockets and marks.
@@ -70,12 +75,12 @@ Result<fs::path> own_folder() {
     return program.parent_path();
 }
 
-// The service's programs as they are to lie in the folder, by their paths.
+// The service's files as they are to lie in the folder, by their paths.
 using Programs = std::vector<std::pair<std::string, std::string>>;
 
 Result<Programs> read_programs(const fs::path& source, const std::string& core_digest) {
     Programs programs;
-    for (const std::string& name : {kCore, kHelper}) {
+    for (const std::string& name : kFiles) {
         std::string content = TRY(read_file(source / name, UINT64_MAX));
         if (name == kCore) TRY(check_digest(as_bytes(content), core_digest));
         programs.emplace_back(kFolder + "/" + name, std::move(content));
@@ -88,7 +93,8 @@ Result<> remove_strangers() {
     std::error_code error;
     for (const fs::directory_entry& entry : fs::directory_iterator(kFolder, error)) {
         const fs::path name = entry.path().filename();
-        if (name == kCore || name == kHelper || entry.is_symlink() || !entry.is_regular_file())
+        if (std::ranges::find(kFiles, name) != kFiles.end() || entry.is_symlink() ||
+            !entry.is_regular_file())
             continue;
         if (!fs::remove(entry.path(), error) && error) return fail_errno(error.value());
     }
@@ -138,7 +144,7 @@ Result<> install(pid_t owner_process, const std::string& core_digest) {
     TRY(step(copying, remove_strangers()));
     for (const auto& [path, content] : programs)
         TRY(step(copying, files.put(path, as_bytes(content), 0755)));
-    for (const std::string& name : {kCore, kHelper})
+    for (const std::string& name : kFiles)
         TRY(check_only_root_writes(kFolder + "/" + name));
     const std::string unit = fmt::format(kUnit, ipc::kHelperProgram, kFolder, owner);
     TRY(step("create helper service", files.put(kUnitFile, as_bytes(unit), 0644)));
