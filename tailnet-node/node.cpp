@@ -34,6 +34,7 @@ constexpr uint8_t kPing = 1;
 constexpr uint8_t kPong = 2;
 constexpr size_t kSayingSize = 1 + sizeof(uint64_t);
 constexpr uint64_t kGreeting = 0;
+constexpr auto kSilence = 20s;  // after which a proxy may forget whose packets it carries
 
 struct Ends {
     IpAddress source;
@@ -206,11 +207,15 @@ Task<Result<>> Node::send_packets(PacketSession* wire) {
         const bool has_nothing = batch.empty() && taken.packets.empty();
         if (!batch.empty()) CO_TRY(co_await wire->send(std::move(batch)));
         if (taken.is_awaited) host_.wake_sender();
-        if (has_nothing)
-            co_await work_.wait();
-        else
+        if (!has_nothing)
             co_await Yield{};
+        else if (!co_await timeout(kSilence, wait_for_work()))
+            greet_all();
     }
+}
+
+Task<> Node::wait_for_work() {
+    co_await work_.wait();
 }
 
 void Node::send_out(Buffer packet, DatagramBatch& batch) {

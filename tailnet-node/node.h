@@ -49,6 +49,7 @@ class Node {
     Task<Result<std::unique_ptr<PacketSession>>> open_wire(std::string* endpoint);
     Task<Result<>> receive_packets(PacketSession* wire);
     Task<Result<>> send_packets(PacketSession* wire);
+    Task<> wait_for_work();
     void take_in(Datagram datagram, std::vector<Buffer>& packets);
     void send_out(Buffer packet, DatagramBatch& batch);
     void say(Neighbour& to, uint8_t what, uint64_t number);

@@ -121,16 +121,16 @@ class BehindTunnels(MachineWithInternet):
         except ConnectionError:
             pass
 
-    def check_megabytes(self, proxy, count):
+    def check_megabytes(self, proxy, count, **target):
         """Both ways, by hash."""
         expected = hashlib.sha256(self.data * count).hexdigest()
-        with self.connect(proxy) as connection:
+        with self.connect(proxy, **target) as connection:
             connection.sendall(b"send %d\n" % count)
             digest = hashlib.sha256()
             while data := connection.recv(1 << 16):
                 digest.update(data)
         self.assertEqual(digest.hexdigest(), expected)
-        with self.connect(proxy) as connection:
+        with self.connect(proxy, **target) as connection:
             connection.sendall(b"take\n")
             for _ in range(count):
                 connection.sendall(self.data)

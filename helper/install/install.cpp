@@ -92,7 +92,7 @@ Result<Programs> read_programs(const fs::path& source, const std::string& core_d
 Result<> remove_strangers() {
     std::error_code error;
     for (const fs::directory_entry& entry : fs::directory_iterator(kFolder, error)) {
-        const fs::path name = entry.path().filename();
+        const std::string name = entry.path().filename();
         if (std::ranges::find(kFiles, name) != kFiles.end() || entry.is_symlink() ||
             !entry.is_regular_file())
             continue;
