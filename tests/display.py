@@ -12,7 +12,8 @@ def display(scale=1):
 
         def start(*command, **options):
             process = subprocess.Popen(command, stderr=subprocess.DEVNULL, **options)
-            running.callback(lambda: (process.terminate(), process.communicate()))
+            running.enter_context(process)
+            running.callback(process.terminate)
             return process
 
         size = f"{800 * scale}x{900 * scale}x24"
@@ -21,16 +22,17 @@ def display(scale=1):
         os.close(write)
         with open(read) as number:
             name = ":" + number.readline().strip()
-        bus = start("dbus-daemon", "--session", "--nofork", "--print-address",
-                    stdout=subprocess.PIPE, text=True)
         environment = dict(
             os.environ,
             XDG_RUNTIME_DIR=running.enter_context(tempfile.TemporaryDirectory()),
             DISPLAY=name,
-            DBUS_SESSION_BUS_ADDRESS=bus.stdout.readline().strip(),
             QT_SCALE_FACTOR=str(scale),
             QT_LINUX_ACCESSIBILITY_ALWAYS_ON="1",
         )
+        # What it starts for screen readers would meet that of other displays in the user's folders.
+        bus = start("dbus-daemon", "--session", "--nofork", "--print-address", env=environment,
+                    stdout=subprocess.PIPE, text=True)
+        environment["DBUS_SESSION_BUS_ADDRESS"] = bus.stdout.readline().strip()
         manager = start("openbox", "--startup", "echo ready", env=environment, stdout=subprocess.PIPE)
         manager.stdout.readline()  # it misses windows that come before
         yield environment

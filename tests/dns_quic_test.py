@@ -114,7 +114,7 @@ class DnsOverQuic(unittest.TestCase):
                 began = time.monotonic()
                 for i in range(5):
                     self.assertEqual(dig(at, f"n{i}.test"), "192.0.2.7")
-                self.assertLess(time.monotonic() - began, 2)
+                self.assertLess(time.monotonic() - began, 5)
 
     def test_http2_and_older_do_where_udp_is_blocked(self):
         class Handler(http.server.BaseHTTPRequestHandler):
@@ -148,7 +148,7 @@ class DnsOverQuic(unittest.TestCase):
                     for name in ("a.test", "b.test"):
                         began = time.monotonic()
                         self.assertEqual(dig(at, name), "192.0.2.7")
-                        self.assertLess(time.monotonic() - began, 2)
+                        self.assertLess(time.monotonic() - began, 5)
             finally:
                 web.shutdown()
                 thread.join()

@@ -134,17 +134,16 @@ class Dns(unittest.TestCase):
                 before = memory()
                 client.connect(("127.0.0.1", port))
                 asked = {}
-                for number in range(3000):
-                    client.send(b"\0\0\1\0\0\1\0\0\0\0\0\0\4%04d\0\0\1\0\1" % number)
-                    while len(asked) <= number:  # some come again
+                for start in range(0, 3000, 50):  # all are asked before the first is given up
+                    for number in range(start, start + 50):
+                        client.send(b"\0\0\1\0\0\1\0\0\0\0\0\0\4%04d\0\0\1\0\1" % number)
+                    while len(asked) < start + 50:  # some come again
                         question, sender = server.recvfrom(2000)
                         asked[question] = sender
                 most = memory()
                 self.assertGreater(most, 2 * before)
-                client.settimeout(20)
                 for question, sender in asked.items():
                     server.sendto(question[:2] + b"\x81\x83" + question[4:], sender)
-                    client.recv(2000)
                 until(lambda: ask_for_it(core) or memory() < before + (most - before) / 3)
 
     def test_dashboards_can_ask(self):

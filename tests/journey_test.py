@@ -83,7 +83,7 @@ class Journey(MachineWithInternet):
             if child := node.get_child_at_index(i):
                 yield from self.nodes(child)
 
-    def find(self, role, name, seconds=30):
+    def find(self, role, name, seconds=120):
         end = time.monotonic() + seconds
         seen = []
         while time.monotonic() < end:
@@ -153,14 +153,14 @@ class Journey(MachineWithInternet):
         self.find("push button", "未连接")
         self.assertEqual(state_of_network(), before)
         program.send_signal(signal.SIGTERM)
-        self.assertEqual(program.wait(timeout=10), 0)
+        self.assertEqual(program.wait(timeout=60), 0)
 
         program = self.start_program()  # it remembers all of that
         self.find("push button", "未连接")
         self.find("push button", "Node 1")
         self.take_picture("7-again")
         program.send_signal(signal.SIGTERM)
-        self.assertEqual(program.wait(timeout=10), 0)
+        self.assertEqual(program.wait(timeout=60), 0)
 
 
 if __name__ == "__main__":

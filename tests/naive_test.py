@@ -86,8 +86,8 @@ rules: ["MATCH,node"]
         self.assertEqual(server.refusals, 0)
         server.refusals = 2
         with connect(proxy, self.target) as client:
-            client.sendall(b"u")
             with self.assertRaises(ConnectionResetError):
+                client.sendall(b"u")
                 client.recv(1)
         self.assertEqual(server.refusals, 0)
 
@@ -113,8 +113,8 @@ rules: ["MATCH,node"]
         self.assertTrue(download(proxy, self.target, 1 << 20))
         server.answer = {"padding-type-reply": "1"}
         with connect(proxy, self.target) as client:
-            client.sendall(b"u")
             with self.assertRaises(ConnectionResetError):
+                client.sendall(b"u")
                 client.recv(1)
         self.assertTrue(download(proxy, self.target, 1 << 20), "as the server likes it now")
 

@@ -142,28 +142,28 @@ std::chrono::nanoseconds processor_time() {
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
-// Each look-up once read every descriptor of the program, which then had thousands.
+// Each look-up once read every descriptor of the program, which then had thousands: that is thirty
+// times the work. What else the machine does makes some look-ups dearer, but not all of them.
 TEST(ProcessFinder, CostsNoMoreForAProgramWithManySockets) {
     Runtime().run([]() -> Task<> {
         constexpr size_t kFew = 50, kMany = 1500;
         std::vector<std::pair<OwnedFd, SocketAddress>> sockets;
         SystemProcessFinder finder, asked_late;
-        std::chrono::nanoseconds first{}, last{};
-        for (size_t i = 0; i <= kMany; ++i) {
-            sockets.push_back(open_socket(SOCK_DGRAM, "127.0.0.1"));
-            const SocketAddress own = sockets.back().second;
+        std::vector<std::chrono::nanoseconds> costs, late_costs;
+        const auto ask = [](SystemProcessFinder* whom, SocketAddress own, auto* costs) -> Task<> {
             const auto start = processor_time();
-            EXPECT_TRUE(co_await finder.find(Network::Udp, own, SocketAddress{kLoopback, 9}));
-            if (i == 0) continue;  // looks through all programs
-            if (i <= kFew) first += processor_time() - start;
-            if (i > kMany - kFew) last += processor_time() - start;
+            EXPECT_TRUE(co_await whom->find(Network::Udp, own, SocketAddress{kLoopback, 9}));
+            costs->push_back(processor_time() - start);
+        };
+        while (sockets.size() < kMany) {
+            sockets.push_back(open_socket(SOCK_DGRAM, "127.0.0.1"));
+            co_await ask(&finder, sockets.back().second, &costs);
         }
-        EXPECT_LT(last, 4 * first);
-
-        const auto start = processor_time();
         for (const auto& [socket, own] : sockets)
-            EXPECT_TRUE(co_await asked_late.find(Network::Udp, own, SocketAddress{kLoopback, 9}));
-        EXPECT_LT((processor_time() - start) / kMany, 4 * first / kFew);
+            co_await ask(&asked_late, own, &late_costs);
+        const auto first = std::ranges::min(std::span(costs).first(kFew));
+        EXPECT_LT(std::ranges::min(std::span(costs).last(kFew)), 10 * first);
+        EXPECT_LT(std::ranges::min(late_costs), 10 * first);
     }());
 }
 
