@@ -13,7 +13,6 @@
 
 #include "async/fd_io.h"
 #include "async/race.h"
-#include "platform/owned_fd.h"
 
 extern "C" {  // which the header itself forgets
 #include <sys/pidfd.h>
@@ -36,8 +35,8 @@ Result<Pipe> open_pipe() {
 
 // What the child still does in this program's place, in a copy of one thread of it: no memory may
 // be asked for. Returns only when it can't become the other program, and tells why.
-int become(const char* path, char* const* arguments, int input, int errors, ChildProcess::Bond bond,
-           pid_t parent) {
+int become(const char* path, char* const* arguments, char* const* environment, int input,
+           int errors, ChildProcess::Bond bond, pid_t parent) {
     if (bond == ChildProcess::Bond::ToThread &&
         (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || getppid() != parent))
         return errno;
@@ -50,7 +49,7 @@ int become(const char* path, char* const* arguments, int input, int errors, Chil
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
-    execv(path, arguments);
+    execve(path, arguments, environment);
     return errno;
 }
 
@@ -59,11 +58,26 @@ int become(const char* path, char* const* arguments, int input, int errors, Chil
 Result<std::unique_ptr<ChildProcess>> ChildProcess::start(const std::string& path,
                                                           std::vector<std::string> arguments,
                                                           std::string_view input, Bond bond) {
-    Pipe to_child = TRY(open_pipe()), errors = TRY(open_pipe()), failure = TRY(open_pipe());
+    Pipe to_child = TRY(open_pipe());
     // Written before there is a child, it can neither wait for one nor break with it.
     fcntl(to_child.in.get(), F_SETFL, O_NONBLOCK);
     if (write(to_child.in.get(), input.data(), input.size()) != ssize_t(input.size()))
         return fail_errno(errno);
+    return launch(path, std::move(arguments), std::move(to_child.out), environ, bond);
+}
+
+Result<std::unique_ptr<ChildProcess>> ChildProcess::start_apart(const std::string& path,
+                                                                std::vector<std::string> arguments,
+                                                                OwnedFd socket) {
+    char* const nothing[] = {nullptr};
+    return launch(path, std::move(arguments), std::move(socket), nothing, Bond::ToThread);
+}
+
+Result<std::unique_ptr<ChildProcess>> ChildProcess::launch(const std::string& path,
+                                                           std::vector<std::string> arguments,
+                                                           OwnedFd input, char* const* environment,
+                                                           Bond bond) {
+    Pipe errors = TRY(open_pipe()), failure = TRY(open_pipe());
     fcntl(errors.out.get(), F_SETFL, O_NONBLOCK);
 
     std::vector<char*> argv{const_cast<char*>(path.c_str())};
@@ -73,8 +87,8 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::start(const std::string& pat
     const pid_t parent = getpid(), pid = fork();
     if (pid < 0) return fail_errno(errno);
     if (pid == 0) {
-        const int code =
-            become(path.c_str(), argv.data(), to_child.out.get(), errors.in.get(), bond, parent);
+        const int code = become(path.c_str(), argv.data(), environment, input.get(),
+                                errors.in.get(), bond, parent);
         (void)!write(failure.in.get(), &code, sizeof code);
         _exit(127);
     }

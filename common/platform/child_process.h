@@ -13,6 +13,7 @@
 #include "async/fd.h"
 #include "async/task.h"
 #include "base/error.h"
+#include "platform/owned_fd.h"
 
 namespace torvale {
 
@@ -29,6 +30,12 @@ class ChildProcess {
                                                        std::vector<std::string> arguments,
                                                        std::string_view input,
                                                        Bond bond = Bond::None);
+
+    // One that isn't to have anything of this program but a socket, its standard input: not even
+    // the environment. Bound to the thread.
+    static Result<std::unique_ptr<ChildProcess>> start_apart(const std::string& path,
+                                                             std::vector<std::string> arguments,
+                                                             OwnedFd socket);
     ~ChildProcess();
 
     pid_t pid() const { return pid_; }
@@ -44,6 +51,10 @@ class ChildProcess {
     std::optional<int> exit_code() const { return exit_code_; }  // absent: a signal ended it
 
   private:
+    static Result<std::unique_ptr<ChildProcess>> launch(const std::string& path,
+                                                        std::vector<std::string> arguments,
+                                                        OwnedFd input, char* const* environment,
+                                                        Bond bond);
     ChildProcess(pid_t pid, int process, int errors)
         : pid_(pid), process_(process), errors_(errors) {}
     Task<> read_errors(const std::function<void(std::string_view)>* hear);

@@ -131,8 +131,8 @@ class ScriptRunner {
                                     ScriptCall call);
 
     // What the program makes of a JSON text: its first output. Nothing: it has none, or can't be
-    // applied to this text, and the log says why. Fails where the text had better be left alone:
-    // when there was no room or time, or the output is longer than `most`.
+    // applied to this text. Fails where the text had better be left alone: when there was no room
+    // or time, or the output is longer than `most`. Either way the log says why.
     Task<Result<std::optional<std::string>>> jq(std::string program,
                                                 std::shared_ptr<const std::string> text,
                                                 uint64_t most);
@@ -142,9 +142,9 @@ class ScriptRunner {
     Task<std::vector<Result<>>> check_scripts(
         std::vector<std::shared_ptr<const std::string>> sources);
 
-  private:
     struct State;
 
+  private:
     const std::shared_ptr<State> state_;
 };
 

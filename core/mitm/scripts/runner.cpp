@@ -1,0 +1,373 @@
+#include "mitm/scripts/runner.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "async/race.h"
+#include "async/runtime.h"
+#include "async/task_set.h"
+#include "base/utf8.h"
+#include "log/log.h"
+#include "mitm/scripts/texts.h"
+#include "mitm/scripts/worker_pool.h"
+
+namespace torvale::mitm {
+
+using namespace std::chrono_literals;
+using script_worker::Content;
+using script_worker::Message;
+using Use = WorkerPool::Use;
+
+struct ScriptRunner::State {
+    std::shared_ptr<ScriptHost> host;
+    std::shared_ptr<WorkerPool> workers;
+    uint64_t longest_body = 0;
+    bool memory_is_short = false;
+};
+
+namespace {
+
+constexpr auto kJqLimit = 5s;
+constexpr auto kCheckLimit = 5s;
+constexpr size_t kLargestValue = 4 * 1024 * 1024;
+constexpr size_t kLargestAtOnce = 256 * 1024;  // copying more takes too long for the main loop
+
+// A script may talk as much as it likes, but no faster than the core cares to listen.
+constexpr size_t kFreeMessages = 1000;
+constexpr size_t kMessagesPerPause = 4;
+
+bool may_take_long(Script::Kind kind) {
+    return kind == Script::Kind::Cron || kind == Script::Kind::Event ||
+           kind == Script::Kind::Generic;
+}
+
+Clock::duration time_limit(const Script& rule) {
+    const std::chrono::duration<double> most = may_take_long(rule.kind) ? 3600s : 60s;
+    const std::chrono::duration<double> wanted(rule.timeout.value_or(5));
+    return std::chrono::duration_cast<Clock::duration>(wanted < most ? wanted : most);
+}
+
+// Whether the script was written for the other set of functions.
+bool is_for_other_interface(std::string_view source) {
+    const auto has_any = [&](std::initializer_list<std::string_view> names) {
+        return std::ranges::any_of(names, [&](auto name) { return source.contains(name); });
+    };
+    return has_any({"$task.fetch", "$prefs.", "$notify("}) &&
+           !has_any({"$httpClient", "$persistentStore", "$notification"});
+}
+
+Task<Result<Content>> make_content(std::shared_ptr<const std::string> bytes, Content::Form form) {
+    if (!bytes) co_return Content();
+    if (bytes->size() <= kLargestAtOnce) co_return Content(*bytes, form);
+    co_return co_await run_blocking(
+        [bytes = std::move(bytes), form] { return Content::sealed(*bytes, form); });
+}
+
+Task<Result<std::string>> take(Content content) {
+    if (content.size() <= kLargestAtOnce) co_return content.take();
+    co_return co_await run_blocking(
+        [content = std::move(content)]() mutable { return content.take(); });
+}
+
+Task<Result<std::optional<std::string>>> take_optional(Content content) {
+    if (!content) co_return std::nullopt;
+    co_return CO_TRY(co_await take(std::move(content)));
+}
+
+Message make_message(Message::Kind kind, uint64_t number, auto... contents) {
+    Message message{.kind = kind, .number = number};
+    (message.contents.push_back(std::move(contents)), ...);
+    return message;
+}
+
+// Lets a worker do one thing that needs nothing of the core.
+Task<Result<Message>> order(Worker* worker, Message what) {
+    CO_TRY(co_await worker->send(std::move(what)));
+    co_return co_await worker->receive();
+}
+
+// The core's side of a running script.
+class Conversation {
+  public:
+    Conversation(const ScriptRunner::State& state, Worker& worker, const Script& rule,
+                 const ScriptCall& call)
+        : state_(state), worker_(worker), rule_(rule), call_(call) {}
+
+    // Until the script has ended, in whatever way.
+    Task<Result<Message>> run(Message order) {
+        CO_TRY(co_await worker_.send(std::move(order)));
+        for (size_t heard = 0;; ++heard) {
+            if (heard > kFreeMessages && heard % kMessagesPerPause == 0) co_await sleep(1ms);
+            Message message = CO_TRY(co_await next_message());
+            message.contents.resize(std::max<size_t>(message.contents.size(), 4));  // missing: none
+            if (message.kind == Message::Kind::Done || message.kind == Message::Kind::Failed)
+                co_return message;
+            CO_TRY(co_await serve(std::move(message)));
+        }
+    }
+
+  private:
+    // Lets the requests of the script go on meanwhile.
+    Task<Result<Message>> next_message() {
+        while (requests_.is_owed()) {
+            auto next = co_await race(worker_.receive(), requests_.next());
+            if (next.index() == 0) co_return std::get<0>(std::move(next));
+            CO_TRY(co_await worker_.send(CO_TRY(std::get<1>(std::move(next)).second)));
+        }
+        co_return co_await worker_.receive();
+    }
+
+    Task<Result<>> serve(Message message) {
+        auto& contents = message.contents;
+        switch (message.kind) {
+            case Message::Kind::Log: {
+                const std::string level = CO_TRY(co_await take(std::move(contents[0])));
+                log(level, CO_TRY(co_await take(std::move(contents[1]))));
+                break;
+            }
+            case Message::Kind::Notify:
+                notify(CO_TRY(co_await take(std::move(contents[0]))),
+                       CO_TRY(co_await take(std::move(contents[1]))),
+                       CO_TRY(co_await take(std::move(contents[2]))),
+                       CO_TRY(co_await take(std::move(contents[3]))));
+                break;
+            case Message::Kind::Read: {
+                const std::string key = CO_TRY(co_await take(std::move(contents[0])));
+                auto value = state_.host->read(key);
+                co_return co_await worker_.send(make_message(
+                    Message::Kind::Stored, 0, value ? Content(std::move(*value)) : Content()));
+            }
+            case Message::Kind::Write: {
+                const std::string key = CO_TRY(co_await take(std::move(contents[0])));
+                const bool is_kept = CO_TRY(co_await write(key, std::move(contents[1])));
+                co_return co_await worker_.send(make_message(Message::Kind::Stored, is_kept));
+            }
+            case Message::Kind::Fetch:
+                requests_.start(
+                    fetch(state_.host, std::move(message), call_.tunnel, state_.longest_body));
+                break;
+            default:
+                co_return fail(ErrorKind::InvalidData);
+        }
+        co_return Result<>{};
+    }
+
+    void log(const std::string& level, const std::string& line) {
+        if (level == "debug")
+            log_debug("[MITM] {}: {}", rule_.name, line);
+        else if (level == "warn")
+            log_warning("[MITM] {}: {}", rule_.name, line);
+        else if (level == "error")
+            log_error("[MITM] {}: {}", rule_.name, line);
+        else
+            log_info("[MITM] {}: {}", rule_.name, line);
+        if (call_.log) call_.log(line);
+    }
+
+    void notify(std::string title, std::string subtitle, std::string body, std::string url) {
+        log_info("[MITM] {} posted a notification", rule_.name);
+        std::string lines;
+        for (const std::string* text : {&title, &subtitle, &body})
+            if (!text->empty()) lines.append(lines.empty() ? "" : "\n").append(*text);
+        if (call_.log) call_.log(lines);
+        const auto given = [](std::string& text) -> std::optional<std::string> {
+            if (text.empty()) return {};
+            return std::move(text);
+        };
+        state_.host->notify({.script = rule_.name,
+                             .title = std::move(title),
+                             .subtitle = given(subtitle),
+                             .body = given(body),
+                             .url = given(url),
+                             .at = uint64_t(Clock::wall().time_since_epoch() / 1ms),
+                             .connection = call_.connection,
+                             .exchange = call_.exchange});
+    }
+
+    Task<Result<bool>> write(std::string key, Content value) {
+        if (value.size() > kLargestValue) {
+            log_warning("[MITM] a script stored {} bytes under {}, over the {} MB a value may take",
+                        value.size(), key, kLargestValue >> 20);
+            co_return false;
+        }
+        auto text = CO_TRY(co_await take_optional(std::move(value)));
+        co_return state_.host->write(key, std::move(text));
+    }
+
+    static Task<Result<Message>> fetch(std::shared_ptr<ScriptHost> host, Message message,
+                                       std::shared_ptr<TunnelDialer> tunnel, uint64_t most) {
+        const uint64_t number = message.number;
+        const std::string text = CO_TRY(co_await take(std::move(message.contents[0])));
+        Result<AskedRequest> asked = read_request(text);
+        if (!asked)
+            co_return make_message(Message::Kind::Fetched, number,
+                                   Content(describe_answer(fail(asked.error()))), Content());
+        asked->request.body = CO_TRY(co_await take_optional(std::move(message.contents[1])));
+        asked->request.tunnel = std::move(tunnel);
+        asked->request.most = most;
+        Result<ScriptAnswer> answer = co_await host->fetch(std::move(asked->request));
+        Content body;
+        if (answer)
+            body = CO_TRY(co_await make_content(
+                std::make_shared<const std::string>(std::move(answer->body)),
+                asked->wants_bytes ? Content::Form::Bytes : Content::Form::Text));
+        co_return make_message(Message::Kind::Fetched, number, Content(describe_answer(answer)),
+                               std::move(body));
+    }
+
+    const ScriptRunner::State& state_;
+    Worker& worker_;
+    const Script& rule_;
+    const ScriptCall& call_;
+    TaskSet<Result<Message>> requests_;
+};
+
+Task<Result<ScriptOutcome>> run_script(const ScriptRunner::State* state, WorkerPool::Lease* lease,
+                                       const Script* rule,
+                                       std::shared_ptr<const std::string> source,
+                                       const ScriptCall* call) {
+    const bool is_other = is_for_other_interface(*source);
+    const bool shows_bytes = is_other ? call->body && !is_utf8(*call->body) : rule->binary_body;
+    Message order =
+        make_message(Message::Kind::RunScript, state->longest_body,
+                     CO_TRY(co_await make_content(std::move(source), Content::Form::Text)),
+                     Content(describe_call(*rule, *call, is_other)),
+                     CO_TRY(co_await make_content(
+                         call->body, shows_bytes ? Content::Form::Bytes : Content::Form::Text)));
+    Worker* const worker = CO_TRY(lease->start());
+    Result<Message> end =
+        co_await Conversation(*state, *worker, *rule, *call).run(std::move(order));
+    if (!end) co_return fail(ErrorKind::Cancelled, "the script was cancelled");
+    lease->has_finished();
+    const std::string text = CO_TRY(co_await take(std::move(end->contents[0])));
+    if (end->kind == Message::Kind::Failed) co_return fail(ErrorKind::Other, text);
+    co_return read_outcome(text, CO_TRY(co_await take_optional(std::move(end->contents[1]))));
+}
+
+}  // namespace
+
+ScriptRunner::ScriptRunner(std::shared_ptr<ScriptHost> host, const Limits& limits)
+    : state_(std::make_shared<State>(std::move(host), std::make_shared<WorkerPool>(limits),
+                                     uint64_t(limits.max_body_size))) {}
+
+ScriptRunner::~ScriptRunner() = default;
+
+void ScriptRunner::set_limits(const Limits& limits) {
+    state_->workers->set_limits(limits);
+    state_->longest_body = uint64_t(limits.max_body_size);
+}
+
+void ScriptRunner::set_memory_is_short(bool is_short) {
+    state_->memory_is_short = is_short;
+    if (is_short) state_->workers->end_idle();
+}
+
+Task<Result<ScriptOutcome>> ScriptRunner::run(Script rule,
+                                              std::shared_ptr<const std::string> source,
+                                              ScriptCall call) {
+    const std::shared_ptr<State> state = state_;
+    const auto deadline = Clock::now() + time_limit(rule);
+    const Use use = rule.kind == Script::Kind::Rule  ? Use::Rules
+                    : rule.kind == Script::Kind::Dns ? Use::Dns
+                                                     : Use::Scripts;
+    auto slot =
+        co_await race(WorkerPool::take(state->workers, use), sleep(deadline - Clock::now()));
+    if (slot.index() == 1)
+        co_return fail(ErrorKind::OutOfResources, "every script slot stayed taken");
+    if (state->memory_is_short && use == Use::Scripts)
+        co_return fail(ErrorKind::OutOfResources, "scripts are paused, memory is short");
+    auto end =
+        co_await race(run_script(state.get(), &std::get<0>(slot), &rule, std::move(source), &call),
+                      sleep(deadline - Clock::now()));
+    if (end.index() == 1) co_return fail(ErrorKind::TimedOut, "the script ran out of time");
+    co_return std::get<0>(std::move(end));
+}
+
+Task<Result<std::optional<std::string>>> ScriptRunner::jq(std::string program,
+                                                          std::shared_ptr<const std::string> text,
+                                                          uint64_t most) {
+    const std::shared_ptr<State> state = state_;
+    auto slot = co_await race(WorkerPool::take(state->workers, Use::Scripts), sleep(kJqLimit));
+    if (slot.index() == 1) {
+        log_warning("[MITM] no room for a jq evaluation within {}, the body passes on as it came",
+                    "5s");
+        co_return fail(ErrorKind::OutOfResources);
+    }
+    auto& lease = std::get<0>(slot);
+    Message what =
+        make_message(Message::Kind::RunJq, most, Content(std::move(program)),
+                     CO_TRY(co_await make_content(std::move(text), Content::Form::Text)));
+    Worker* const worker = CO_TRY(lease.start());
+    auto end = co_await race(order(worker, std::move(what)), sleep(kJqLimit));
+    if (end.index() == 1) {
+        log_warning("[MITM] a body rewrite ran past {}, the body passes on as it came", "5s");
+        co_return fail(ErrorKind::TimedOut);
+    }
+    Result<Message>& answer = std::get<0>(end);
+    if (!answer) {
+        log_warning("[MITM] a jq body rewrite ended unexpectedly");
+        co_return fail(answer.error());
+    }
+    lease.has_finished();
+    if (answer->contents.empty()) co_return std::nullopt;
+    std::string said = CO_TRY(co_await take(std::move(answer->contents[0])));
+    if (answer->kind == Message::Kind::Done) co_return said;
+    switch (Message::Failure(answer->number)) {
+        case Message::Failure::NotJson:
+            log_debug("[MITM] jq rewrite skipped: {}", said);
+            co_return std::nullopt;
+        case Message::Failure::TooLong:
+            log_debug("[MITM] jq rewrite: {}, the body passes on as it came", said);
+            co_return fail(ErrorKind::OutOfResources);
+        default:
+            log_warning("[MITM] jq rewrite failed: {}", said);
+            co_return std::nullopt;
+    }
+}
+
+namespace {
+
+Task<Result<>> check(std::shared_ptr<WorkerPool> workers, Message::Kind kind,
+                     std::shared_ptr<const std::string> source) {
+    WorkerPool::Lease lease = co_await WorkerPool::take(workers, Use::Checks);
+    Message what =
+        make_message(kind, 0, CO_TRY(co_await make_content(source, Content::Form::Text)));
+    Worker* const worker = CO_TRY(lease.start());
+    auto end = co_await race(order(worker, std::move(what)), sleep(kCheckLimit));
+    if (end.index() == 1) co_return fail(ErrorKind::TimedOut, "it takes too long to compile");
+    Result<Message>& answer = std::get<0>(end);
+    if (!answer) co_return fail(ErrorKind::OutOfResources, "it takes too much to compile");
+    lease.has_finished();
+    if (answer->kind == Message::Kind::Done) co_return Result<>{};
+    if (answer->contents.empty()) co_return fail(ErrorKind::InvalidData);
+    co_return fail(ErrorKind::InvalidInput, CO_TRY(co_await take(std::move(answer->contents[0]))));
+}
+
+Task<std::vector<Result<>>> check_all(std::shared_ptr<WorkerPool> workers, Message::Kind kind,
+                                      std::vector<std::shared_ptr<const std::string>> sources) {
+    TaskSet<Result<>> checks;
+    for (auto& source : sources)
+        checks.start(check(workers, kind, std::move(source)));
+    std::vector<Result<>> results(sources.size());
+    while (checks.is_owed()) {
+        auto [number, result] = co_await checks.next();
+        results[number] = std::move(result);
+    }
+    co_return results;
+}
+
+}  // namespace
+
+Task<std::vector<Result<>>> ScriptRunner::check_jq(std::vector<std::string> programs) {
+    std::vector<std::shared_ptr<const std::string>> sources;
+    for (std::string& program : programs)
+        sources.push_back(std::make_shared<const std::string>(std::move(program)));
+    return check_all(state_->workers, Message::Kind::CheckJq, std::move(sources));
+}
+
+Task<std::vector<Result<>>> ScriptRunner::check_scripts(
+    std::vector<std::shared_ptr<const std::string>> sources) {
+    return check_all(state_->workers, Message::Kind::CheckScript, std::move(sources));
+}
+
+}  // namespace torvale::mitm

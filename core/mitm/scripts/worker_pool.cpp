@@ -1,0 +1,72 @@
+#include "mitm/scripts/worker_pool.h"
+
+#include <algorithm>
+
+#include "async/root_task.h"
+
+namespace torvale::mitm {
+namespace {
+
+constexpr size_t kChecksAtOnce = 2;
+
+RootTask end(std::unique_ptr<Worker> worker, std::shared_ptr<void> afterwards) {
+    co_await worker->end();
+    worker.reset();
+    afterwards.reset();
+}
+
+}  // namespace
+
+void WorkerPool::set_limits(const Limits& limits) {
+    for (Slots& slots : slots_) {
+        slots.most = size_t(limits.script_concurrency);
+        slots.freed.wake_all();
+    }
+    slots_[size_t(Use::Checks)].most = kChecksAtOnce;
+    const auto memory =
+        uint64_t(std::max<int64_t>(limits.script_memory / limits.script_concurrency, 1));
+    if (std::exchange(memory_, memory) != memory) end_idle();
+}
+
+void WorkerPool::end_idle() {
+    for (std::unique_ptr<Worker>& worker : std::exchange(idle_, {}))
+        Loop::here().post(end(std::move(worker), nullptr));
+}
+
+Task<WorkerPool::Lease> WorkerPool::take(std::shared_ptr<WorkerPool> pool, Use use) {
+    Slots& slots = pool->slots_[size_t(use)];
+    while (slots.taken >= slots.most)
+        co_await slots.freed.wait();
+    ++slots.taken;
+    co_return Lease(pool, use);
+}
+
+void WorkerPool::give_back(Use use) {
+    --slots_[size_t(use)].taken;
+    slots_[size_t(use)].freed.wake_one();
+}
+
+Result<Worker*> WorkerPool::Lease::start() {
+    if (pool_->idle_.empty()) {
+        worker_ = TRY(Worker::start(pool_->memory_));
+    } else {
+        worker_ = std::move(pool_->idle_.back());
+        pool_->idle_.pop_back();
+    }
+    return worker_.get();
+}
+
+WorkerPool::Lease::~Lease() {
+    if (!pool_) return;
+    WorkerPool& pool = *pool_;
+    // Goes with the last who holds it.
+    const std::shared_ptr<void> slot(nullptr,
+                                     [pool = pool_, use = use_](void*) { pool->give_back(use); });
+    if (!worker_) return;
+    if (has_finished_ && worker_->memory == pool.memory_)
+        pool.idle_.push_back(std::move(worker_));
+    else
+        Loop::here().post(end(std::move(worker_), slot));
+}
+
+}  // namespace torvale::mitm

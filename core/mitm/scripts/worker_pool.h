@@ -1,0 +1,63 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "async/sync.h"
+#include "async/task.h"
+#include "mitm/rules/section.h"
+#include "mitm/scripts/worker.h"
+
+namespace torvale::mitm {
+
+// Bounds how many workers there are and what memory they may take, and keeps those that have
+// nothing to do. It belongs to the main loop.
+class WorkerPool : public std::enable_shared_from_this<WorkerPool> {
+  public:
+    // Each has slots of its own: a script that waits for a server must not keep away the DNS script
+    // that its request needs. jq programs count as scripts.
+    enum class Use : uint8_t { Scripts, Rules, Dns, Checks };
+
+    explicit WorkerPool(const Limits& limits) { set_limits(limits); }
+
+    void set_limits(const Limits& limits);  // for whoever comes from now on
+    void end_idle();
+
+    // A place for one worker, first come first served. It is free again once the worker is, or has
+    // really ended.
+    class Lease {
+      public:
+        Lease(std::shared_ptr<WorkerPool> pool, Use use) : pool_(std::move(pool)), use_(use) {}
+        Lease(Lease&&) = default;
+        ~Lease();
+
+        Result<Worker*> start();
+        void has_finished() { has_finished_ = true; }  // and can do something else
+
+      private:
+        std::shared_ptr<WorkerPool> pool_;  // null: it was moved away
+        Use use_;
+        std::unique_ptr<Worker> worker_;
+        bool has_finished_ = false;
+    };
+    static Task<Lease> take(std::shared_ptr<WorkerPool> pool, Use use);
+
+  private:
+    struct Slots {
+        size_t most = 0;
+        size_t taken = 0;
+        WaitList freed;
+    };
+
+    void give_back(Use use);
+
+    std::array<Slots, 4> slots_;
+    uint64_t memory_ = 0;  // of each worker
+    std::vector<std::unique_ptr<Worker>> idle_;
+};
+
+}  // namespace torvale::mitm
