@@ -23,7 +23,8 @@ OWNER, STRANGER = 61234, 61235  # users' numbers need no accounts
 GUI = pathlib.Path("/run/gui")  # the folder of the GUI's program
 INSTALLED = pathlib.Path("/opt/QuillmontHelperService")
 PORT = pathlib.Path("/run/QuillmontHelperService/Port")
-PROGRAMS = ("QuillmontCore", "QuillmontHelperService", "torvale_tsnet.so")
+PROGRAMS = ("QuillmontCore", "QuillmontScriptWorker", "QuillmontHelperService",
+            "torvale_tsnet.so")
 
 # Folders in which an installation leaves something, and the rest of a machine with systemd.
 MACHINE = """
@@ -359,13 +360,14 @@ class Helper(unittest.TestCase):
 
     def test_starts_no_other_core(self):
         self.install()
-        with open(INSTALLED / "QuillmontCore", "ab") as core:
-            core.write(b"changed")
-        os.chmod(INSTALLED / "QuillmontHelperService", 0o700)
-        refused = self.gui("start", "\\\\.\\pipe\\QuillmontCore_" + "0" * 32, core_token())
-        self.assertEqual(refused, "HelperException(coreVerificationFailed, "
-                                  "Core executable SHA256 mismatch, null)")
-        self.assertEqual(self.install_directly().returncode, 0)  # mends it
+        for program in "QuillmontCore", "QuillmontScriptWorker":
+            with open(INSTALLED / program, "ab") as file:
+                file.write(b"changed")
+            os.chmod(INSTALLED / "QuillmontHelperService", 0o700)
+            refused = self.gui("start", "\\\\.\\pipe\\QuillmontCore_" + "0" * 32, core_token())
+            self.assertEqual(refused, "HelperException(coreVerificationFailed, "
+                                      "Core executable SHA256 mismatch, null)")
+            self.assertEqual(self.install_directly().returncode, 0)  # mends it
         with self.core():
             pass
 

@@ -28,10 +28,11 @@ namespace fs = std::filesystem;
 const std::string kService = fmt::format("{}.service", ipc::kHelperProgram);
 const std::string kUnitFile = "/etc/systemd/system/" + kService;
 const std::string kFolder = ipc::kHelperFolder;
-const std::string kCore = "QuillmontCore", kHelper = ipc::kHelperProgram;
+const std::string kCore = "QuillmontCore", kScriptWorker = "QuillmontScriptWorker",
+                  kHelper = ipc::kHelperProgram;
 
 // All that lies in the service's folder. The core itself judges the library that it loads.
-const std::array<std::string, 3> kFiles = {kCore, kHelper, "torvale_tsnet.so"};
+const std::array<std::string, 4> kFiles = {kCore, kScriptWorker, kHelper, "torvale_tsnet.so"};
 
 // The service runs as its owner, so that the core finds the GUI and writes no file of root's into a
 // home. Two rights are all that it has more: enough for the network device, raw sockets and marks.
@@ -78,11 +79,13 @@ Result<fs::path> own_folder() {
 // The service's files as they are to lie in the folder, by their paths.
 using Programs = std::vector<std::pair<std::string, std::string>>;
 
-Result<Programs> read_programs(const fs::path& source, const std::string& core_digest) {
+Result<Programs> read_programs(const fs::path& source, const std::string& core_digest,
+                               const std::string& script_worker_digest) {
     Programs programs;
     for (const std::string& name : kFiles) {
         std::string content = TRY(read_file(source / name, UINT64_MAX));
         if (name == kCore) TRY(check_digest(as_bytes(content), core_digest));
+        if (name == kScriptWorker) TRY(check_digest(as_bytes(content), script_worker_digest));
         programs.emplace_back(kFolder + "/" + name, std::move(content));
     }
     return programs;
@@ -120,7 +123,8 @@ Result<> remove_service() {
 
 }  // namespace
 
-Result<> install(pid_t owner_process, const std::string& core_digest) {
+Result<> install(pid_t owner_process, const std::string& core_digest,
+                 const std::string& script_worker_digest) {
     const uid_t owner = TRY(step(fmt::format("read the account of process {}", owner_process),
                                  user_of_process(owner_process)));
     if (!is_person(owner))
@@ -135,7 +139,7 @@ Result<> install(pid_t owner_process, const std::string& core_digest) {
     std::error_code error;
     Programs programs;
     if (!fs::equivalent(source, kFolder, error))
-        programs = TRY(step(copying, read_programs(source, core_digest)));
+        programs = TRY(step(copying, read_programs(source, core_digest, script_worker_digest)));
     const bool is_update = fs::exists(kUnitFile);
 
     Replacement files;

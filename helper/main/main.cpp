@@ -15,14 +15,16 @@
 #include "platform/signals.h"
 #include "service/service.h"
 
-extern const char* const kCoreDigest;  // of the core that was built with this program
+// Of the programs that were built with this one.
+extern const char* const kCoreDigest;
+extern const char* const kScriptWorkerDigest;
 
 namespace torvale {
 namespace {
 
 struct Run {
     Result<> operator()(const InstallCommand& command) const {
-        return install(command.owner_process, kCoreDigest);
+        return install(command.owner_process, kCoreDigest, kScriptWorkerDigest);
     }
     Result<> operator()(const UninstallCommand&) const { return uninstall(); }
     Result<> operator()(const ServeCommand& command) const {
@@ -30,11 +32,14 @@ struct Run {
         // For the core: whose home it works in.
         setenv("TORVALE_HOME_OWNER_SID", std::to_string(command.owner).c_str(), 1);
         const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe");
+        const std::filesystem::path shipped = program.parent_path();
         const char* folder = std::getenv("RUNTIME_DIRECTORY");
         // On the main thread, whose end is the core's end: see `ChildProcess`.
         return Runtime().run(
             run_service({.owner = command.owner,
-                         .core = {program.parent_path() / "QuillmontCore", kCoreDigest},
+                         .core = {shipped / "QuillmontCore",
+                                  kCoreDigest,
+                                  {{shipped / "QuillmontScriptWorker", kScriptWorkerDigest}}},
                          .own_path = program,
                          .runtime_folder = folder ? folder : ipc::kHelperRuntimeFolder}));
     }

@@ -18,7 +18,11 @@ Result<> check_digest(Bytes program, const std::string& digest) {
 }
 
 Result<> verify(const CoreProgram& core) {
-    return check_digest(as_bytes(TRY(read_file(core.path, UINT64_MAX))), core.digest);
+    std::vector<ShippedFile> files = core.helpers;
+    files.push_back({core.path, core.digest});
+    for (const ShippedFile& file : files)
+        TRY(check_digest(as_bytes(TRY(read_file(file.path, UINT64_MAX))), file.digest));
+    return {};
 }
 
 }  // namespace torvale
