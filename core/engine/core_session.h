@@ -8,6 +8,7 @@
 #include "engine/core_engine.h"
 #include "engine/selections.h"
 #include "engine/service_list.h"
+#include "mitm/ca/slot.h"
 #include "platform/owned_fd.h"
 #include "providers/provider.h"
 
@@ -29,6 +30,7 @@ struct CoreEngine::Session {
     const std::shared_ptr<TaskTracker> tasks;
     ServiceList services;
     std::shared_ptr<Home> home;
+    std::shared_ptr<mitm::CaSlot> authority;   // of interception
     OwnedFd home_claim;                        // by which other cores notice this one
     std::shared_ptr<TlsConnectors> first_tls;  // for downloads before any profile is applied
     std::shared_ptr<GeoDatabases> geo;
