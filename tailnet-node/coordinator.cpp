@@ -111,7 +111,7 @@ http::Reply Coordinator::join(const JoinRequest& request) {
     if (!settings_.auth_key.empty() && request.auth_key == settings_.auth_key)
         member->login.clear();
     http::Reply reply;
-    reply.pieces = std::make_unique<News>(*this, members_[request.key]);
+    reply.content = std::make_unique<News>(*this, members_[request.key]);
     return reply;
 }
 

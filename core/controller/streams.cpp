@@ -62,7 +62,7 @@ http::Reply stream(const Call& call, std::unique_ptr<http::PieceSource> pieces) 
     http::Reply reply;
     if (headers.find("upgrade") != "websocket") {
         reply.headers.add("content-type", "application/json");
-        reply.pieces = std::make_unique<Lines>(std::move(pieces));
+        reply.content = std::make_unique<Lines>(std::move(pieces));
         return reply;
     }
     if (to_lower(headers.find("connection").value_or("")).find("upgrade") == std::string::npos)

@@ -46,6 +46,8 @@ class BodyReader {
 
     Task<Result<Buffer>> read();  // an empty buffer is the end
 
+    bool is_over() const { return next_ == Next::Nothing; }
+
     // After the end: those that were announced, with canonical names.
     const Trailers& trailers() const { return trailers_; }
 

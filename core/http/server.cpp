@@ -59,15 +59,22 @@ bool wants_to_stay(const RequestHead& head) {
     return !head.headers.has_token("connection", "close");
 }
 
-Task<Result<>> write_pieces(Stream* stream, PieceSource* pieces, bool chunked) {
-    while (auto piece = co_await pieces->next()) {
-        if (piece->empty()) continue;
-        if (chunked)
-            CO_TRY(co_await write_chunk(stream, as_bytes(*piece)));
+Task<Result<>> write_content(Stream* stream, ContentSource* content, const BodyFraming* framing) {
+    const bool is_chunked = framing->form == BodyFraming::Form::Chunked;
+    uint64_t left = framing->form == BodyFraming::Form::Sized ? framing->length : UINT64_MAX;
+    for (;;) {
+        Buffer piece = CO_TRY(co_await content->read());
+        if (piece.empty()) break;
+        if (piece.size() > left) co_return fail(ErrorKind::InvalidData, "more than was announced");
+        left -= piece.size();
+        if (is_chunked)
+            CO_TRY(co_await write_chunk(stream, piece.data()));
         else
-            CO_TRY(co_await stream->write(as_bytes(*piece)));
+            CO_TRY(co_await stream->write_buffer(std::move(piece)));
     }
-    if (chunked) co_return co_await write_last_chunk(stream);
+    if (is_chunked) co_return co_await write_last_chunk(stream, content->take_trailers());
+    if (framing->form == BodyFraming::Form::Sized && left > 0)
+        co_return fail(ErrorKind::UnexpectedEof);
     co_return Result<>{};
 }
 
@@ -88,29 +95,60 @@ Task<> read_on(StreamReader* reader) {
     }
 }
 
-Task<Result<>> write_reply(Stream* stream, StreamReader* reader, Reply* reply,
-                           const RequestHead* request, bool keep_alive) {
-    BodyFraming framing;
-    const bool has_body = reply->status >= 200 && reply->status != 204 && reply->status != 304;
-    if (reply->pieces) {
-        const bool chunked = request->minor_version > 0;
-        framing.form = chunked ? BodyFraming::Form::Chunked : BodyFraming::Form::UntilClose;
-    } else if (has_body) {
-        framing = {.form = BodyFraming::Form::Sized, .length = reply->body.size()};
+BodyFraming framing_of(const Reply& reply, const RequestHead& request) {
+    using Form = BodyFraming::Form;
+    if (reply.content) {
+        if (const auto length = reply.content->length()) return {Form::Sized, *length};
+        return {request.minor_version > 0 ? Form::Chunked : Form::UntilClose};
     }
-    std::string message = write_head(*reply, framing, keep_alive);
+    if (reply.status < 200 || reply.status == 204 || reply.status == 304) return {};
+    return {Form::Sized, reply.body.size()};
+}
+
+Task<Result<>> write_reply(Stream* stream, StreamReader* reader, const BodyReader* request_body,
+                           Reply* reply, const RequestHead* request, const BodyFraming* framing,
+                           bool keep_alive) {
+    std::string message = write_head(*reply, *framing, keep_alive);
     const bool left_out = request->method == "HEAD";
-    if (!reply->pieces && has_body && !left_out) message += reply->body;
+    if (!reply->content && framing->form == BodyFraming::Form::Sized && !left_out)
+        message += reply->body;
     CO_TRY(co_await stream->write(as_bytes(message)));
-    if (!reply->pieces || left_out) co_return Result<>{};
-    const bool chunked = framing.form == BodyFraming::Form::Chunked;
-    auto ended =
-        co_await race(client_left(reader), write_pieces(stream, reply->pieces.get(), chunked));
+    if (!reply->content || left_out) co_return Result<>{};
+    auto writing = write_content(stream, reply->content.get(), framing);
+    if (!request_body->is_over()) co_return co_await std::move(writing);
+    auto ended = co_await race(client_left(reader), std::move(writing));
     if (ended.index() == 0) co_return fail(ErrorKind::ConnectionReset);
     co_return std::get<1>(std::move(ended));
 }
 
+// What was left of a request's body stands before the next request. False: it is too much.
+Task<bool> skip_rest(BodyReader* body) {
+    constexpr size_t kMostToSkip = 256 * 1024;
+    for (size_t skipped = 0; skipped <= kMostToSkip;) {
+        const auto rest = co_await timeout(std::chrono::seconds(1), body->read());
+        if (!rest) co_return false;
+        if (rest->empty()) co_return true;
+        skipped += rest->size();
+    }
+    co_return false;
+}
+
+Task<Result<RequestHead>> next_head(StreamReader* reader, const ServerLimits* limits) {
+    auto head = timeout(limits->head_time, read_request_head(reader, limits->head));
+    if (!limits->stop) co_return co_await std::move(head);
+    auto first = co_await race(std::move(head), limits->stop->wait());
+    if (first.index() == 0) co_return std::get<0>(std::move(first));
+    if (reader->buffered().empty()) co_return fail(ErrorKind::Cancelled);
+    co_return co_await timeout(limits->head_time, read_request_head(reader, limits->head));
+}
+
 }  // namespace
+
+Task<Result<Buffer>> PieceSource::read() {
+    while (const auto piece = co_await next())
+        if (!piece->empty()) co_return Buffer::copy_of(as_bytes(*piece));
+    co_return Buffer();
+}
 
 Task<> Request::client_left() const {
     return http::client_left(&connection);
@@ -120,7 +158,7 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
                         std::function<Task<Reply>(Request*)> handler, ServerLimits limits) {
     StreamReader reader(*stream);
     for (;;) {
-        auto head = co_await timeout(limits.head_time, read_request_head(&reader, limits.head));
+        auto head = co_await next_head(&reader, &limits);
         std::optional<BodyFraming> framing;
         if (head && names_its_host(*head))
             if (auto read = request_framing(*head)) framing = std::move(*read);
@@ -150,29 +188,21 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
         if (reply.status == 0)
             co_return co_await reply.upgrade(with_prefix(reader.take_rest(), std::move(stream)));
 
-        // What the handler left of the body stands before the next request.
-        bool is_read = true;
-        bool keep_alive =
-            wants_to_stay(request.head) && !(reply.pieces && request.head.minor_version == 0);
-        if (reply.status != 101) {
-            constexpr size_t kMostToSkip = 256 * 1024;
-            size_t skipped = 0;
-            for (;;) {
-                const auto rest = co_await timeout(std::chrono::seconds(1), body.read());
-                if (rest && rest->empty()) break;
-                if (!rest || (skipped += rest->size()) > kMostToSkip) {
-                    keep_alive = is_read = false;
-                    break;
-                }
-            }
-        }
-        const auto written =
-            co_await write_reply(stream.get(), &reader, &reply, &request.head, keep_alive);
-        if (!written) co_return;
+        const BodyFraming reply_framing = framing_of(reply, request.head);
+        bool keep_alive = wants_to_stay(request.head) &&
+                          reply_framing.form != BodyFraming::Form::UntilClose &&
+                          !(limits.stop && limits.stop->is_cancelled());
+        // Some clients listen only when they have said all. Content may need the rest itself.
+        bool is_read = reply.status == 101 || (!reply.content && co_await skip_rest(&body));
+        if (!reply.content) keep_alive &= is_read;
+        const auto written = co_await write_reply(stream.get(), &reader, &body, &reply,
+                                                  &request.head, &reply_framing, keep_alive);
+        if (!written) co_return co_await stream->break_off(std::chrono::seconds(1));
         if (reply.upgrade) {
             auto rest = reader.take_rest();
             co_return co_await reply.upgrade(with_prefix(std::move(rest), std::move(stream)));
         }
+        if (!is_read) keep_alive &= is_read = co_await skip_rest(&body);
         if (!keep_alive) {
             (void)co_await stream->shutdown();
             if (!is_read) (void)co_await timeout(std::chrono::seconds(2), read_on(&reader));

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 
+#include "async/event.h"
 #include "http/body.h"
 #include "http/head.h"
 #include "http/status.h"
@@ -13,11 +15,21 @@
 
 namespace torvale::http {
 
-// A body that is sent as it comes into being.
-class PieceSource {
+// A body that is sent as it comes in. An error breaks the answer off.
+class ContentSource {
   public:
-    virtual ~PieceSource() = default;
+    virtual ~ContentSource() = default;
+
+    virtual Task<Result<Buffer>> read() = 0;                       // an empty buffer is the end
+    virtual std::optional<uint64_t> length() const { return {}; }  // of all of it, if known
+    virtual Trailers take_trailers() { return {}; }                // once, after the end
+};
+
+// The same for texts that come into being one by one.
+class PieceSource : public ContentSource {
+  public:
     virtual Task<std::optional<std::string>> next() = 0;  // nothing: the end
+    Task<Result<Buffer>> read() final;
 };
 
 struct Request {
@@ -33,7 +45,10 @@ struct Reply {
     uint16_t status = 200;
     Headers headers;  // without those that say where the body ends
     std::string body;
-    std::unique_ptr<PieceSource> pieces;  // in place of `body`
+
+    // In place of `body`. It may still be reading the request's. In the answer to HEAD it only
+    // tells the length.
+    std::unique_ptr<ContentSource> content;
 
     // With status 101: takes over the connection. With status 0 it does so before anything is
     // answered or read of the request's body.
@@ -43,6 +58,9 @@ struct Reply {
 struct ServerLimits {
     size_t head = 64 * 1024;
     std::chrono::seconds head_time{30};  // for each head to arrive; an idle client is dropped then
+
+    // Once cancelled, the connection ends with the answer that is on its way.
+    std::optional<Token> stop = {};
 };
 
 // Serves HTTP/1 on one connection until it ends. Requests are served one after another; the task

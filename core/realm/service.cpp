@@ -140,7 +140,7 @@ http::Reply stream_events(const http::RequestHead& request,
     reply.headers.add("Cache-Control", "no-cache");
     if (request.minor_version > 0 && !request.headers.has_token("Connection", "close"))
         reply.headers.add("Connection", "keep-alive");
-    reply.pieces = std::make_unique<EventSource>(std::move(events));
+    reply.content = std::make_unique<EventSource>(std::move(events));
     return reply;
 }
 
