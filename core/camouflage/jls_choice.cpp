@@ -18,15 +18,6 @@ bool lists(Bytes numbers, uint16_t wanted) {
     return false;
 }
 
-std::vector<std::string> names_in(const std::optional<Bytes>& alpn) {
-    std::vector<std::string> names;
-    if (!alpn) return names;
-    ByteReader left(ByteReader(*alpn).block(2));
-    while (!left.left().empty())
-        names.emplace_back(as_text(left.block(1)));
-    return names;
-}
-
 bool is_meant(const JlsListener& options, const ClientHello& hello) {
     const auto name = hello.server_name();
     return options.server_name.empty() || (name && as_text(*name) == options.server_name);
@@ -45,8 +36,8 @@ const RecordSuite* choose_suite(Bytes offered) {
 
 // Absent: the two can't agree.
 std::optional<std::string> choose_alpn(const std::vector<std::string>& known,
-                                       const std::vector<std::string>& offered) {
-    const auto has = [](const std::vector<std::string>& names, std::string_view name) {
+                                       const std::vector<std::string_view>& offered) {
+    const auto has = [](const auto& names, std::string_view name) {
         return std::ranges::find(names, name) != names.end();
     };
     if (offered.empty() || known.empty()) return "";
@@ -69,7 +60,7 @@ std::optional<JlsChoice> JlsChoice::make(const JlsListener& options, const Clien
 
     const auto signatures = hello.extensions.find(HelloExtension::SignatureAlgorithms);
     const auto* suite = choose_suite(hello.suites);
-    auto alpn = choose_alpn(options.alpn, names_in(hello.extensions.find(HelloExtension::Alpn)));
+    auto alpn = choose_alpn(options.alpn, hello.protocols());
     if (!suite || !alpn || !signatures || !lists(*signatures, kEcdsaP256Sha256)) return {};
     for (const auto group : {KeyGroup::X25519MlKem768, KeyGroup::X25519, KeyGroup::P256}) {
         const auto offered = hello.key_share(group);

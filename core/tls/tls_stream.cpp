@@ -52,6 +52,18 @@ Result<RecordKeys> keys_of(SSL* session) {
     return RecordKeys{side(is_server, written), side(!is_server, read)};
 }
 
+// A client that refuses the server's certificate may have no keys yet to say so with, and from
+// TLS 1.3 on the library understands no other way.
+std::optional<Error> refusal_in(Bytes records) {
+    constexpr uint8_t kAlert = 21, kMajorVersion = 3;
+    if (records.size() < kRecordHeader + 2) return {};
+    const Bytes last = records.last(kRecordHeader + 2);
+    if (last[0] != kAlert || last[1] != kMajorVersion || last[3] != 0 || last[4] != 2) return {};
+    const int reason = SSL_AD_REASON_OFFSET + last.back();
+    return Error(ErrorKind::Other,
+                 std::make_shared<LibraryError>(uint32_t(ERR_PACK(ERR_LIB_SSL, reason))));
+}
+
 }  // namespace
 
 const bio_method_st* TlsStream::transport() {
@@ -128,6 +140,7 @@ Task<Result<>> TlsStream::send() {
 }
 
 Task<Result<>> TlsStream::shake_hands() {
+    std::optional<Error> refusal;
     for (;;) {
         ERR_clear_error();
         const int outcome = SSL_do_handshake(session_.get());
@@ -136,11 +149,13 @@ Task<Result<>> TlsStream::shake_hands() {
         if (outcome != 1 && wish != SSL_ERROR_WANT_READ)
             error = has_ended_ ? Error(ErrorKind::UnexpectedEof, "tls handshake eof")
                                : take_library_error(ErrorKind::Other);
+        if (error && refusal) error = refusal;
         const Result<> sent = co_await send();  // also what went wrong
         if (error) co_return fail(*error);
         CO_TRY(sent);
         if (outcome == 1) co_return Result<>{};
         CO_TRY(co_await receive());
+        refusal = refusal_in(incoming_.data());
     }
 }
 

@@ -61,6 +61,16 @@ std::optional<Bytes> ClientHello::server_name() const {
     return {};
 }
 
+std::vector<std::string_view> ClientHello::protocols() const {
+    std::vector<std::string_view> protocols;
+    const auto found = extensions.find(HelloExtension::Alpn);
+    if (!found) return protocols;
+    ByteReader left(ByteReader(*found).block(2));
+    while (!left.left().empty())
+        protocols.push_back(as_text(left.block(1)));
+    return protocols;
+}
+
 std::optional<Bytes> ClientHello::key_share(KeyGroup group) const {
     const auto found = extensions.find(HelloExtension::KeyShare);
     if (!found) return {};

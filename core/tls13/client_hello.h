@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -64,6 +65,7 @@ struct ClientHello {
     static std::optional<ClientHello> read(Bytes message);
 
     std::optional<Bytes> server_name() const;              // the first host name
+    std::vector<std::string_view> protocols() const;       // of ALPN; none without that
     std::optional<Bytes> key_share(KeyGroup group) const;  // the first of the group
     bool offers(uint16_t version) const;
 
