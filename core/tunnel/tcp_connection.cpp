@@ -68,7 +68,7 @@ Task<std::optional<Ready>> set_up(ConnectionStart start, std::shared_ptr<Interce
                   metadata.source_text(), metadata.destination_text());
         co_return std::nullopt;
     }
-    if (!interceptor)
+    if (!interceptor || !interceptor->concerns(metadata))
         client = with_prefix(reader.take_rest(), std::move(client));
     else if (co_await offer(std::move(interceptor), &start, &entry, &client, reader.take_rest()))
         co_return std::nullopt;

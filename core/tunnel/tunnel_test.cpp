@@ -233,14 +233,17 @@ TEST(Tunnel, AdmitsAsToldAndReportsFailures) {
     }());
 }
 
-// Looks at every connection, and takes those to port 443.
+// Looks at all connections but those to port 22, and takes those to port 443.
 struct Interception : Interceptor {
     Tunnel& tunnel;
     explicit Interception(Tunnel& t) : tunnel(t) {}
 
+    bool concerns(const Metadata& metadata) const override {
+        return metadata.destination_port != 22;
+    }
     Task<InterceptOutcome> intercept(Metadata metadata, std::unique_ptr<Stream> client,
                                      Buffer early) override {
-        EXPECT_TRUE(early.empty());
+        EXPECT_TRUE(early.empty() && metadata.destination_port != 22);
         early = must(co_await client->read());
         if (metadata.destination_port != 443)
             co_return PassedThrough{std::move(client), std::move(early)};
@@ -262,11 +265,13 @@ TEST(Tunnel, OffersConnectionsToTheInterceptor) {
         TestTunnel test;
         test.outbounds->add("DIRECT", echo);
         test.tunnel.intercept_with(std::make_shared<Interception>(test.tunnel));
-        auto client = test.connect(DomainAddress{"a.example", 80});
-        EXPECT_EQ(co_await ask(client.get(), "passed"), "passed");
-        client.reset();
-        co_await all_gone(&test);
-        client = test.connect(DomainAddress{"a.example", 443});
+        for (const uint16_t port : {22, 80}) {
+            auto client = test.connect(DomainAddress{"a.example", port});
+            EXPECT_EQ(co_await ask(client.get(), "passed"), "passed");
+            client.reset();
+            co_await all_gone(&test);
+        }
+        auto client = test.connect(DomainAddress{"a.example", 443});
         EXPECT_EQ(co_await ask(client.get(), "hello"), "taken");
         co_await test.stop();
     }());
