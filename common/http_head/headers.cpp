@@ -42,6 +42,22 @@ void Headers::add(std::string_view name, std::string_view value) {
                        uint32_t(start + name.size() + value.size())});
 }
 
+void Headers::remove(std::string_view name) {
+    std::erase_if(places_,
+                  [&](const Place& place) { return equal_ignoring_case(at(place).name, name); });
+}
+
+void Headers::set(std::string_view name, std::string_view value) {
+    const auto is_of_name = [&](const Place& place) {
+        return equal_ignoring_case(at(place).name, name);
+    };
+    const size_t first = size_t(std::ranges::find_if(places_, is_of_name) - places_.begin());
+    add(name, value);
+    std::swap(places_[first], places_.back());
+    places_.erase(std::remove_if(places_.begin() + ptrdiff_t(first) + 1, places_.end(), is_of_name),
+                  places_.end());
+}
+
 void Headers::write_to(std::string& head) const {
     for (const Field field : *this)
         head.append(field.name).append(": ").append(field.value).append("\r\n");

@@ -44,6 +44,10 @@ class Headers {
     bool has_token(std::string_view name, std::string_view token) const;
 
     void add(std::string_view name, std::string_view value);
+    void remove(std::string_view name);
+
+    // One field in place of all of this name, where the first of them stood.
+    void set(std::string_view name, std::string_view value);
 
     // Appends the fields as lines.
     void write_to(std::string& head) const;

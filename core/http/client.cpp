@@ -44,16 +44,9 @@ Task<Result<ResponseHead>> Client::ask(std::string_view method, std::string path
     request.append("\r\n").append(body);
     body_.reset();
     CO_TRY(co_await stream_->write(as_bytes(request)));
-
-    constexpr size_t kLongestHead = 256 * 1024;
-    constexpr int kMostInterim = 16;
-    for (int i = 0; i < kMostInterim; ++i) {
-        ResponseHead head = CO_TRY(co_await read_response_head(&reader_, kLongestHead));
-        if (head.status < 200 && head.status != 101) continue;  // the answer is still to come
-        body_.emplace(reader_, CO_TRY(response_framing(head, method)));
-        co_return head;
-    }
-    co_return fail(ErrorKind::InvalidData, "the server never answers");
+    ResponseHead head = CO_TRY(co_await read_answer_head(&reader_));
+    body_.emplace(reader_, CO_TRY(response_framing(head, method)));
+    co_return head;
 }
 
 Task<Result<Buffer>> Client::read_body() {

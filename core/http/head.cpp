@@ -49,4 +49,14 @@ Task<Result<ResponseHead>> read_response_head(StreamReader* reader, size_t limit
     return read<ResponseHead>(reader, limit);
 }
 
+Task<Result<ResponseHead>> read_answer_head(StreamReader* reader) {
+    constexpr size_t kLongestHead = 256 * 1024;
+    constexpr int kMostInterim = 16;
+    for (int i = 0; i < kMostInterim; ++i) {
+        ResponseHead head = CO_TRY(co_await read_response_head(reader, kLongestHead));
+        if (head.status >= 200 || head.status == 101) co_return head;
+    }
+    co_return fail(ErrorKind::InvalidData, "the server never answers");
+}
+
 }  // namespace torvale::http

@@ -1,5 +1,7 @@
 #include "http/http2_body.h"
 
+#include <utility>
+
 #include "http/http2_driver.h"
 
 namespace torvale::http {
@@ -14,6 +16,11 @@ void Http2Body::wants_turn() {
 
 void Http2Body::consumed(size_t bytes) {
     driver_->consumed(this, bytes);
+}
+
+Task<Result<>> Http2Body::finish(Headers trailers) {
+    own_trailers_ = std::move(trailers);
+    return shutdown();
 }
 
 Task<> Http2Body::broken() {

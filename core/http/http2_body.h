@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "http_head/headers.h"
 #include "net/multiplexed_stream.h"
 
 namespace torvale::http {
@@ -14,6 +15,15 @@ class Http2Driver;
 class Http2Body : public MultiplexedStream {
   public:
     ~Http2Body() override;
+
+    // Whether the peer has sent nothing that is still to be read, and won't.
+    bool is_over() const { return has_ended_ && received_.empty(); }
+
+    // The fields that came behind the peer's part, once that is over.
+    const Headers& trailers() const { return trailers_; }
+
+    // Ends one's own part, as `shutdown` does, with these fields behind it.
+    Task<Result<>> finish(Headers trailers);
 
     // Until the peer has given this up, or the connection has ended.
     Task<> broken();
@@ -28,6 +38,8 @@ class Http2Body : public MultiplexedStream {
 
     const std::shared_ptr<Http2Driver> driver_;
     int32_t id_ = 0;
+    Headers trailers_;
+    Headers own_trailers_;  // until they are on their way
 };
 
 }  // namespace torvale::http

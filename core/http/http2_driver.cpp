@@ -106,7 +106,7 @@ nghttp2_session_callbacks* Http2Driver::callbacks() {
             list,
             [](nghttp2_session*, const nghttp2_frame* frame, const uint8_t* name, size_t name_size,
                const uint8_t* value, size_t value_size, uint8_t, void* self) {
-                return Self(self)->got_header(frame->hd.stream_id, as_text({name, name_size}),
+                return Self(self)->got_header(*frame, as_text({name, name_size}),
                                               as_text({value, value_size}));
             });
         nghttp2_session_callbacks_set_on_data_chunk_recv_callback(
@@ -119,7 +119,7 @@ nghttp2_session_callbacks* Http2Driver::callbacks() {
             list, [](nghttp2_session*, const nghttp2_frame* frame, void* self) {
                 const bool is_message =
                     frame->hd.type == NGHTTP2_HEADERS || frame->hd.type == NGHTTP2_DATA;
-                if (frame->hd.type == NGHTTP2_HEADERS) Self(self)->got_head(frame->hd.stream_id);
+                if (frame->hd.type == NGHTTP2_HEADERS) Self(self)->got_head(*frame);
                 if (is_message && (frame->hd.flags & NGHTTP2_FLAG_END_STREAM))
                     Self(self)->got_end(frame->hd.stream_id);
                 if (frame->hd.type == NGHTTP2_SETTINGS && !(frame->hd.flags & NGHTTP2_FLAG_ACK)) {
@@ -283,12 +283,22 @@ ssize_t Http2Driver::take(Bytes frames) {
 }
 
 ssize_t Http2Driver::offer(int32_t id, size_t room, uint32_t* flags) {
-    const Http2Body* stream = find(id);
+    Http2Body* stream = find(id);
     if (!stream) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
     const size_t size = std::min(room, stream->unsent_.size());
     const bool is_last = stream->is_ending_ && size == stream->unsent_.size();
     if (size == 0 && !is_last) return NGHTTP2_ERR_DEFERRED;
     *flags |= NGHTTP2_DATA_FLAG_NO_COPY | (is_last ? NGHTTP2_DATA_FLAG_EOF : 0);
+    if (is_last && stream->own_trailers_.size() > 0) {
+        Fields trailers;
+        if (!trailers.add(stream->own_trailers_)) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+        *flags |= NGHTTP2_DATA_FLAG_NO_END_STREAM;
+        nghttp2_submit_trailer(session_, id, trailers.data(), trailers.size());
+        if (size == 0) {  // then there is no frame to take
+            stream->has_sent_end_ = true;
+            stream->writable_.wake_all();
+        }
+    }
     return ssize_t(size);
 }
 
@@ -305,10 +315,17 @@ int Http2Driver::take_data(int32_t id, Bytes frame_head, size_t size) {
     return 0;
 }
 
-int Http2Driver::got_header(int32_t id, std::string_view name, std::string_view value) {
-    const Http2Body* stream = find(id);
-    if (serve_ ? stream != nullptr : !stream || static_cast<const Http2Stream*>(stream)->head_)
-        return 0;  // nobody asks for trailers
+bool Http2Driver::is_behind_body(const nghttp2_frame& head) const {
+    if (serve_) return head.headers.cat == NGHTTP2_HCAT_HEADERS;
+    const auto* stream = static_cast<const Http2Stream*>(find(head.hd.stream_id));
+    return stream && stream->head_;
+}
+
+int Http2Driver::got_header(const nghttp2_frame& frame, std::string_view name,
+                            std::string_view value) {
+    const int32_t id = frame.hd.stream_id;
+    const bool begins_request = serve_ && !is_behind_body(frame);
+    if (!begins_request && !find(id)) return 0;  // nobody asks for it any more
     Head& head = heads_[id];
     head.size += name.size() + value.size();
     if (head.size > kLargestHead) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
@@ -325,10 +342,15 @@ int Http2Driver::got_header(int32_t id, std::string_view name, std::string_view 
     return 0;
 }
 
-void Http2Driver::got_head(int32_t id) {
+void Http2Driver::got_head(const nghttp2_frame& frame) {
+    const int32_t id = frame.hd.stream_id;
     auto node = heads_.extract(id);
     if (!node) return;
     Head& head = node.mapped();
+    if (is_behind_body(frame)) {
+        if (Http2Body* stream = find(id)) stream->trailers_ = std::move(head.fields);
+        return;
+    }
     if (!serve_) {
         auto* stream = static_cast<Http2Stream*>(find(id));
         if (!stream || head.status < 200) return;  // the answer is still to come

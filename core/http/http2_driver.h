@@ -81,8 +81,9 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     ssize_t take(Bytes frames);
     int take_data(int32_t id, Bytes frame_head, size_t size);
     ssize_t offer(int32_t id, size_t room, uint32_t* flags);
-    int got_header(int32_t id, std::string_view name, std::string_view value);
-    void got_head(int32_t id);
+    bool is_behind_body(const nghttp2_frame& head) const;
+    int got_header(const nghttp2_frame& frame, std::string_view name, std::string_view value);
+    void got_head(const nghttp2_frame& frame);
     void got_data(int32_t id, Bytes data);
     void got_end(int32_t id);
     void closed(int32_t id, uint32_t code);

@@ -179,6 +179,33 @@ TEST(Http2Server, OneStreamThatNobodyReadsIsInNobodysWay) {
     }());
 }
 
+TEST(Http2Server, CarriesFieldsBehindBodiesBothWays) {
+    for (const std::string body : {"", "text"})
+        Runtime(0, Loop::Time::Virtual).run([](std::string body) -> Task<> {
+            auto [near, far] = make_pipe();
+            const auto mirror = [](std::unique_ptr<Http2Exchange> exchange) -> Task<> {
+                must(exchange->answer(200, {}));
+                const std::string text = co_await read_all(exchange.get());
+                if (!text.empty()) must(co_await exchange->write(as_bytes(text)));
+                must(co_await exchange->finish(exchange->trailers()));
+            };
+            scope().spawn_until_cancelled(serve_http2(std::move(far), [&](auto exchange) {
+                scope().spawn_until_cancelled(mirror(std::move(exchange)));
+            }));
+            const auto connection = Http2Connection::over(std::move(near), scope(), {});
+            Http2Request request = get("/");
+            request.has_body = true;
+            const auto stream = must(connection->ask(std::move(request)));
+            if (!body.empty()) must(co_await stream->write(as_bytes(body)));
+            Headers trailers;
+            trailers.add("Grpc-Status", "0");
+            must(co_await stream->finish(std::move(trailers)));
+            must(co_await stream->head());
+            EXPECT_EQ(co_await read_all(stream.get()), body);
+            EXPECT_EQ(stream->trailers().find("grpc-status"), "0");
+        }(body));
+}
+
 TEST(Http2Server, ClosesWhatNobodyUses) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Served served;
