@@ -16,8 +16,9 @@ void DeferredListing::publish(Outcome outcome) {
 }
 
 Task<Result<InterceptedUpstream>> InterceptedUpstream::route(ConnectionStart start,
-                                                             InboundRequest request) {
-    auto entry = std::make_shared<ConnectionEntry>(std::move(request));
+                                                             Metadata metadata) {
+    auto entry = std::make_shared<ConnectionEntry>(metadata.request);
+    entry->metadata = std::move(metadata);
     CO_TRY(co_await find_route(&start, entry.get()));
     co_return InterceptedUpstream(std::move(start), std::move(entry));
 }

@@ -51,10 +51,10 @@ bool Tunnel::icmp_echo(IpAddress to, Bytes request, std::move_only_function<void
         snapshot->dial_services, to, {request.begin(), request.end()}, std::move(reply)));
 }
 
-Task<Result<InterceptedUpstream>> Tunnel::route_upstream(InboundRequest request) {
-    auto connection = start(request.inbound->kind);
+Task<Result<InterceptedUpstream>> Tunnel::route_upstream(Metadata metadata) {
+    auto connection = start(metadata.request.inbound->kind);
     if (!connection) return fail(not_running());
-    return InterceptedUpstream::route(std::move(*connection), std::move(request));
+    return InterceptedUpstream::route(std::move(*connection), std::move(metadata));
 }
 
 bool Tunnel::has_outbound(std::string_view name) const {

@@ -247,10 +247,10 @@ struct Interception : Interceptor {
         early = must(co_await client->read());
         if (metadata.destination_port != 443)
             co_return PassedThrough{std::move(client), std::move(early)};
-        co_return TakenOver{serve(&tunnel, std::move(metadata.request), std::move(client))};
+        co_return TakenOver{serve(&tunnel, std::move(metadata), std::move(client))};
     }
-    static Task<> serve(Tunnel* tunnel, InboundRequest request, std::unique_ptr<Stream> client) {
-        auto upstream = must(co_await tunnel->route_upstream(std::move(request)));
+    static Task<> serve(Tunnel* tunnel, Metadata metadata, std::unique_ptr<Stream> client) {
+        auto upstream = must(co_await tunnel->route_upstream(std::move(metadata)));
         auto dialed = must(co_await upstream.dial());
         EXPECT_TRUE(tunnel->connections().list().empty());
         dialed.listing.publish(DeferredListing::Outcome::Decrypted);
