@@ -244,24 +244,28 @@ void Node::greet_all() {
 }
 
 Task<> Node::stay_joined(std::string endpoint) {
+    constexpr Clock::duration kShortest = 250ms, kLongest = 5s;
     std::string last_trouble;
-    for (Clock::duration pause = 250ms;; pause = std::min<Clock::duration>(2 * pause, 5s)) {
-        auto stream = co_await timeout(5s, reach_coordinator());
-        Result<> ended = fail(ErrorKind::Other);
-        if (stream) {
-            const auto began = Clock::now();
-            ended = co_await follow_coordinator(*std::move(stream), parts_.coordinator,
-                                                join_request(endpoint),
-                                                [this](Netmap netmap) { hear(std::move(netmap)); });
-            if (Clock::now() - began > 5s) pause = 250ms;
-        } else {
-            ended = fail(stream.error());
-        }
-        const std::string trouble = ended.error().text();
+    for (Clock::duration pause = kShortest;; pause = std::min(2 * pause, kLongest)) {
+        const auto began = Clock::now();
+        const std::string trouble = (co_await join(endpoint)).error().text();
         if (std::exchange(last_trouble, trouble) != trouble)
             host_.tell(NodeEvent::Warning, "the coordinator can't be reached: " + trouble);
+        if (Clock::now() - began > 2 * kLongest) pause = kShortest;
         co_await sleep(pause);
     }
+}
+
+Task<Result<>> Node::join(std::string endpoint) {
+    auto stream = CO_TRY(co_await timeout(5s, reach_coordinator()));
+    co_return co_await follow_coordinator(std::move(stream), parts_.coordinator,
+                                          join_request(endpoint),
+                                          [this](Netmap netmap) { hear(std::move(netmap)); });
+}
+
+Task<Result<>> Node::leave() {
+    auto stream = CO_TRY(co_await reach_coordinator());
+    co_return co_await leave_network(std::move(stream), parts_.coordinator, join_request(""));
 }
 
 Task<Result<std::unique_ptr<Stream>>> Node::reach_coordinator() {
@@ -388,13 +392,7 @@ void Node::answer_request(uint64_t request, std::string_view text) {
 
 Task<> Node::log_out(uint64_t request) {
     membership_.drop();
-    auto stream = co_await timeout(5s, reach_coordinator());
-    Result<> left = fail(ErrorKind::Other);
-    if (stream)
-        left = co_await timeout(
-            5s, leave_network(*std::move(stream), parts_.coordinator, join_request("")));
-    else
-        left = fail(stream.error());
+    const auto left = co_await timeout(5s, leave());
     if (!left) {
         membership_.start(stay_joined(endpoint_));
         co_return host_.finish_request(request, 1, left.error().text());

@@ -55,6 +55,8 @@ class Node {
     void say(Neighbour& to, uint8_t what, uint64_t number);
 
     Task<> stay_joined(std::string endpoint);
+    Task<Result<>> join(std::string endpoint);  // until the connection ends
+    Task<Result<>> leave();
     Task<Result<std::unique_ptr<Stream>>> reach_coordinator();
     JoinRequest join_request(std::string endpoint) const;
     void hear(Netmap netmap);
