@@ -322,8 +322,9 @@ void Node::hear(Netmap netmap) {
         host_.tell(NodeEvent::Login,
                    json::write(Words{{"state", "ready"}, {"url", netmap_.login_url}}));
     use_exit_node();
-    if (netmap_.state != Netmap::kRunning) return;
-    host_.tell(NodeEvent::Addresses, json::write(addresses));
+    if (netmap_.state != Netmap::kRunning || !netmap_.self) return;
+    if (!before.self || before.self->addresses != netmap_.self->addresses)
+        host_.tell(NodeEvent::Addresses, json::write(addresses));
     greet_all();
 }
 

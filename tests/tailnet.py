@@ -55,8 +55,8 @@ class Tailnet(LabProgram):
 
     def profile(self, **settings):
         """The section that lets the core take part."""
-        settings = {"enable": True, "hostname": "laptop", "control-url": self.url,
-                    "auth-key": AUTH_KEY, "ephemeral": True} | settings
+        settings = {"enable": True, "hostname": "laptop", "control_url": self.url,
+                    "auth_key": AUTH_KEY, "ephemeral": True} | settings
         lines = [f"    {key.replace('_', '-')}: {str(value).lower() if value in (True, False) else value}"
                  for key, value in settings.items()]
         return "\n".join(["mesh:", "  tailscale:", *lines, ""])
