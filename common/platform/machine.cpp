@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <bit>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -27,6 +28,14 @@ namespace torvale {
 namespace {
 
 constexpr rlim_t kRoomForDescriptors = 65'536;
+
+std::optional<IpAddress> ip_of(const sockaddr* address) {
+    const int family = address ? address->sa_family : AF_UNSPEC;
+    if (family != AF_INET && family != AF_INET6) return {};
+    sockaddr_storage whole{};
+    std::memcpy(&whole, address, family == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6));
+    return from_sockaddr(whole)->ip;
+}
 
 std::string read_table(const char* path) {
     return read_file(path, UINT64_MAX).value_or("");
@@ -90,13 +99,13 @@ std::vector<InterfaceAddress> interface_addresses() {
     const std::unique_ptr<ifaddrs, void (*)(ifaddrs*)> owned(list, freeifaddrs);
     std::vector<InterfaceAddress> addresses;
     for (const ifaddrs* entry = list; entry; entry = entry->ifa_next) {
-        if (!entry->ifa_addr) continue;
-        const int family = entry->ifa_addr->sa_family;
-        if (family != AF_INET && family != AF_INET6) continue;
-        sockaddr_storage address{};
-        std::memcpy(&address, entry->ifa_addr,
-                    family == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6));
-        addresses.push_back({entry->ifa_name, from_sockaddr(address)->ip});
+        const auto ip = ip_of(entry->ifa_addr);
+        if (!ip) continue;
+        const auto mask = ip_of(entry->ifa_netmask);
+        int length = 0;
+        for (const uint8_t byte : mask ? mask->octets() : Bytes())
+            length += std::popcount(byte);
+        addresses.push_back({entry->ifa_name, *ip, uint8_t(length)});
     }
     return addresses;
 }

@@ -38,6 +38,7 @@ bool is_own_address(const IpAddress& ip);
 struct InterfaceAddress {
     std::string interface;
     IpAddress ip;
+    uint8_t prefix_length = 0;  // of the network that it is in
 };
 std::vector<InterfaceAddress> interface_addresses();
 

@@ -1,6 +1,5 @@
 #include "api/method.h"
 #include "ipc/core.h"
-#include "ipc/mesh.h"
 #include "ipc/mitm.h"
 #include "ipc/mitm_exchanges.h"
 #include "ipc/mitm_modules.h"
@@ -9,12 +8,6 @@
 namespace torvale {
 
 SERVE(DebugCrash, not_built);
-SERVE(MeshStatus, not_built);
-SERVE(MeshWatch, not_built);
-SERVE(MeshSetExitNode, not_built);
-SERVE(MeshLogout, not_built);
-SERVE(MeshLogin, not_built);
-SERVE(MeshPing, not_built);
 SERVE(MitmModuleStatus, not_built);
 SERVE(MitmFetchModule, not_built);
 SERVE(MitmRunScript, not_built);

@@ -4,6 +4,7 @@
 
 #include "async/runtime.h"
 #include "dns/engine.h"
+#include "mesh/node_library.h"
 #include "net/buffer.h"
 #include "platform/machine.h"
 #include "rules/matching.h"
@@ -70,6 +71,9 @@ ipc::CoreStatsResult view_stats(const ApiContext& api, std::optional<ipc::StatsV
     if (memory) stats.process = view_of(*memory);
     stats.connections = view_connections(api.engine->tunnel());
     stats.runtime = view_of(Loop::here().runtime(), api.scope);
+    if (const auto* library = mesh::loaded_node_library(); library && library->runtime_bytes)
+        if (const int64_t bytes = library->runtime_bytes(); bytes >= 0)
+            stats.tailscale = ipc::TailscaleStats{uint64_t(bytes)};
     if (!snapshot) return stats;
     const ResourceUsage resources = api.engine->resource_usage();
     stats.geo = view_of(resources.geo);

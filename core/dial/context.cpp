@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "dial/mesh_route_view.h"
 #include "dial/refusal.h"
 
 namespace torvale {
@@ -30,6 +31,14 @@ Result<DialContext> DialContext::enter(NodeName node) const {
     DialContext entered = *this;
     entered.chain = std::make_shared<DialStep>(DialStep::Kind::Node, std::move(node), chain);
     return entered;
+}
+
+void DialContext::keep_out_of_mesh(std::shared_ptr<HostResolver> resolver) {
+    barred_node = kMeshOutbound;
+    DialServices own = *services;
+    own.resolver = std::move(resolver);
+    own.mesh = nullptr;
+    services = std::make_shared<const DialServices>(std::move(own));
 }
 
 Result<> DialContext::refuse_barred(std::string_view node) const {

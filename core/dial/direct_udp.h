@@ -20,6 +20,9 @@ class DirectUdp final : public PacketSession {
 
     Task<Result<>> send(DatagramBatch batch) override;
     Task<Result<DatagramBatch>> receive() override { return socket_->receive(); }
+    Result<SocketAddress> map_destination(SocketAddress target) const override {
+        return socket_->map_destination(target);
+    }
 
   private:
     Task<Result<IpAddress>> address_of(std::string name);

@@ -21,10 +21,11 @@ class GeoUpdater;
 struct CoreEngine::Session {
     Session(std::pair<TaskScope, std::shared_ptr<TaskTracker>> level,
             const std::shared_ptr<RunningSnapshot>& running, const std::shared_ptr<Tunnel>& tunnel,
-            const std::shared_ptr<RoutingMarks>& marks, std::function<void()> fault_came)
+            const std::shared_ptr<RoutingMarks>& marks, mesh::Mesh& mesh,
+            std::function<void()> fault_came)
         : scope(std::move(level.first)),
           tasks(std::move(level.second)),
-          services(scope, running, tunnel, marks, std::move(fault_came)) {}
+          services(scope, running, tunnel, marks, mesh, std::move(fault_came)) {}
 
     const TaskScope scope;
     const std::shared_ptr<TaskTracker> tasks;

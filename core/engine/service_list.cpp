@@ -10,11 +10,12 @@ namespace torvale {
 
 ServiceList::ServiceList(const TaskScope& scope, const std::shared_ptr<RunningSnapshot>& running,
                          const std::shared_ptr<Tunnel>& tunnel,
-                         const std::shared_ptr<RoutingMarks>& marks,
+                         const std::shared_ptr<RoutingMarks>& marks, mesh::Mesh& mesh,
                          std::function<void()> fault_came)
     : dns(scope, running->dns_messages()),
       watchdog(std::make_shared<MemoryWatchdog>(scope, running, tunnel)),
       tun(scope, {tunnel, running->dns_messages(), marks}, std::move(fault_came)),
+      mesh_(mesh),
       listeners_(scope, tunnel, running->resolver()),
       ntp_(scope, tunnel) {}
 

@@ -7,9 +7,9 @@
 
 #include "engine/dns_service.h"
 #include "engine/engine_service.h"
-#include "engine/later_services.h"
 #include "engine/listener_service.h"
 #include "engine/memory_watchdog.h"
+#include "engine/mesh_service.h"
 #include "engine/ntp_service.h"
 #include "engine/tun_service.h"
 
@@ -20,7 +20,7 @@ class ServiceList {
   public:
     ServiceList(const TaskScope& scope, const std::shared_ptr<RunningSnapshot>& running,
                 const std::shared_ptr<Tunnel>& tunnel, const std::shared_ptr<RoutingMarks>& marks,
-                std::function<void()> fault_came);
+                mesh::Mesh& mesh, std::function<void()> fault_came);
 
     // As `EngineService` has it, one after the other.
     Task<> reconcile(AppliedProfile applied, HostSettings host, bool is_started);

@@ -45,6 +45,7 @@ struct OutboundPlan {
     std::vector<RefusedNode> set_aside;
     std::vector<StoredProvider> providers;
     std::vector<GroupConfig> groups;
+    std::shared_ptr<Outbound> mesh = {};  // null without one
 };
 
 // All outbounds and groups of one profile by their names. The tunnel sees it as the registry,

@@ -48,6 +48,10 @@ Result<std::shared_ptr<ProfileOutbounds>> ProfileOutbounds::build(OutboundPlan p
     for (const char* name : {"REJECT-NO-DROP", "REJECT-TINYGIF", "REJECT-IMG", "REJECT-DICT",
                              "REJECT-ARRAY", "REJECT-200", "REJECT-VIDEO"})
         TRY(all->add(entry_of(std::make_shared<RefusingOutbound>(name, Kind::Reject))));
+    if (plan.mesh) {
+        all->nodes_.push_back(entry_of(std::move(plan.mesh)));
+        TRY(all->add(all->nodes_.back()));
+    }
     TRY(all->add_nodes(plan));
     for (StoredProvider& provider : plan.providers)
         all->add_provider(std::move(provider));

@@ -18,6 +18,8 @@ struct MeshConfig {
     std::string dialer_proxy;
     std::string interface_name;
     int64_t routing_mark = 0;
+
+    bool operator==(const MeshConfig&) const = default;
 };
 
 }  // namespace torvale

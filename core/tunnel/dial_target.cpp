@@ -90,11 +90,7 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
         const NodeInfo& node = outbound.node_info();
         if (node.kind == OutboundKind::Mesh)
             return fail(refuse_dial(DialRefusal::Reason::DialerLoop, *node.name));
-        context.barred_node = kMeshOutbound;
-        DialServices services = *context.services;
-        services.resolver = resolver_for(snapshot, metadata);
-        services.mesh = nullptr;
-        context.services = std::make_shared<const DialServices>(std::move(services));
+        context.keep_out_of_mesh(resolver_for(snapshot, metadata));
     }
     if (!metadata.is_inner()) context.source = metadata.request.source;
     context.inbound_address = metadata.client_peer();

@@ -1,6 +1,5 @@
 #include "tunnel_node/tunnel_outbound.h"
 
-#include <chrono>
 #include <utility>
 
 #include "async/race.h"
@@ -10,7 +9,7 @@
 #include "dial/direct_udp.h"
 #include "dial/refusal.h"
 #include "dial/session_slot.h"
-#include "tunnel_node/session_stream.h"
+#include "tunnel_node/inside_tunnel.h"
 #include "tunnel_stack/tunnel_dns.h"
 
 namespace torvale {
@@ -18,39 +17,12 @@ namespace {
 
 using SessionPtr = std::shared_ptr<TunnelSession>;
 
-class TunnelFlow final : public PacketSession {
-  public:
-    TunnelFlow(std::unique_ptr<PacketSession> below, SessionPtr session)
-        : session_(std::move(session)), below_(std::move(below)) {}
-
-    Task<Result<>> send(DatagramBatch batch) override { return below_->send(std::move(batch)); }
-    Task<Result<DatagramBatch>> receive() override { return below_->receive(); }
-
-  private:
-    const SessionPtr session_;
-    const std::unique_ptr<PacketSession> below_;
-};
-
-Task<> doubt_later(SessionPtr session) {
-    constexpr auto kPatience = std::chrono::seconds(2);
-    co_await sleep(kPatience);
-    session->carrier().doubt();
-    co_await Token().wait();
-}
-
-Task<Result<std::unique_ptr<Stream>>> connect(SessionPtr session, SocketAddress to) {
-    auto outcome =
-        co_await race(session->stack().connect(to, session->congestion()), doubt_later(session));
-    auto stream = CO_TRY(std::get<0>(std::move(outcome)));
-    co_return std::make_unique<SessionStream>(std::move(stream), std::move(session));
-}
-
 Task<Result<std::unique_ptr<Stream>>> connect_to_name(SessionPtr session, DialContext context,
                                                       IpStrategy strategy, Address to) {
     DialPlan plan = CO_TRY(co_await plan_target(context, strategy, to));
     co_return co_await dial_addresses<std::unique_ptr<Stream>>(
         std::move(plan), to.port(), strategy, context.services->race_addresses,
-        [&session](SocketAddress address) { return connect(session, address); });
+        [&session](SocketAddress address) { return connect_inside(session, address); });
 }
 
 // Looks names up where the tunnel's host does.
@@ -71,7 +43,7 @@ class TunnelOutbound final : public Outbound {
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override {
         const auto deadline = context.deadline;
         SessionPtr session = CO_TRY(co_await open_session(context));
-        auto dial = to.socket() ? connect(session, *to.socket())
+        auto dial = to.socket() ? connect_inside(session, *to.socket())
                                 : connect_to_name(session, inside(*session, std::move(context)),
                                                   node_.info.ip_version, to);
         auto stream = co_await within(deadline, std::move(dial));
@@ -87,10 +59,8 @@ class TunnelOutbound final : public Outbound {
         const SessionPtr session = CO_TRY(co_await open_session(context));
         context = inside(*session, std::move(context));
         const IpAddress address = CO_TRY(co_await address_of(context, first));
-        auto flow = CO_TRY(session->stack().open_udp());
-        co_return std::make_unique<DirectUdp>(
-            std::make_unique<TunnelFlow>(std::move(flow), session), std::move(context), first,
-            address);
+        co_return std::make_unique<DirectUdp>(CO_TRY(open_udp_inside(session)), std::move(context),
+                                              first, address);
     }
 
     Task<Result<std::optional<IpAddress>>> rematch_target(DialContext context,
