@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <fmt/core.h>
+#include <malloc.h>
 #include <poll.h>
 #include <sys/prctl.h>
 #include <time.h>
@@ -57,6 +58,7 @@ void work(uint64_t memory) {
     end_with_parent();
     JsEngine::start();
     for (;;) {
+        malloc_trim(0);  // of what the last script has used
         // Made before it is needed: who waits for a script shouldn't wait for this, too.
         const std::unique_ptr<JsEngine> engine = JsEngine::make(memory);
         prepare(*engine);

@@ -145,7 +145,7 @@ class ScriptRun {
         engine_.offer("notify", [this](Arguments given) -> JsValue {
             std::vector<Content> contents;
             for (size_t i = 0; i < 4; ++i)
-                contents.emplace_back(text(given, i));
+                contents.emplace_back(shorten(text(given, i)));
             tell(Message::Kind::Notify, 0, std::move(contents));
             return {};
         });
@@ -251,6 +251,9 @@ void prepare(JsEngine& engine) {
 
 Message check_script(JsEngine& engine, Message order) {
     const std::string source = order.contents[0].take().value();
+    if (const size_t at = source.find('\0'); at != std::string::npos)
+        return failure(Error(ErrorKind::InvalidInput,
+                             fmt::format("nul byte found in provided data at position: {}", at)));
     Result<> compiled = engine.compile(source);
     if (!compiled && returns_at_top(compiled.error()))
         compiled = engine.compile(as_function(source));

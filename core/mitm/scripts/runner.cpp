@@ -29,6 +29,7 @@ namespace {
 
 constexpr auto kJqLimit = 5s;
 constexpr auto kCheckLimit = 5s;
+constexpr size_t kLongestKey = 64 * 1024;
 constexpr size_t kLargestValue = 4 * 1024 * 1024;
 constexpr size_t kLargestAtOnce = 256 * 1024;  // copying more takes too long for the main loop
 
@@ -72,6 +73,13 @@ Task<Result<std::string>> take(Content content) {
 Task<Result<std::optional<std::string>>> take_optional(Content content) {
     if (!content) co_return std::nullopt;
     co_return CO_TRY(co_await take(std::move(content)));
+}
+
+// Reads a text that a script has written: away from the main loop if it is long.
+template <class T>
+Task<Result<T>> read(std::string text, Result<T> (*reader)(std::string_view)) {
+    if (text.size() <= kLargestAtOnce) co_return reader(text);
+    co_return co_await run_blocking([text = std::move(text), reader] { return reader(text); });
 }
 
 Message make_message(Message::Kind kind, uint64_t number, auto... contents) {
@@ -132,14 +140,16 @@ class Conversation {
                        CO_TRY(co_await take(std::move(contents[3]))));
                 break;
             case Message::Kind::Read: {
-                const std::string key = CO_TRY(co_await take(std::move(contents[0])));
-                auto value = state_.host->read(key);
+                std::optional<std::string> value;
+                if (contents[0].size() <= kLongestKey)
+                    value = state_.host->read(CO_TRY(contents[0].take()));
                 co_return co_await worker_.send(make_message(
                     Message::Kind::Stored, 0, value ? Content(std::move(*value)) : Content()));
             }
             case Message::Kind::Write: {
-                const std::string key = CO_TRY(co_await take(std::move(contents[0])));
-                const bool is_kept = CO_TRY(co_await write(key, std::move(contents[1])));
+                const bool is_kept =
+                    contents[0].size() <= kLongestKey &&
+                    CO_TRY(co_await write(CO_TRY(contents[0].take()), std::move(contents[1])));
                 co_return co_await worker_.send(make_message(Message::Kind::Stored, is_kept));
             }
             case Message::Kind::Fetch:
@@ -197,8 +207,8 @@ class Conversation {
     static Task<Result<Message>> fetch(std::shared_ptr<ScriptHost> host, Message message,
                                        std::shared_ptr<TunnelDialer> tunnel, uint64_t most) {
         const uint64_t number = message.number;
-        const std::string text = CO_TRY(co_await take(std::move(message.contents[0])));
-        Result<AskedRequest> asked = read_request(text);
+        std::string text = CO_TRY(co_await take(std::move(message.contents[0])));
+        Result<AskedRequest> asked = co_await read(std::move(text), read_request);
         if (!asked)
             co_return make_message(Message::Kind::Fetched, number,
                                    Content(describe_answer(fail(asked.error()))), Content());
@@ -239,9 +249,11 @@ Task<Result<ScriptOutcome>> run_script(const ScriptRunner::State* state, WorkerP
         co_await Conversation(*state, *worker, *rule, *call).run(std::move(order));
     if (!end) co_return fail(ErrorKind::Cancelled, "the script was cancelled");
     lease->has_finished();
-    const std::string text = CO_TRY(co_await take(std::move(end->contents[0])));
-    if (end->kind == Message::Kind::Failed) co_return fail(ErrorKind::Other, text);
-    co_return read_outcome(text, CO_TRY(co_await take_optional(std::move(end->contents[1]))));
+    std::string text = CO_TRY(co_await take(std::move(end->contents[0])));
+    if (end->kind == Message::Kind::Failed) co_return fail(ErrorKind::Other, std::move(text));
+    ScriptOutcome outcome = CO_TRY(co_await read(std::move(text), read_outcome));
+    outcome.body = CO_TRY(co_await take_optional(std::move(end->contents[1])));
+    co_return outcome;
 }
 
 }  // namespace
@@ -297,8 +309,12 @@ Task<Result<std::optional<std::string>>> ScriptRunner::jq(std::string program,
     Message what =
         make_message(Message::Kind::RunJq, most, Content(std::move(program)),
                      CO_TRY(co_await make_content(std::move(text), Content::Form::Text)));
-    Worker* const worker = CO_TRY(lease.start());
-    auto end = co_await race(order(worker, std::move(what)), sleep(kJqLimit));
+    const Result<Worker*> worker = lease.start();
+    if (!worker) {
+        log_warning("[MITM] failed to start jq evaluation thread: {}", worker.error().text());
+        co_return fail(worker.error());
+    }
+    auto end = co_await race(order(*worker, std::move(what)), sleep(kJqLimit));
     if (end.index() == 1) {
         log_warning("[MITM] a body rewrite ran past {}, the body passes on as it came", "5s");
         co_return fail(ErrorKind::TimedOut);

@@ -1,10 +1,11 @@
 #include "mitm/scripts/runner.h"
 
 #include <gmock/gmock.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <fstream>
-#include <map>
 #include <sstream>
 
 #include "async/race.h"
@@ -322,14 +323,45 @@ TEST_F(ScriptTest, WorkersHaveNoRights) {
         EXPECT_EQ(co_await run("$done(1)"), "1");
         const std::vector<pid_t> workers = testing::children();
         const std::string process = fmt::format("/proc/{}/", workers.at(0));
-        std::stringstream status, environment;
+        std::stringstream status;
         status << std::ifstream(process + "status").rdbuf();
         EXPECT_THAT(status.str(), HasSubstr("NoNewPrivs:\t1"));
         EXPECT_THAT(status.str(), HasSubstr("Seccomp:\t2"));
         for (const std::string set : {"CapInh", "CapPrm", "CapEff", "CapAmb"})
             EXPECT_THAT(status.str(), HasSubstr(set + ":\t0000000000000000"));
-        EXPECT_THAT(status.str(), Not(HasSubstr("Uid:\t0")));
+        // A container may have no other user.
+        std::string first, count;
+        std::ifstream("/proc/self/uid_map") >> first >> first >> count;
+        if (count != "1") EXPECT_THAT(status.str(), Not(HasSubstr("Uid:\t0")));
     });
+}
+
+// However the core ends, and whatever the script does.
+TEST_F(ScriptTest, WorkersEndWithTheCore) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t core = fork();
+    if (core == 0) {
+        in_loop([&]() -> Task<> {
+            (void)co_await race(run("for (;;) console.log('x')"), [](int end) -> Task<> {
+                co_await sleep(200ms);
+                const pid_t worker = testing::children().at(0);
+                (void)!write(end, &worker, sizeof worker);
+                kill(getpid(), SIGKILL);
+            }(ends[1]));
+        });
+    }
+    pid_t worker = 0;
+    ASSERT_EQ(read(ends[0], &worker, sizeof worker), ssize_t(sizeof worker));
+    waitpid(core, nullptr, 0);
+    const auto is_running = [&] {  // its new parent may leave it there as a zombie
+        std::string name, state;
+        std::ifstream(fmt::format("/proc/{}/stat", worker)) >> name >> name >> state;
+        return !state.empty() && state != "Z" && state != "X";
+    };
+    for (int i = 0; i < 100 && is_running(); ++i)
+        usleep(20'000);
+    EXPECT_FALSE(is_running());
 }
 
 TEST_F(ScriptTest, Jq) {

@@ -206,7 +206,7 @@ std::string describe_call(const Script& rule, const ScriptCall& call, bool is_ot
     return text;
 }
 
-Result<ScriptOutcome> read_outcome(std::string_view text, std::optional<std::string> body) {
+Result<ScriptOutcome> read_outcome(std::string_view text) {
     auto given = json::read<GivenResult>(text);
     if (!given) return fail(ErrorKind::InvalidData, "the script's result is unreadable");
     ScriptOutcome outcome{.aborts = given->abort.value_or(false),
@@ -214,7 +214,6 @@ Result<ScriptOutcome> read_outcome(std::string_view text, std::optional<std::str
                           .status = status_of(given->status),
                           .headers = join(given->header),
                           .trailers = join(given->trailers),
-                          .body = std::move(body),
                           .value = std::move(given->value).value_or("")};
     if (outcome.url == "") outcome.url.reset();
     if (given->response)

@@ -12,7 +12,7 @@ namespace torvale::mitm {
 // `is_other`: the script was written for the other set of functions.
 std::string describe_call(const Script& rule, const ScriptCall& call, bool is_other);
 
-Result<ScriptOutcome> read_outcome(std::string_view text, std::optional<std::string> body);
+Result<ScriptOutcome> read_outcome(std::string_view text);  // but for the body
 
 struct AskedRequest {
     ScriptRequest request;

@@ -13,7 +13,9 @@ namespace torvale::script_worker {
 namespace {
 
 constexpr size_t kMostContents = 4;
-constexpr size_t kLongestInside = 8 * 1024;  // what is longer travels as memory
+// What is longer travels as memory. All answers that a script may wait for fit the socket together,
+// so that neither process waits for the other to read.
+constexpr size_t kLongestInside = 2 * 1024;
 constexpr int kSeals = F_SEAL_SEAL | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_WRITE;
 
 struct Head {

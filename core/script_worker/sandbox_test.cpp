@@ -1,0 +1,54 @@
+#include "script_worker/sandbox.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <functional>
+#include <new>
+#include <utility>
+
+namespace torvale::script_worker {
+namespace {
+
+constexpr uid_t kPerson = 61234;  // users' numbers need no accounts
+
+// Each is refused, for root as for an ordinary user.
+TEST(Sandbox, LeavesNothingOfTheSystem) {
+    const std::pair<const char*, std::function<int()>> attempts[] = {
+        {"read", [] { return open("/etc/passwd", O_RDONLY); }},
+        {"write", [] { return open("/tmp/script", O_CREAT | O_WRONLY, 0600); }},
+        {"look",
+         [] {
+             struct stat about;
+             return stat("/etc/passwd", &about);
+         }},
+        {"connect", [] { return socket(AF_INET, SOCK_STREAM, 0); }},
+        {"talk", [] { return socket(AF_UNIX, SOCK_STREAM, 0); }},
+        {"signal", [] { return kill(getppid(), 0); }},
+        {"fork", [] { return fork(); }},
+        {"run", [] { return execl("/bin/true", "true", nullptr); }},
+        {"become root", [] { return setuid(0); }},
+    };
+    for (const uid_t user : {getuid(), kPerson}) {
+        for (const auto& [name, attempt] : attempts) {
+            const pid_t child = fork();
+            if (child == 0) {
+                if (user != getuid() && setresuid(user, user, user) != 0) _exit(0);
+                give_up_rights(1 << 20);
+                _exit(attempt() == -1 && (errno == EPERM || errno == EACCES) ? 0 : 1);
+            }
+            int status = -1;
+            waitpid(child, &status, 0);
+            EXPECT_EQ(status, 0) << name << " as user " << user;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace torvale::script_worker
