@@ -87,7 +87,12 @@ class User:
 
 def places(mask, rotation, index):
     """Where the bits of a word go, the lowest first."""
-    mask, turn = mask << 32 | mask, ((rotation >> 4) - (rotation & 15)) * index % 64
+    return turned_places(mask, ((rotation >> 4) - (rotation & 15)) * index % 64)
+
+
+@functools.lru_cache(1000)
+def turned_places(mask, turn):
+    mask = mask << 32 | mask
     mask = mask << turn | mask >> 64 - turn
     return [i for i in range(64) if mask >> i & 1]
 

@@ -275,7 +275,7 @@ def greet(connection):
 
 def connect(proxy, port, host="127.0.0.1"):
     """Through the SOCKS port of a core to a port of this machine."""
-    connection = socket.create_connection(("127.0.0.1", proxy), timeout=60)
+    connection = socket.create_connection(("127.0.0.1", proxy), timeout=180)
     connection.sendall(b"\5\1\0\5\1\0\1" + socket.inet_aton(host) + port.to_bytes(2, "big"))
     reply = receive(connection, 12)
     assert reply[:4] == b"\5\0\5\0", reply

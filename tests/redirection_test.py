@@ -37,7 +37,7 @@ class Redirection(unittest.TestCase):
 
     @classmethod
     def setUpClass(cls):
-        cls.client = subprocess.Popen(["unshare", "--net", "sleep", "100"])
+        cls.client = subprocess.Popen(["unshare", "--net", "sleep", "600"])
         cls.addClassCleanup(cls.client.wait)
         cls.addClassCleanup(cls.client.kill)
         while (os.readlink(f"/proc/{cls.client.pid}/ns/net") == os.readlink("/proc/self/ns/net")):

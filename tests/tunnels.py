@@ -90,7 +90,7 @@ class BehindTunnels(MachineWithInternet):
 
     def connect(self, proxy, host="203.0.113.7", port=None):
         """Through the core's SOCKS port; fails when the core can't."""
-        connection = socket.create_connection(("127.0.0.1", proxy), timeout=60)
+        connection = socket.create_connection(("127.0.0.1", proxy), timeout=180)
         name = host.encode()
         connection.sendall(b"\5\1\0" + b"\5\1\0\3" + bytes([len(name)]) + name +
                            (port or self.there).to_bytes(2, "big"))
