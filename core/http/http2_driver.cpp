@@ -256,12 +256,19 @@ Task<Result<>> Http2Driver::keep_alive(Http2Connection::KeepAlive wanted) {
     }
 }
 
-Task<Result<>> Http2Driver::until_idle() {
-    if (!knows_settings_) CO_TRY(co_await timeout(kFirstWords, wait_for(&settled_)));
+Task<> Http2Driver::nothing_asked() {
     do {
         while (!streams_.empty())
             co_await came_or_went_.wait();
     } while (co_await timeout(kIdleLimit, wait_for(&came_or_went_)));
+}
+
+Task<Result<>> Http2Driver::until_idle(std::optional<Token> stop) {
+    if (!knows_settings_) CO_TRY(co_await timeout(kFirstWords, wait_for(&settled_)));
+    if (stop)
+        (void)co_await race(nothing_asked(), stop->wait());
+    else
+        co_await nothing_asked();
     nghttp2_submit_shutdown_notice(session_);
     wake_writer();
     co_await sleep(kFarewell);  // for requests that were on their way

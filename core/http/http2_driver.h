@@ -35,7 +35,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
 
     // To watch: a server that doesn't show itself any more, or a client that asks nothing.
     Task<Result<>> keep_alive(Http2Connection::KeepAlive wanted);
-    Task<Result<>> until_idle();
+    Task<Result<>> until_idle(std::optional<Token> stop);
 
     bool is_open() const { return !failure_ && nghttp2_session_check_request_allowed(session_); }
     size_t streams() const { return streams_.size(); }
@@ -73,6 +73,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     }
 
     void end(Error error);
+    Task<> nothing_asked();  // for a while
     Task<Result<>> read_frames();
     Task<Result<>> write_frames();
     void wake_writer() { to_write_.wake_all(); }

@@ -3,7 +3,9 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 
+#include "async/event.h"
 #include "http/http2_body.h"
 #include "http_head/head.h"
 
@@ -31,7 +33,9 @@ class Http2Exchange final : public Http2Body {
 using ServeHttp2 = std::function<void(std::unique_ptr<Http2Exchange>)>;
 
 // Serves HTTP/2 on one connection, preface included, until it ends or nothing is asked for half a
-// minute. All requests in it end with this task.
-Task<> serve_http2(std::unique_ptr<Stream> stream, ServeHttp2 serve);
+// minute. All requests in it end with this task. Once `stop` is cancelled, it ends with those that
+// there are.
+Task<> serve_http2(std::unique_ptr<Stream> stream, ServeHttp2 serve,
+                   std::optional<Token> stop = {});
 
 }  // namespace torvale::http
