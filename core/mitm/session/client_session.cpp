@@ -1,0 +1,209 @@
+#include "mitm/session/client_session.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "async/race.h"
+#include "async/sync.h"
+#include "base/number.h"
+#include "base/text.h"
+#include "http/date.h"
+#include "http/http2_server.h"
+#include "http/server.h"
+#include "mitm/engine/running.h"
+#include "mitm/exchange/exchange.h"
+#include "mitm/exchange/session.h"
+
+namespace torvale::mitm {
+namespace {
+
+using http::Headers;
+
+// Whether two readers could understand the request in different ways: one of them may be a rule's,
+// and the other the server.
+bool is_ambiguous(const http::RequestHead& head) {
+    std::optional<std::string_view> host;
+    for (const auto [name, value] : head.headers) {
+        if (!equal_ignoring_case(name, "Host")) continue;
+        if (host && !equal_ignoring_case(*host, value)) return true;
+        host = value;
+    }
+    return head.headers.has("Transfer-Encoding") && head.headers.has("Content-Length");
+}
+
+std::optional<uint64_t> length_in(const Headers& headers) {
+    const auto length = headers.find("Content-Length");
+    return length ? parse_number<uint64_t>(*length) : std::nullopt;
+}
+
+// With a date, which servers should give, and without a length unless it is wanted.
+Headers complete(const Headers& headers, bool with_length) {
+    Headers all;
+    for (const auto [name, value] : headers)
+        if (with_length || !equal_ignoring_case(name, "Content-Length"))
+            all.add(http::canonical_name(name), value);
+    if (!all.has("Date")) all.add("Date", http::date_now());
+    return all;
+}
+
+// A request's body on a connection that is the client's alone. Its end is where the client may
+// leave without a word.
+struct Http1Upload final : BodySource {
+    struct End {
+        bool is_there = false;
+        WaitList reached;
+    };
+
+    explicit Http1Upload(http::BodyReader& b) : body(b) {}
+
+    Task<Result<Buffer>> read() override {
+        Buffer piece = CO_TRY(co_await body.read());
+        if (body.is_over()) {
+            end->is_there = true;
+            end->reached.wake_all();
+        }
+        co_return piece;
+    }
+    http::Trailers take_trailers() override { return body.trailers(); }
+
+    http::BodyReader& body;
+    const std::shared_ptr<End> end = std::make_shared<End>();
+};
+
+struct Http1Download final : http::ContentSource {
+    Http1Download(MessageBody b, std::optional<uint64_t> l) : body(std::move(b)), size(l) {}
+
+    Task<Result<Buffer>> read() override { return body.read(); }
+    std::optional<uint64_t> length() const override { return size; }
+    http::Trailers take_trailers() override { return body.take_trailers(); }
+
+    MessageBody body;
+    const std::optional<uint64_t> size;
+};
+
+Task<> client_left(std::shared_ptr<Http1Upload::End> upload, const http::Request* request) {
+    while (!upload->is_there)
+        co_await upload->reached.wait();
+    co_await request->client_left();
+}
+
+http::Reply close_with(std::string_view words) {
+    http::Reply reply{.status = 0};
+    reply.upgrade = [words](std::unique_ptr<Stream> client) -> Task<> {
+        return [](std::string_view words, std::unique_ptr<Stream> client) -> Task<> {
+            if (words.empty()) co_return;
+            (void)co_await client->write(as_bytes(words));
+            (void)co_await client->shutdown();
+        }(words, std::move(client));
+    };
+    return reply;
+}
+
+http::Reply reply_with(ServerAnswer answer, bool to_head) {
+    const uint16_t status = answer.head.status;
+    http::Reply reply{.status = status};
+    const bool has_content = status >= 200 && status != 204 && status != 304;
+    reply.headers = complete(answer.head.headers, status == 304);
+    if (has_content) {
+        const auto length = to_head ? length_in(answer.head.headers) : answer.body.length();
+        reply.content = std::make_unique<Http1Download>(std::move(answer.body), length);
+    }
+    if (answer.upgrade) {
+        reply.headers.add("Connection", "Upgrade");
+        reply.upgrade = std::move(answer.upgrade);
+    }
+    return reply;
+}
+
+Task<http::Reply> answer(std::shared_ptr<Session> session, http::Request* request) {
+    if (is_ambiguous(request->head))
+        co_return close_with(
+            "HTTP/1.1 400 Bad Request\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
+    const bool to_head = request->head.method == "HEAD";
+    ClientRequest asked{.head = request->head};
+    std::optional<ServerAnswer> answer;
+    if (request->body.is_over()) {
+        answer = co_await run_exchange(std::move(session), std::move(asked));
+    } else {
+        auto upload = std::make_unique<Http1Upload>(request->body);
+        const auto end = upload->end;
+        const bool has_length = !request->head.headers.has("Transfer-Encoding");
+        asked.body = MessageBody(std::move(upload),
+                                 has_length ? length_in(request->head.headers) : std::nullopt);
+        auto first = co_await race(run_exchange(std::move(session), std::move(asked)),
+                                   client_left(end, request));
+        if (first.index() == 0) answer = std::get<0>(std::move(first));
+    }
+    co_return answer ? reply_with(*std::move(answer), to_head) : close_with("");
+}
+
+using Http2Client = std::shared_ptr<http::Http2Exchange>;
+
+struct Http2Upload final : BodySource {
+    explicit Http2Upload(Http2Client c) : client(std::move(c)) {}
+
+    Task<Result<Buffer>> read() override { return client->read(); }
+    http::Trailers take_trailers() override {
+        http::Trailers trailers;
+        for (const auto [name, value] : client->trailers())
+            trailers.emplace(name, value);
+        return trailers;
+    }
+
+    const Http2Client client;
+};
+
+Task<Result<>> write_answer(Http2Client client, ServerAnswer answer) {
+    const bool has_content = client->request().method != "HEAD" && !answer.body.is_empty();
+    CO_TRY(client->answer(answer.head.status, complete(answer.head.headers, true), has_content));
+    if (!has_content) co_return Result<>{};
+    for (;;) {
+        Buffer piece = CO_TRY(co_await answer.body.read());
+        if (piece.empty()) break;
+        CO_TRY(co_await client->write_buffer(std::move(piece)));
+    }
+    Headers trailers;
+    for (const auto& [name, value] : answer.body.take_trailers())
+        trailers.add(name, value);
+    co_return co_await client->finish(std::move(trailers));
+}
+
+Task<> run(std::shared_ptr<Session> session, Http2Client client) {
+    ClientRequest asked{.head = client->request(), .is_http2 = true};
+    if (is_ambiguous(asked.head)) {
+        (void)client->answer(400, {}, false);
+        co_return;
+    }
+    if (!client->is_over())
+        asked.body =
+            MessageBody(std::make_unique<Http2Upload>(client), length_in(asked.head.headers));
+    auto answer = co_await run_exchange(std::move(session), std::move(asked));
+    if (answer) (void)co_await write_answer(client, *std::move(answer));
+}
+
+// A stream without a whole answer is reset when it goes.
+Task<> run_until_broken(std::shared_ptr<Session> session, Http2Client client) {
+    (void)co_await race(run(std::move(session), client), client->broken());
+}
+
+}  // namespace
+
+Task<> serve_http1(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
+    const Token stop = session->running->scope.token();
+    const auto handler = [session](http::Request* request) { return answer(session, request); };
+    co_await http::serve_connection(std::move(client), handler, {.stop = stop});
+}
+
+Task<> serve_http2(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
+    struct Requests {
+        TaskScope scope;
+        ~Requests() { scope.token().cancel(); }
+    } requests{session->running->scope.with_token(Token())};
+    const auto serve = [&](std::unique_ptr<http::Http2Exchange> exchange) {
+        requests.scope.spawn_until_cancelled(run_until_broken(session, std::move(exchange)));
+    };
+    co_await http::serve_http2(std::move(client), serve, session->running->scope.token());
+}
+
+}  // namespace torvale::mitm
