@@ -17,6 +17,10 @@ ptrdiff_t resolve(void*, const char*, size_t, uint32_t, char* lines, size_t capa
     return std::string_view(lines, kLoopback.copy(lines, capacity)).size();
 }
 
+// What the ring's reader needs of the library.
+constexpr mesh::NodeLibrary kLibrary{.rx_ring_release = tts_rx_ring_release,
+                                     .rx_space = tts_rx_space};
+
 }  // namespace
 
 SmallHost::SmallHost(const Settings& settings, Hear hear)
@@ -53,13 +57,11 @@ SmallHost::SmallHost(const Settings& settings, Hear hear)
     size_t length = error.size();
     node_ = tts_start(text.data(), text.size(), &callbacks_, error.data(), &length);
     if (node_ <= 0) throw std::runtime_error(std::string(error.data(), length));
-    ring_ = tts_rx_ring_acquire(node_);
+    ring_.emplace(kLibrary, node_, tts_rx_ring_acquire(node_));
 }
 
 SmallHost::~SmallHost() {
-    close_ring();
     tts_stop(node_);
-    tts_rx_ring_release(ring_);
 }
 
 void SmallHost::post(std::function<void()> function) const {
@@ -69,42 +71,11 @@ void SmallHost::post(std::function<void()> function) const {
 }
 
 Task<> SmallHost::receive(std::function<void(Bytes)> deliver) {
-    for (;;) {
-        uint32_t position = uint32_t(ring_->head);
-        const uint32_t end = uint32_t(ring_->tail);
-        if (position != end) {
-            ring_->core_parked = 0;
-            for (; position != end; ++position) {
-                const RxSlot& slot = ring_->slots[position / kRxBatch % kRxSlots];
-                const uint32_t place = position % kRxBatch;
-                deliver({slot.data + size_t{place} * kRxStride, slot.lengths[place]});
-            }
-            ring_->head = end;
-            tell_of_space();
-            co_return;
-        }
-        if (ring_->core_parked.exchange(1) == 1) co_await packets_.wait();
+    while (!ring_->drain(deliver)) {
+        if (!ring_->park()) continue;
+        co_await packets_.wait();
+        ring_->unpark();
     }
-}
-
-void SmallHost::close_ring() {
-    uint64_t word = ring_->tail;
-    while (word & RxRing::kGeneration &&
-           !ring_->tail.compare_exchange_weak(word, word + RxRing::kGeneration)) {
-    }
-    tell_of_space();
-}
-
-void SmallHost::reset() {
-    close_ring();
-    uint64_t word = ring_->tail;
-    ring_->head = uint32_t(word);
-    ring_->tail.compare_exchange_strong(word, word + RxRing::kGeneration);
-    tell_of_space();
-}
-
-void SmallHost::tell_of_space() const {
-    if (ring_->lib_parked) tts_rx_space(node_);
 }
 
 Task<> SmallHost::send(std::vector<Buffer> packets, uint16_t segment_size) {

@@ -3,11 +3,12 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "async/sync.h"
-#include "mesh/node_abi.h"
+#include "mesh/rx_ring.h"
 #include "net/buffer.h"
 #include "tailnet-node/settings.h"
 
@@ -25,7 +26,7 @@ class SmallHost {
 
     // Waits until there are packets, and gives them where they lie.
     Task<> receive(std::function<void(Bytes)> deliver);
-    void reset();  // as after this machine has changed its addresses: what waits is lost
+    void reset() { ring_->reset(); }  // as after a change of its addresses: what waits is lost
 
     Task<> send(std::vector<Buffer> packets, uint16_t segment_size = 0);
 
@@ -46,15 +47,13 @@ class SmallHost {
     void post(std::function<void()> function) const;  // to the loop, for as long as this lives
     void answer(uint64_t number, int32_t status, std::string_view text);
     Task<Answer> wait_for(std::function<void(uint64_t)> ask);
-    void tell_of_space() const;
-    void close_ring();
 
     Loop& loop_;
     const std::shared_ptr<const char> alive_;
     const Hear hear_;
     TsnetCallbacks callbacks_{};
     int64_t node_ = 0;
-    RxRing* ring_ = nullptr;
+    std::optional<mesh::RxRingReader> ring_;
     WaitList packets_;
     WaitList room_;
     std::map<uint64_t, Waiting*> waiting_;
