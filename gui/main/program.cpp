@@ -74,8 +74,10 @@ Program::Program(TaskScope scope, Parts parts)
       memory_(&window_, &mind_.preferences()),
       follows_language_([this] { return mind_.preferences()->settings.app.locale; },
                         [](const auto& wanted) { language = spoken(wanted); }),
-      follows_shade_([this] { return wants_dark(); }, [this](bool dark) { is_dark_ = dark; }) {
+      follows_shade_([this] { return wants_dark(); }, [this](bool dark) { is_dark_ = dark; }),
+      follows_glass_([this] { return wanted_glass(); }, [this](GlassRoom room) { glass_ = room; }) {
     is_dark_ = wants_dark();
+    glass_ = wanted_glass();
     language = spoken(mind_.preferences()->settings.app.locale);
     has_window_ = true;
     window_.set_least_size(kLeastSize);
@@ -109,6 +111,11 @@ Task<> Program::run() {
 bool Program::wants_dark() const {
     const ThemeMode mode = mind_.preferences()->settings.theme.mode;
     return mode == ThemeMode::System ? appearance_->dark : mode == ThemeMode::Dark;
+}
+
+GlassRoom Program::wanted_glass() const {
+    const GlassMode mode = mind_.preferences()->settings.theme.glass;
+    return {.on = mode != GlassMode::None, .fine = mode == GlassMode::Ultra};
 }
 
 Task<> Program::hear_starts() {
@@ -200,7 +207,7 @@ View Program::view() {
                                .top = WindowBar::kHeight,
                                .color = theme().page,
                                .child = mind_.view()};
-    return Shade{&is_dark_, Stack{.children = {content, bar}}};
+    return Shade{&is_dark_, Offer{*glass_, Stack{.children = {content, bar}}}};
 }
 
 }  // namespace torvale

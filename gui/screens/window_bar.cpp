@@ -46,6 +46,7 @@ struct Handle {
     std::function<void()> move, resize;
     Size layout(Box&, Size offered) const { return {offered.width, WindowBar::kHeight}; }
     Claim input(Box& box, const Input& input) const {
+        if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
         bool& moves = box.state<bool>();
         if (input.kind == Input::press) {
             moves = false;

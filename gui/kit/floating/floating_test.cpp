@@ -9,22 +9,27 @@
 #include "kit/floating/banners.h"
 #include "kit/floating/dialog.h"
 #include "kit/floating/menu.h"
+#include "kit/glyphs/glyphs.h"
+#include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/scroll.h"
 #include "toolkit/view/stage.h"
 
 namespace torvale {
 namespace {
 
-// A page with a row at its lower end, which opens something.
+// A page with a row at its lower end, which opens something. The window's own button is above all.
 struct Window {
     std::string chosen;
     std::function<void()> open;
     Floats floats;
-    Stage stage{floats.over(Scroll{.side = 0,
-                                   .children = {Gap{660}, ListRow{.name = "Open",
-                                                                  .title = Text{"Open"},
-                                                                  .on_tap = [this] { open(); },
-                                                                  .opens_menu = true}}})};
+    Stage stage{Stack{
+        {floats.over(Scroll{.side = 0,
+                            .children = {Gap{660}, ListRow{.name = "Open",
+                                                           .title = Text{"Open"},
+                                                           .on_tap = [this] { open(); },
+                                                           .opens_menu = true}}}),
+         Frame{
+             .width = fill, .align = {1, 0}, .child = RoundButton{"Leave", glyphs::back, [] {}}}}}};
 
     std::function<void()> choose(std::string name) {
         return [this, name] { chosen = name; };

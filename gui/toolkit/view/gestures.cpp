@@ -133,12 +133,16 @@ bool Ui::press_key(const Input& input) {
     if (focus_) focus_->repaint();
     if (input.text == "Tab" || input.text == "Backtab") return move_focus(input.text), true;
     const bool by_pointer = input.text == "Menu" && input.at != Point();
-    Box* to = by_pointer ? uppermost(input.at) : can_reach(focus_) ? focus_ : seen().back();
+    Box* const to = by_pointer ? uppermost(input.at) : can_reach(focus_) ? focus_ : nullptr;
     if (by_pointer && to && to->view->writes) set_focus(to);
-    for (; to; to = to->parent) {
+    std::vector<Box*> asked;  // the closest first; without a focus, the uppermost
+    for (Box* box = to; box; box = box->parent)
+        asked.push_back(box);
+    if (!to && !by_pointer) asked = seen(), std::ranges::reverse(asked);
+    for (Box* box : asked) {
         // A key may mean any list or dialog around the focus, but no other button.
-        const bool meant = to == focus_ || !to->view->presses;
-        if (meant && offer(to, input) != Claim::no) return true;
+        const bool meant = box == focus_ || !(box->view->presses || box->view->writes);
+        if (meant && offer(box, input) != Claim::no) return true;
     }
     const bool is_arrow =
         input.text == "Up" || input.text == "Down" || input.text == "Left" || input.text == "Right";
