@@ -137,7 +137,7 @@ void Dock::paint(Box& box, Canvas& canvas) const {
     const Path outline = Path::box(lens, height / 2);
     const Goo lens_shape{lens, height / 2};
     if (glass) {
-        canvas.fill(outline, t.lens.fade(0.85 * (1 - lit)));
+        canvas.fill(outline, t.lens_on_glass.fade(0.85 * (1 - lit)));
         if (lit > 0)
             s.lens.paint_over(box, canvas, lens_shape, GlassStyle::lens(canvas.dark).scaled(lit));
         canvas.save();

@@ -1,6 +1,17 @@
 #include "kit/theme/themes.h"
 
+#include "kit/color/hct.h"
+
 namespace torvale {
+
+namespace {
+
+uint32_t with_tone(uint32_t rgb, double tone) {
+    const Hct color(rgb);
+    return Hct(color.hue, color.chroma, tone).rgb;
+}
+
+}  // namespace
 
 Theme themed(const Scheme& s) {
     Theme t;
@@ -9,6 +20,7 @@ Theme themed(const Scheme& s) {
     t.header = {s.container_highest.light, s.container_low.dark};
     t.pop = {s.surface_bright.light, s.container_high.dark};
     t.lens = {s.container.light, s.container_highest.dark};
+    t.lens_on_glass = {with_tone(s.secondary.light, 90), with_tone(s.secondary.dark, 4)};
     t.text = s.on_surface;
     t.soft = s.on_surface_variant;
     t.outline = s.outline;
