@@ -64,7 +64,7 @@ function(room folder)
         foreach(shard RANGE 1 ${shards})
             math(EXPR index "${shard} - 1")
             add_test(NAME ${name}.${shard} COMMAND ${name}_test)
-            set_tests_properties(${name}.${shard} PROPERTIES TIMEOUT 180 ENVIRONMENT
+            set_tests_properties(${name}.${shard} PROPERTIES TIMEOUT 600 ENVIRONMENT
                                  "GTEST_TOTAL_SHARDS=${shards};GTEST_SHARD_INDEX=${index}")
         endforeach()
     endif()

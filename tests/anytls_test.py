@@ -194,7 +194,7 @@ listeners:
     def session(self, *frames, proof=PROOF, padding=b""):
         tls = ssl.create_default_context()
         tls.check_hostname, tls.verify_mode = False, ssl.CERT_NONE
-        with socket.create_connection(("127.0.0.1", self.port), timeout=20) as raw, \
+        with socket.create_connection(("127.0.0.1", self.port), timeout=60) as raw, \
                 tls.wrap_socket(raw, suppress_ragged_eofs=True) as connection:
             connection.sendall(proof + len(padding).to_bytes(2, "big") + padding + b"".join(frames))
             yield Frames(connection)

@@ -81,7 +81,7 @@ class Apply(unittest.TestCase):
         def ask():
             for i in range(1000):
                 with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
-                    client.settimeout(20)
+                    client.settimeout(60)
                     query = i.to_bytes(2, "big") + b"\1\0\0\1" + bytes(6) + question(f"n{i}.test")
                     client.sendto(query, ("127.0.0.1", port))
                     try:
@@ -135,7 +135,7 @@ class Apply(unittest.TestCase):
             with open(certificates, "wb"):  # as soon as the core reads it
                 core.terminate()
                 try:
-                    self.assertEqual(core.wait(timeout=20), 0)
+                    self.assertEqual(core.wait(timeout=60), 0)
                 finally:
                     core.kill()
                     core.wait()

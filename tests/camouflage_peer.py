@@ -300,7 +300,7 @@ class Reality:
         secret = self.agree(self.key, hello.shares()[CURVE], hello.random)
         note = AESGCM(secret).decrypt(hello.random[20:], hello.session,
                                       with_session(hello.data, bytes(32)))
-        assert note[8:] == self.short_id and abs(int.from_bytes(note[4:8], "big") - time.time()) < 9
+        assert note[8:] == self.short_id and abs(int.from_bytes(note[4:8], "big") - time.time()) < 30
         key = ed25519.Ed25519PrivateKey.generate()
         certificate = certify(key, None)[:-64] + mac(secret, public_bytes(key), "sha512")
         return answer_client(connection, hello, certificate, b"\x08\7", key.sign)

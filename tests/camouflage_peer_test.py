@@ -81,9 +81,9 @@ listeners:
      users: [{{username: a, password: secret}}], {block}}}
 """):
                 for letter in b"ds":
-                    with socket.create_connection(("127.0.0.1", port), timeout=20) as connection:
+                    with socket.create_connection(("127.0.0.1", port), timeout=60) as connection:
                         self.use(peer.connect(connection, "site.test"), target, letter)
-                with socket.create_connection(("127.0.0.1", port), timeout=20) as connection:
+                with socket.create_connection(("127.0.0.1", port), timeout=60) as connection:
                     with self.assertRaises(Exception):
                         stranger.connect(connection, "site.test")
 

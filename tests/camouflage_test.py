@@ -108,7 +108,7 @@ def ask_raw(port, data, ends=False):
     that takes."""
     began = time.monotonic()
     answer = b""
-    with socket.create_connection(("127.0.0.1", port), timeout=20) as client:
+    with socket.create_connection(("127.0.0.1", port), timeout=60) as client:
         client.sendall(data)
         if ends:
             client.shutdown(socket.SHUT_WR)

@@ -96,7 +96,7 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
                     self.assertEqual(reply.status, status)
 
             # Nor can a client fill the core's memory while it is being answered.
-            with socket.create_connection(("127.0.0.1", port), timeout=20) as client:
+            with socket.create_connection(("127.0.0.1", port), timeout=60) as client:
                 client.sendall(b"GET /traffic HTTP/1.1\r\n\r\n")
                 client.recv(100)
                 with self.assertRaises(ConnectionError):

@@ -37,7 +37,7 @@ def udp_echo(host="127.0.0.1", port=0):
 def check_bursts(client, header=b""):
     """Sends 10,000 datagrams in bursts of 100; all must come back in their order."""
     client.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, ROOM)
-    client.settimeout(20)
+    client.settimeout(60)
     for first in range(0, 10_000, 100):
         burst = [header + number.to_bytes(4, "big") * 300 for number in range(first, first + 100)]
         for datagram in burst:

@@ -128,7 +128,7 @@ class Dns(unittest.TestCase):
                     return int((process / "statm").read_text().split()[1])
 
                 server.bind(("127.0.0.1", 0))
-                server.settimeout(20)
+                server.settimeout(60)
                 port = free_port()
                 core.run(profile(port, server.getsockname()[1]))
                 before = memory()

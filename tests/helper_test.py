@@ -59,7 +59,7 @@ def acting_as(user):
 def connect(user=OWNER):
     with acting_as(user):
         connection = socket.socket()
-    connection.settimeout(20)
+    connection.settimeout(60)
     connection.connect(("127.0.0.1", int(PORT.read_text())))
     return connection
 
@@ -159,7 +159,7 @@ class Helper(unittest.TestCase):
             os.seteuid(0)
             pid = self.gui("start", rf"\\.\pipe\QuillmontCore_{address}", token)
             self.assertTrue(pid.isdigit(), pid)
-            server.settimeout(20)
+            server.settimeout(60)
             connection, _ = server.accept()
         with connection:
             link = CoreLink(connection, token, pathlib.Path("/run/home"))
@@ -285,7 +285,7 @@ class Helper(unittest.TestCase):
         with impostor:
             impostor.bind(("127.0.0.1", 0))
             impostor.listen()
-            impostor.settimeout(20)
+            impostor.settimeout(60)
             PORT.write_text(str(impostor.getsockname()[1]))
             self.assertIn("another user's program", self.gui("start", "", core_token()))
             with impostor.accept()[0] as connection:

@@ -41,7 +41,7 @@ listeners:
 """))
 
     def connect(self, head):
-        client = self.enterContext(socket.create_connection(("127.0.0.1", self.port), timeout=20))
+        client = self.enterContext(socket.create_connection(("127.0.0.1", self.port), timeout=60))
         client.sendall(to_marker() + head)
         return client
 

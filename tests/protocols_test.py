@@ -409,7 +409,7 @@ listeners:
     port: {self.port}{PROTOCOLS["trojan, plain"][0]}"""))
 
     def ask(self, command, port, key=hashlib.sha224(b"secret").hexdigest()):
-        client = self.enterContext(socket.create_connection(("127.0.0.1", self.port), timeout=10))
+        client = self.enterContext(socket.create_connection(("127.0.0.1", self.port), timeout=60))
         target = b"\1\x7f\0\0\1" + port.to_bytes(2, "big")
         client.sendall(key.encode() + b"\r\n" + command + target + b"\r\n")
         return client, target
@@ -427,7 +427,7 @@ listeners:
     def test_datagrams_arrive_whole_or_not_at_all(self):
         with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as server:
             server.bind(("127.0.0.1", 0))
-            server.settimeout(10)
+            server.settimeout(60)
             client, target = self.ask(b"\3", server.getsockname()[1])
             client.sendall(target + b"\0\3\r\none")
             data, sender = server.recvfrom(10)

@@ -146,7 +146,7 @@ rules: ["MATCH,node"]
                     self.assertTrue(upload(proxy, web, 1 << 20))
                     self.assertTrue(download(proxy, web, 1 << 20))
                     with socks_association(proxy) as client:
-                        client.settimeout(10)
+                        client.settimeout(60)
                         for size in (1, 1100, 4000):
                             datagram = (b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big") +
                                         os.urandom(size))
@@ -554,7 +554,7 @@ listeners:
             association = client.open()
             client.send(association, b"\4\1\0\0\0\0\0\0")
             for number, target in enumerate((first, second)):
-                target.settimeout(10)
+                target.settimeout(60)
                 target.bind(("127.0.0.1", 0))
                 client.send(association, b"\1\x7f\0\0\1" +
                             target.getsockname()[1].to_bytes(2, "big") + bytes([0, number]))

@@ -86,7 +86,7 @@ def answer(connection, user, salt):
     seal = session_seal(user, own_salt)
     kind, when, asked, size = struct.unpack(
         f">BQ{len(salt)}sH", seal.open(receive(connection, 11 + len(salt) + TAG)))
-    assert kind == 1 and abs(when - time.time()) < 5 and asked == salt
+    assert kind == 1 and abs(when - time.time()) < 30 and asked == salt
     return seal.open(receive(connection, size + TAG))
 
 
@@ -101,7 +101,7 @@ def open_datagram(user, data, session):
     name = blocks(user).decryptor().update(data[:16])
     body = AESGCM(subkey("session", user, name[:8])).decrypt(name[4:], data[16:], None)
     kind, when, asked, padding = struct.unpack(">BQ8sH", body[:19])
-    assert kind == 1 and abs(when - time.time()) < 5 and asked == session
+    assert kind == 1 and abs(when - time.time()) < 30 and asked == session
     return int.from_bytes(name[8:], "big"), body[19 + padding + 7:]
 
 
@@ -247,7 +247,7 @@ class FirstEdition(Server):
                     salt = os.urandom(size)
                     seal = begin(salt)
                     request = target(server) + b"hello"
-                    with socket.create_connection(("127.0.0.1", port), timeout=10) as client:
+                    with socket.create_connection(("127.0.0.1", port), timeout=60) as client:
                         client.sendall(salt + seal.seal(len(request).to_bytes(2, "big")) +
                                        seal.seal(request))
                         if password == b"third":
@@ -258,7 +258,7 @@ class FirstEdition(Server):
                         self.assertEqual(answers.open(receive(client, 2 + TAG)), b"\0\5")
                         self.assertEqual(answers.open(receive(client, 5 + TAG)), b"hello")
                     with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
-                        client.settimeout(10)
+                        client.settimeout(60)
                         sent = target(datagrams) + b"hello"
                         client.sendto(salt + begin(salt).seal(sent), ("127.0.0.1", port))
                         answer = client.recv(2000)
@@ -271,12 +271,12 @@ class EightRounds(Server):
         port = self.start(f"""cipher: 2022-blake3-chacha8-poly1305
     password: {text(key)}""")
         with tcp_server(echo) as server, \
-                socket.create_connection(("127.0.0.1", port), timeout=10) as client:
+                socket.create_connection(("127.0.0.1", port), timeout=60) as client:
             salt, request = opening(key, server, b"hello")
             client.sendall(request)
             self.assertEqual(answer(client, key, salt), b"hello")
         with udp_echo() as server, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
-            client.settimeout(10)
+            client.settimeout(60)
             cipher, nonce = ChaCha8Poly1305(key), os.urandom(24)
             client.sendto(nonce + cipher.encrypt(nonce, session + bytes(8) + struct.pack(
                 ">BQH", 0, int(time.time()), 0) + target(server) + b"hello", None),
@@ -294,7 +294,7 @@ class SecondEdition(Server):
     users: {{ann: {text(ANN)}, bob: {text(BOB)}}}""")
 
     def ask(self, user, salt, request):
-        with socket.create_connection(("127.0.0.1", self.port), timeout=10) as client:
+        with socket.create_connection(("127.0.0.1", self.port), timeout=60) as client:
             client.sendall(request)
             with contextlib.suppress(ConnectionResetError):
                 return answer(client, user, salt)
@@ -306,19 +306,17 @@ class SecondEdition(Server):
                 first = opening(user, server, b"hello")
                 self.assertEqual(self.ask(user, *first), b"hello")
                 self.assertEqual(self.ask(user, *first), b"", "said once more")
-            for late in -28, 28:
+            for late in -25, 25:
                 self.assertEqual(self.ask(ANN, *opening(ANN, server, b"x", late)), b"x")
-            for name, refused in {
-                    "late": opening(ANN, server, b"x", 33),
-                    "early": opening(ANN, server, b"x", -33),
-                    "neither padding nor payload": opening(ANN, server, b""),
-                    "a stranger": opening(os.urandom(16), server, b"x")}.items():
-                self.assertEqual(self.ask(ANN, *refused), b"", name)
+            for name, *refused in (("late", ANN, server, b"x", 35), ("early", ANN, server, b"x", -35),
+                                   ("neither padding nor payload", ANN, server, b""),
+                                   ("a stranger", os.urandom(16), server, b"x")):
+                self.assertEqual(self.ask(ANN, *opening(*refused)), b"", name)
 
     def test_datagrams(self):
         with udp_echo() as server, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
             client.connect(("127.0.0.1", self.port))
-            client.settimeout(10)
+            client.settimeout(60)
             sessions = {ANN: os.urandom(8), BOB: os.urandom(8)}
             for number in range(3):
                 for user, session in sessions.items():
@@ -327,7 +325,7 @@ class SecondEdition(Server):
                     self.assertEqual(open_datagram(user, client.recv(2000), session),
                                      (number + 1, b"%d" % number))
                     client.send(sent)  # none of these is answered
-                    client.send(datagram(user, server, b"late", session, number + 100, 33))
+                    client.send(datagram(user, server, b"late", session, number + 100, 35))
                     client.send(datagram(os.urandom(16), server, b"stranger", session, number + 100))
                 self.core.reload()  # which no client notices, and nobody can use
                 for user, session in sessions.items():

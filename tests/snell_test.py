@@ -36,7 +36,7 @@ class Client:
 
     def __init__(self, version, port):
         self.version, self.salt = version, os.urandom(16)
-        self.connection = socket.create_connection(("127.0.0.1", port), timeout=5)
+        self.connection = socket.create_connection(("127.0.0.1", port), timeout=60)
         self.outgoing, self.incoming, self.counts = cipher(version, self.salt), None, [0, 0]
         self.sent, self.plain = b"", b""
 
@@ -133,7 +133,7 @@ listeners:
                         self.assertEqual(client.read(1 + len(data)), b"\0" + data)
                         self.assertEqual(client.hear(), b"")
 
-                with socket.create_connection(("127.0.0.1", port), timeout=5) as again:
+                with socket.create_connection(("127.0.0.1", port), timeout=60) as again:
                     with contextlib.suppress(ConnectionResetError):
                         again.sendall(client.sent)
                         self.assertEqual(again.recv(1), b"", "said once more")

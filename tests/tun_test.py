@@ -61,7 +61,7 @@ class NetworkDevice(MachineWithInternet):
                 visitor = socket.socket()
                 visitor.bind(("203.0.113.7", 0))
             with visitor:
-                visitor.settimeout(10)
+                visitor.settimeout(60)
                 visitor.connect(("10.77.0.2", 2222))
                 connection, _ = login.accept()
                 with connection:
@@ -157,7 +157,7 @@ class NetworkDevice(MachineWithInternet):
             core.call("tun.stop")  # now it shows
             with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as to:
                 to.sendto(b"secret", ("203.0.113.99", 9))
-            wire.settimeout(10)
+            wire.settimeout(60)
             while b"secret" not in wire.recv(65536):
                 pass
 

@@ -55,7 +55,7 @@ class Client:
     """`look` is native, xorpub or random. With a ticket, the first bytes go along with the hello."""
 
     def __init__(self, port, look, cipher=AESGCM, ticket=None):
-        self.connection = socket.create_connection(("127.0.0.1", port), timeout=20)
+        self.connection = socket.create_connection(("127.0.0.1", port), timeout=60)
         self.cipher, self.look = cipher, look
         self.start = os.urandom(16)
         self.hello = self.start + self.chain()

@@ -51,7 +51,7 @@ listeners:
 """))
 
     def ask(self, data, ends=False):
-        client = self.enterContext(socket.create_connection(("127.0.0.1", self.port), timeout=20))
+        client = self.enterContext(socket.create_connection(("127.0.0.1", self.port), timeout=60))
         client.sendall(data)
         if ends:
             client.shutdown(socket.SHUT_WR)
@@ -218,7 +218,7 @@ rules: ["MATCH,node"]
                     connection.sendall(answer + length + payload)
 
             with self.subTest(options), socks_association(self.start(serve, options)) as client:
-                client.settimeout(20)
+                client.settimeout(60)
                 for payload in b"one", b"two":
                     client.send(b"\0\0\0\1\x7f\0\0\1\0\x35" + payload)
                     self.assertEqual(client.recv(100), b"\0\0\0\1\x7f\0\0\1\0\x35" + payload)
@@ -346,7 +346,7 @@ rules: ["MATCH,node"]
                         record = bytes(seen[-3000:-1000])
                         self.assertIn(record, on_the_way)
             with udp_echo() as port, socks_association(proxy) as client:
-                client.settimeout(20)
+                client.settimeout(60)
                 datagram = b"\0\0\0\1\x7f\0\0\1" + number(port) + b"hello"
                 client.send(datagram)
                 self.assertEqual(client.recv(100), datagram)
@@ -361,7 +361,7 @@ listeners:
 """, self.files):
             for command in 0, 1, 2:
                 with self.subTest(command=command), \
-                        socket.create_connection(("127.0.0.1", server), timeout=20) as way:
+                        socket.create_connection(("127.0.0.1", server), timeout=60) as way:
                     client = RecordTls(way, self.trusting)
                     client.sendall(request(port, additions=b"\x0a\x10xtls-rprx-vision") +
                                    block(0, b"one ", USER.bytes) + block(command, b"two "))

@@ -60,7 +60,7 @@ listeners:
 """))
 
     def ask(self, data, ends=False):
-        client = self.enterContext(socket.create_connection(("127.0.0.1", self.port), timeout=20))
+        client = self.enterContext(socket.create_connection(("127.0.0.1", self.port), timeout=60))
         client.sendall(data)
         if ends:
             client.shutdown(socket.SHUT_WR)

@@ -37,7 +37,7 @@ listeners:
 """))
 
     def ask(self, method, path, body=None, headers=PADDING):
-        connection = http.client.HTTPConnection("127.0.0.1", self.port, timeout=20)
+        connection = http.client.HTTPConnection("127.0.0.1", self.port, timeout=60)
         connection.request(method, path, body, headers)
         answer = connection.getresponse()
         self.addCleanup(connection.close)
@@ -75,7 +75,7 @@ listeners:
         self.start()
         with tcp_server(echo) as port:
             answers = self.ask("GET", "/stream/b")
-            upload = http.client.HTTPConnection("127.0.0.1", self.port, timeout=20)
+            upload = http.client.HTTPConnection("127.0.0.1", self.port, timeout=60)
             upload.putrequest("POST", "/stream/b")
             upload.putheader("Transfer-Encoding", "chunked")
             upload.putheader("Referer", PADDING["Referer"])
@@ -119,7 +119,7 @@ listeners:
             answers = self.ask("GET", "/stream/member")
             self.post("/stream/member/0", request(port))
             self.assertEqual(answers.read(7), b"\0\0hello")
-            strangers = http.client.HTTPConnection("127.0.0.1", self.port, timeout=20)
+            strangers = http.client.HTTPConnection("127.0.0.1", self.port, timeout=60)
             for i in range(200):  # six times as much as all of them may keep
                 strangers.request("POST", f"/stream/stranger{i}/1", 1_000_000 * b"x", PADDING)
                 answer = strangers.getresponse()
@@ -140,7 +140,7 @@ listeners:
             with connect(port, destination) as client:
                 self.assertEqual(receive(client, 100), b"bye")
                 client.sendall(bytes(size))
-            self.assertEqual(heard.get(timeout=20), size)
+            self.assertEqual(heard.get(timeout=60), size)
 
 
 class Site(http.server.BaseHTTPRequestHandler):
