@@ -171,8 +171,13 @@ class ScriptRun {
     }
 
     void tell(Message::Kind kind, uint64_t number, std::vector<Content> contents) {
-        if (!send(socket_, {.kind = kind, .number = number, .contents = std::move(contents)}))
-            std::_Exit(1);  // nobody is there any more
+        const Message message{.kind = kind, .number = number, .contents = std::move(contents)};
+        for (;;) {
+            const Result<> sent = send(socket_, message);
+            if (sent) return;
+            if (sent.error().os_code != ETOOMANYREFS) std::_Exit(1);  // nobody is there any more
+            usleep(1000);  // too much of what was sent before isn't read yet
+        }
     }
 
     Message hear() {

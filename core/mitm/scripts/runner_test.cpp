@@ -269,7 +269,7 @@ TEST_F(ScriptTest, HostileScripts) {
         "(3n ** (1n << 28n)).toString()",
         "new RegExp('('.repeat(1e6))",
         "let s = 'x'; for (;;) s += s",
-        "for (;;) console.log('x')",
+        "for (;;) console.log('x'.repeat(4000))",
         "(function f() { f() })()",
         "const again = () => Promise.resolve().then(again); again()",
         "Array.prototype.join = Object.keys = JSON.stringify = () => { for (;;); }; $done({})",
@@ -283,6 +283,7 @@ TEST_F(ScriptTest, HostileScripts) {
             EXPECT_LT(Clock::now() - begin, 3s) << source.substr(0, 80);
             EXPECT_EQ(result.substr(0, 1), source.contains("$done(o)") ? "" : "!")
                 << source.substr(0, 80) << result;
+            if (source.starts_with("for (;;)")) EXPECT_EQ(result, late) << source;
             EXPECT_EQ(co_await run("$done(1)"), "1") << source.substr(0, 80);
         }
         EXPECT_EQ(co_await run("for (;;);", {.timeout = 0.1}), late);
