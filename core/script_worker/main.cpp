@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstdlib>
 #include <exception>
@@ -56,6 +57,9 @@ void work(uint64_t memory) {
     learn_time_zone();
     give_up_rights(memory);
     end_with_parent();
+    // Bodies are copied more than once on their way. Memory that stays with the process costs less.
+    mallopt(M_MMAP_THRESHOLD, 32 * 1024 * 1024);
+    mallopt(M_TRIM_THRESHOLD, INT_MAX);
     JsEngine::start();
     for (;;) {
         malloc_trim(0);  // of what the last script has used

@@ -12,12 +12,15 @@
 #include <js/PropertyAndElement.h>
 #include <js/SourceText.h>
 #include <js/String.h>
+#include <js/Transcoding.h>
+#include <js/experimental/JSStencil.h>
 #include <js/experimental/TypedData.h>
 #include <jsapi.h>
 #include <jsfriendapi.h>
 
 #include <deque>
 #include <exception>
+#include <list>
 #include <semaphore>
 #include <stdexcept>
 #include <thread>
@@ -35,6 +38,28 @@ constexpr size_t kStack = 2 * 1024 * 1024;
 // The engine has parts of it in JavaScript. Reading them takes most of the time to make a world, so
 // it is done once.
 std::vector<uint8_t> own_code;
+
+// The same scripts run again and again. What reading them has brought is kept: the latest first.
+struct KnownScript {
+    explicit KnownScript(std::string_view source) : source(source) {}
+
+    std::string source;
+    JS::TranscodeBuffer code;
+
+    size_t size() const { return source.size() + code.length(); }
+};
+std::list<KnownScript> known_scripts;
+constexpr size_t kKnownScripts = 16 * 1024 * 1024;  // bytes of all of them
+
+void keep(KnownScript script) {
+    if (script.size() > kKnownScripts) return;
+    known_scripts.push_front(std::move(script));
+    size_t size = 0;
+    const auto old = std::ranges::find_if(known_scripts, [&](const KnownScript& known) {
+        return (size += known.size()) > kKnownScripts;
+    });
+    known_scripts.erase(old, known_scripts.end());
+}
 
 std::counting_semaphore<> background_work(0);
 
@@ -130,8 +155,21 @@ class MozjsEngine : public JsEngine {
         if (!JS_DefineProperty(context_, native_, name, object, 0)) throw std::bad_alloc();
     }
 
-    Result<> compile(std::string_view source) override { return read(source, false); }
-    Result<> run(std::string_view source) override { return read(source, true); }
+    Result<> compile(std::string_view source) override {
+        JSAutoRealm realm(context_, global_);
+        if (!read(source)) return take_exception();
+        return {};
+    }
+
+    Result<> run(std::string_view source) override {
+        JSAutoRealm realm(context_, global_);
+        const RefPtr<JS::Stencil> code = read(source);
+        if (!code) return take_exception();
+        const JS::InstantiateOptions options{JS::CompileOptions(context_)};
+        JS::RootedScript script(context_, JS::InstantiateGlobalStencil(context_, options, code));
+        if (!script || !JS_ExecuteScript(context_, script)) return take_exception();
+        return {};
+    }
 
     Result<> call(const char* function, std::vector<JsValue> arguments) override {
         JSAutoRealm realm(context_, global_);
@@ -168,16 +206,26 @@ class MozjsEngine : public JsEngine {
         return false;
     }
 
-    Result<> read(std::string_view source, bool runs) {
-        JSAutoRealm realm(context_, global_);
-        JS::CompileOptions options(context_);
-        options.setFileAndLine("script", 1);
+    // Null: an exception is pending.
+    RefPtr<JS::Stencil> read(std::string_view source) {
+        const JS::CompileOptions options(context_);
+        const auto known = std::ranges::find(known_scripts, source, &KnownScript::source);
+        RefPtr<JS::Stencil> code;
+        if (known != known_scripts.end()) {
+            known_scripts.splice(known_scripts.begin(), known_scripts, known);
+            const JS::TranscodeRange kept(known->code.begin(), known->code.length());
+            (void)JS::DecodeStencil(context_, JS::DecodeOptions(options), kept,
+                                    getter_AddRefs(code));
+            return code;
+        }
         JS::SourceText<mozilla::Utf8Unit> text;
         if (!text.init(context_, source.data(), source.size(), JS::SourceOwnership::Borrowed))
-            return take_exception();
-        JS::RootedScript script(context_, JS::Compile(context_, options, text));
-        if (!script || (runs && !JS_ExecuteScript(context_, script))) return take_exception();
-        return {};
+            return nullptr;
+        code = JS::CompileGlobalScriptToStencil(context_, options, text);
+        KnownScript script(source);
+        if (code && JS::EncodeStencil(context_, code, script.code) == JS::TranscodeResult::Ok)
+            keep(std::move(script));
+        return code;
     }
 
     std::unexpected<Error> take_exception() {

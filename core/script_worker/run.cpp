@@ -72,6 +72,13 @@ std::string as_function(const std::string& source) {
     return "(function(){" + source + "\n})()";
 }
 
+// A list in braces would copy them.
+std::vector<JsValue> list(auto... values) {
+    std::vector<JsValue> all;
+    (all.emplace_back(std::move(values)), ...);
+    return all;
+}
+
 class ScriptRun {
   public:
     ScriptRun(int socket, JsEngine& engine, uint64_t longest_body)
@@ -79,7 +86,7 @@ class ScriptRun {
 
     Message run(const std::string& source, JsValue input, JsValue body) {
         offer_functions();
-        if (auto begun = engine_.call("__begin", {std::move(input), std::move(body)}); !begun)
+        if (auto begun = engine_.call("__begin", list(std::move(input), std::move(body))); !begun)
             return failure(begun.error());
         Result<> end = engine_.run(source);
         if (!end && returns_at_top(end.error())) end = engine_.run(as_function(source));
@@ -204,13 +211,13 @@ class ScriptRun {
             Message answer = std::move(fetched_.front());
             fetched_.pop_front();
             --requests_;
-            return engine_.call("__httpDone",
-                                {double(answer.number), from_content(std::move(answer.contents[0])),
-                                 from_content(std::move(answer.contents[1]))});
+            return engine_.call("__httpDone", list(double(answer.number),
+                                                   from_content(std::move(answer.contents[0])),
+                                                   from_content(std::move(answer.contents[1]))));
         }
         const double id = next->first;
         timers_.erase(next);
-        return engine_.call("__fire", {id});
+        return engine_.call("__fire", list(id));
     }
 
     using Timers = std::map<double, Clock::time_point>;
