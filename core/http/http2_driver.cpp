@@ -19,7 +19,6 @@ constexpr auto kAnswerLimit = 15s;  // of a server that has to show itself
 constexpr auto kFirstWords = 2s;    // for a client to say its settings
 constexpr auto kIdleLimit = 30s;    // of a client
 constexpr auto kFarewell = 1s;
-constexpr auto kStallLimit = 15s;  // of a client that takes nothing
 constexpr size_t kLargestHead = 256 * 1024;
 constexpr size_t kBatch = 64 * 1024;  // of frames that leave together
 
@@ -144,7 +143,7 @@ nghttp2_session_callbacks* Http2Driver::callbacks() {
 }
 
 Http2Driver::Http2Driver(std::unique_ptr<Stream> below, const Http2Connection::Greeting& greeting)
-    : below_(std::move(below)) {
+    : below_(std::move(below)), limits_{.stall = {}} {
     begin(nghttp2_session_client_new2, greeting);
 }
 
@@ -152,8 +151,8 @@ const Http2Connection::Greeting& Http2Driver::usual_greeting() {
     return kClientGreeting;
 }
 
-Http2Driver::Http2Driver(std::unique_ptr<Stream> below, ServeHttp2 serve)
-    : below_(std::move(below)), serve_(std::move(serve)) {
+Http2Driver::Http2Driver(std::unique_ptr<Stream> below, ServeHttp2 serve, Http2Limits limits)
+    : below_(std::move(below)), serve_(std::move(serve)), limits_(std::move(limits)) {
     begin(nghttp2_session_server_new2, kServerGreeting);
 }
 
@@ -224,8 +223,8 @@ Task<Result<>> Http2Driver::write_frames() {
         const std::vector<int32_t> in_batch = std::exchange(in_batch_, {});
         if (Buffer batch = std::exchange(batch_, {}); !batch.empty()) {
             auto written = below_->write_buffer(std::move(batch));
-            CO_TRY(serve_ ? co_await timeout(kStallLimit, std::move(written))
-                          : co_await std::move(written));
+            CO_TRY(limits_.stall ? co_await timeout(*limits_.stall, std::move(written))
+                                 : co_await std::move(written));
         }
         for (int32_t id : in_batch)
             if (Http2Body* stream = find(id)) stream->batch_left();
@@ -263,10 +262,10 @@ Task<> Http2Driver::nothing_asked() {
     } while (co_await timeout(kIdleLimit, wait_for(&came_or_went_)));
 }
 
-Task<Result<>> Http2Driver::until_idle(std::optional<Token> stop) {
+Task<Result<>> Http2Driver::until_idle() {
     if (!knows_settings_) CO_TRY(co_await timeout(kFirstWords, wait_for(&settled_)));
-    if (stop)
-        (void)co_await race(nothing_asked(), stop->wait());
+    if (limits_.stop)
+        (void)co_await race(nothing_asked(), limits_.stop->wait());
     else
         co_await nothing_asked();
     nghttp2_submit_shutdown_notice(session_);

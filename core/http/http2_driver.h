@@ -25,7 +25,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     static const Http2Connection::Greeting& usual_greeting();
 
     // For a server: `serve` gets each request as it comes.
-    Http2Driver(std::unique_ptr<Stream> below, ServeHttp2 serve);
+    Http2Driver(std::unique_ptr<Stream> below, ServeHttp2 serve, Http2Limits limits);
 
     ~Http2Driver() { nghttp2_session_del(session_); }
 
@@ -35,7 +35,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
 
     // To watch: a server that doesn't show itself any more, or a client that asks nothing.
     Task<Result<>> keep_alive(Http2Connection::KeepAlive wanted);
-    Task<Result<>> until_idle(std::optional<Token> stop);
+    Task<Result<>> until_idle();
 
     bool is_open() const { return !failure_ && nghttp2_session_check_request_allowed(session_); }
     size_t streams() const { return streams_.size(); }
@@ -92,7 +92,8 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     int32_t newest_stream() const;  // 0: there is none
 
     std::unique_ptr<Stream> below_;
-    const ServeHttp2 serve_;  // null at the client's end
+    const ServeHttp2 serve_;    // null at the client's end
+    const Http2Limits limits_;  // of a server
     nghttp2_session* session_ = nullptr;
     std::optional<Error> failure_;
     std::unordered_map<int32_t, Http2Body*> streams_;

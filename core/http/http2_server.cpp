@@ -10,9 +10,10 @@ Result<> Http2Exchange::answer(uint16_t status, const Headers& headers, bool has
     return driver_->answer(this, status, headers, has_body);
 }
 
-Task<> serve_http2(std::unique_ptr<Stream> stream, ServeHttp2 serve, std::optional<Token> stop) {
-    const auto driver = std::make_shared<Http2Driver>(std::move(stream), std::move(serve));
-    co_await Http2Driver::run(driver, driver->until_idle(std::move(stop)));
+Task<> serve_http2(std::unique_ptr<Stream> stream, ServeHttp2 serve, Http2Limits limits) {
+    const auto driver =
+        std::make_shared<Http2Driver>(std::move(stream), std::move(serve), std::move(limits));
+    co_await Http2Driver::run(driver, driver->until_idle());
 }
 
 }  // namespace torvale::http

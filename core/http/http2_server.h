@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -32,10 +33,16 @@ class Http2Exchange final : public Http2Body {
 // Must not wait: it gives the request to a task.
 using ServeHttp2 = std::function<void(std::unique_ptr<Http2Exchange>)>;
 
+struct Http2Limits {
+    // For a client to take what it is sent. Absent: it may be as slow as it likes.
+    std::optional<std::chrono::seconds> stall{15};
+
+    // Once cancelled, the connection ends with the requests that there are.
+    std::optional<Token> stop = {};
+};
+
 // Serves HTTP/2 on one connection, preface included, until it ends or nothing is asked for half a
-// minute. All requests in it end with this task. Once `stop` is cancelled, it ends with those that
-// there are.
-Task<> serve_http2(std::unique_ptr<Stream> stream, ServeHttp2 serve,
-                   std::optional<Token> stop = {});
+// minute. All requests in it end with this task.
+Task<> serve_http2(std::unique_ptr<Stream> stream, ServeHttp2 serve, Http2Limits limits = {});
 
 }  // namespace torvale::http
