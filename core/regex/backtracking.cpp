@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <ctime>
+#include <mutex>
 #include <optional>
 
 #include "regex/engine.h"
@@ -70,21 +71,33 @@ int stop_if_late(pcre2_callout_block*, void* limit) {
     return static_cast<TimeLimit*>(limit)->is_over() ? PCRE2_ERROR_MATCHLIMIT : 0;
 }
 
+Result<Code> compile(std::string_view pattern, uint32_t options) {
+    int error = 0;
+    size_t place = 0;
+    Code code(pcre2_compile(data_of(pattern), pattern.size(), options, &error, &place, nullptr));
+    if (!code) return fail(error_of(error));
+    return code;
+}
+
 class BacktrackingEngine final : public RegexEngine {
   public:
-    explicit BacktrackingEngine(Code code) : code_(std::move(code)) {}
+    BacktrackingEngine(std::string pattern, uint32_t options, Code code)
+        : pattern_(std::move(pattern)), options_(options), code_(std::move(code)) {}
 
-    Result<bool> search(std::string_view text, size_t start,
+    Result<bool> search(const Subject& subject, size_t start,
                         std::span<std::string_view> groups) const override {
+        const std::string_view text = subject.text;
+        const pcre2_code* const code = subject.is_utf8 ? code_.get() : TRY(lenient_code());
         TimeLimit limit(std::chrono::milliseconds(20) + std::chrono::microseconds(text.size()));
         const MatchContext context(pcre2_match_context_create(nullptr));
-        const MatchData found(pcre2_match_data_create_from_pattern(code_.get(), nullptr));
+        const MatchData found(pcre2_match_data_create_from_pattern(code, nullptr));
         pcre2_set_callout(context.get(), stop_if_late, &limit);
         const uint32_t steps = steps_;
         pcre2_set_match_limit(context.get(), steps);
         pcre2_set_heap_limit(context.get(), 16 << 10);  // KiB
-        const int count = pcre2_match(code_.get(), data_of(text), text.size(), start, 0,
-                                      found.get(), context.get());
+        const int count =
+            pcre2_match(code, data_of(text), text.size(), start,
+                        subject.is_utf8 ? PCRE2_NO_UTF_CHECK : 0, found.get(), context.get());
         const bool gave_up = count < 0 && count != PCRE2_ERROR_NOMATCH;
         steps_ = gave_up ? std::max(steps / 2, kFewestSteps)
                          : std::min(steps + kMostSteps / 1000, kMostSteps);
@@ -110,7 +123,20 @@ class BacktrackingEngine final : public RegexEngine {
     }
 
   private:
-    Code code_;
+    // The same for texts that aren't UTF-8, which are rare. It goes through the whole text at every
+    // search.
+    Result<const pcre2_code*> lenient_code() const {
+        const std::lock_guard lock(mutex_);
+        if (!lenient_code_)
+            lenient_code_ = TRY(compile(pattern_, options_ | PCRE2_MATCH_INVALID_UTF));
+        return lenient_code_.get();
+    }
+
+    const std::string pattern_;
+    const uint32_t options_;
+    const Code code_;
+    mutable std::mutex mutex_;
+    mutable Code lenient_code_;  // null until needed
 
     // A pattern may be tried on thousands of texts. With each one that it gives up on it gets fewer
     // steps for the next, and it earns them back slowly.
@@ -121,15 +147,11 @@ class BacktrackingEngine final : public RegexEngine {
 
 Result<std::shared_ptr<const RegexEngine>> compile_backtracking(std::string_view pattern,
                                                                 Letters letters) {
-    const std::string text = std::string(kCallOut).append(pattern);
-    uint32_t options = PCRE2_UTF | PCRE2_UCP | PCRE2_MATCH_INVALID_UTF | PCRE2_DOLLAR_ENDONLY |
-                       PCRE2_NEVER_BACKSLASH_C;
+    std::string text = std::string(kCallOut).append(pattern);
+    uint32_t options = PCRE2_UTF | PCRE2_UCP | PCRE2_DOLLAR_ENDONLY | PCRE2_NEVER_BACKSLASH_C;
     if (letters == Letters::AnyCase) options |= PCRE2_CASELESS;
-    int error = 0;
-    size_t place = 0;
-    Code code(pcre2_compile(data_of(text), text.size(), options, &error, &place, nullptr));
-    if (!code) return fail(error_of(error));
-    return std::make_shared<BacktrackingEngine>(std::move(code));
+    Code code = TRY(compile(text, options));
+    return std::make_shared<BacktrackingEngine>(std::move(text), options, std::move(code));
 }
 
 }  // namespace torvale

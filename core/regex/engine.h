@@ -4,9 +4,18 @@
 #include <string_view>
 
 #include "base/error.h"
+#include "base/utf8.h"
 #include "regex/pattern.h"
 
 namespace torvale {
+
+// A text to search, and what is found out about it only once, however often it is searched.
+struct Subject {
+    Subject(std::string_view subject) : text(subject), is_utf8(torvale::is_utf8(subject)) {}
+
+    std::string_view text;
+    bool is_utf8;
+};
 
 // One of the libraries that search for a compiled pattern.
 class RegexEngine {
@@ -15,7 +24,7 @@ class RegexEngine {
 
     // Looks for the first match from `start` on. `groups` then has the whole match and as many
     // groups as it has room for; one that took no part has no data.
-    virtual Result<bool> search(std::string_view text, size_t start,
+    virtual Result<bool> search(const Subject& subject, size_t start,
                                 std::span<std::string_view> groups) const = 0;
 
     virtual size_t group_count() const = 0;

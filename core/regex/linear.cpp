@@ -12,11 +12,12 @@ class LinearEngine final : public RegexEngine {
 
     const RE2& compiled() const { return compiled_; }
 
-    Result<bool> search(std::string_view text, size_t start,
+    Result<bool> search(const Subject& subject, size_t start,
                         std::span<std::string_view> groups) const override {
+        const re2::StringPiece text(subject.text.data(), subject.text.size());
         std::vector<re2::StringPiece> found(groups.size());
-        if (!compiled_.Match({text.data(), text.size()}, start, text.size(), RE2::UNANCHORED,
-                             found.data(), static_cast<int>(found.size())))
+        if (!compiled_.Match(text, start, text.size(), RE2::UNANCHORED, found.data(),
+                             static_cast<int>(found.size())))
             return false;
         for (size_t i = 0; i < groups.size(); ++i)
             groups[i] = {found[i].data(), found[i].size()};

@@ -1,6 +1,7 @@
 #include "regex/pattern.h"
 
 #include <algorithm>
+#include <chrono>
 #include <vector>
 
 #include "base/byte_budget.h"
@@ -11,6 +12,8 @@
 
 namespace torvale {
 namespace {
+
+constexpr std::chrono::seconds kLongestReplacing{5};
 
 // Whether the pattern has \w or another escape that means more in Unicode than in ASCII.
 bool asks_for_kinds_of_letters(std::string_view pattern) {
@@ -44,7 +47,7 @@ const RegexEngine& Pattern::engine_for(std::string_view text) const {
 }
 
 bool Pattern::matches(std::string_view text) const {
-    return engine_for(text).search(text, 0, {}).value_or(false);
+    return engine_for(text).search(Subject(text), 0, {}).value_or(false);
 }
 
 namespace {
@@ -136,11 +139,14 @@ class Replacer {
 Result<std::string> Pattern::replace(std::string_view text, std::string_view replacement,
                                      size_t most, Which which) const {
     const RegexEngine& engine = engine_for(text);
+    const Subject subject(text);
+    const auto end = std::chrono::steady_clock::now() + kLongestReplacing;
     Replacer replacer(engine, text, replacement, most);
     std::vector<std::string_view> groups(1 + engine.group_count());
     size_t copied = 0;  // up to here the result has what it needs of the text
     for (size_t start = 0; start <= text.size();) {
-        if (!TRY(engine.search(text, start, groups))) break;
+        if (!TRY(engine.search(subject, start, groups))) break;
+        if (std::chrono::steady_clock::now() > end) return fail(ErrorKind::TimedOut);
         const size_t from = groups[0].data() - text.data(), to = from + groups[0].size();
         // Right behind a match, an empty one would be its own end once more.
         const bool is_repeated = to == from && from == copied && copied > 0;

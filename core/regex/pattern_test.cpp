@@ -167,6 +167,12 @@ TEST(Pattern, StopsWhatWouldNeverEnd) {
     for (int i = 0; i < 20000; ++i)
         nested += "[a-";
     EXPECT_FALSE(Pattern::compile(nested));
+
+    // Whose matches would each take a look at the whole text.
+    std::string long_text;
+    for (int i = 0; i < 20000; ++i)
+        long_text += "\u9999\u6e2f, with a few letters more, a1 ";
+    EXPECT_TRUE(Pattern::compile("a\\d")->replace(long_text, "b", 10 << 20));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
 }
 
