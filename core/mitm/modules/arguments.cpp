@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "mitm/modules/splitting.h"
+#include "mitm/rules/line_fields.h"
 #include "yaml/json.h"
 
 namespace torvale::mitm {
@@ -31,13 +32,13 @@ struct Declaration {
     std::string control;
     std::string type;
     std::vector<std::string> values;
-    std::optional<std::string> label;
-    std::optional<std::string> desc;
+    std::string label;
+    std::string desc;
 };
 
 Declaration read_declaration(const std::vector<std::string_view>& pieces) {
     Declaration result{.control = to_lower(pieces[0])};
-    std::optional<std::string>* continued = nullptr;  // a description may have commas
+    std::string* continued = nullptr;  // a description may have commas
     for (size_t i = 1; i < pieces.size(); ++i) {
         const std::string_view piece = pieces[i];
         const auto option = split_once(piece, "=");
@@ -48,7 +49,7 @@ Declaration read_declaration(const std::vector<std::string_view>& pieces) {
             continued = key == "tag" ? &result.label : &result.desc;
             *continued = strip_quotes(trim(option->second));
         } else if (continued) {
-            **continued += fmt::format(",{}", piece);
+            *continued += fmt::format(",{}", piece);
         } else if (!piece.empty()) {
             result.values.emplace_back(strip_quotes(piece));
         }
@@ -76,10 +77,6 @@ Taken<> check(const Declaration& made) {
     if (control == "switch" && !std::ranges::all_of(values, is_flag))
         return unreadable("a switch takes true or false");
     return {};
-}
-
-std::optional<std::string> unless_empty(std::optional<std::string> text) {
-    return text && !text->empty() ? std::move(text) : std::nullopt;
 }
 
 }  // namespace

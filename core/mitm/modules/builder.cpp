@@ -6,6 +6,7 @@
 #include "http_head/media_type.h"
 #include "mitm/modules/requirement.h"
 #include "mitm/modules/splitting.h"
+#include "mitm/rules/line_fields.h"
 
 namespace torvale::mitm {
 namespace {

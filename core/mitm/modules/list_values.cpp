@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/address.h"
+#include "base/character.h"
 #include "base/host_port.h"
 #include "base/text.h"
 
@@ -61,8 +62,7 @@ std::optional<std::string> normalize_network(std::string_view text) {
 
 bool is_name(std::string_view text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) {
-        return (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'z') ||
-               std::string_view("*+._-").contains(c);
+        return is_digit(c) || is_letter(c) || std::string_view("*+._-").contains(c);
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/character.h"
 #include "base/text.h"
 #include "http_head/headers.h"
 #include "mitm/modules/setting_lines.h"
@@ -32,8 +33,7 @@ constexpr std::pair<std::string_view, std::string_view> kFilters[] = {
 std::optional<std::pair<std::string, std::string_view>> split_task(std::string_view line) {
     const auto is_field = [](std::string_view word) {
         return std::ranges::all_of(word, [](char c) {
-            return (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'z') ||
-                   std::string_view("*?/,-#").contains(c);
+            return is_digit(c) || is_letter(c) || std::string_view("*?/,-#").contains(c);
         });
     };
     std::string times;

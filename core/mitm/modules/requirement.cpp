@@ -8,8 +8,10 @@
 #include <variant>
 #include <vector>
 
+#include "base/character.h"
 #include "base/text.h"
 #include "base/wildcard.h"
+#include "mitm/modules/splitting.h"
 #include "regex/pattern.h"
 
 namespace torvale::mitm {
@@ -23,10 +25,6 @@ struct Unreadable {};
 std::vector<std::string_view> tokenize(std::string_view text) {
     constexpr std::string_view kOperators[] = {
         "&&", "||", "==", "=>", ">=", "=<", "<=", "!=", "<>", "(", ")", "=", ">", "<", "!"};
-    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-    const auto is_letter = [](char c) {
-        return (to_lower(c) >= 'a' && to_lower(c) <= 'z') || c == '_';
-    };
     std::vector<std::string_view> tokens;
     for (text = trim(text); !text.empty(); text = trim(text)) {
         size_t length = 1;
@@ -38,8 +36,8 @@ std::vector<std::string_view> tokenize(std::string_view text) {
             const size_t close = text.find(text[0], 1);
             if (close == text.npos) throw Unreadable();
             length = close + 1;
-        } else if (is_letter(text[0])) {
-            while (length < text.size() && (is_letter(text[length]) || is_digit(text[length])))
+        } else if (begins_name(text[0])) {
+            while (length < text.size() && (begins_name(text[length]) || is_digit(text[length])))
                 ++length;
         } else if (is_digit(text[0]) || text[0] == '-') {
             while (length < text.size() && (is_digit(text[length]) || text[length] == '.'))

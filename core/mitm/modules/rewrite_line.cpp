@@ -120,9 +120,7 @@ Parsed<std::string> to_program(std::string_view action, std::string_view text) {
             continue;
         }
         const std::string value = to_json_value(items[++i]);
-        steps.push_back(action == "add"
-                            ? fmt::format("{} = {}", path, value)
-                            : fmt::format("if {0} != null then {0} = {1} else . end", path, value));
+        steps.push_back(write_jq_edit(action, path, value));
     }
     if (action == "del") return fmt::format("del({})", fmt::join(steps, ", "));
     return fmt::format("{}", fmt::join(steps, " | "));

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "crypto/hash.h"
 #include "mitm/modules/splitting.h"
+#include "mitm/rules/line_fields.h"
 
 namespace torvale::mitm {
 namespace {

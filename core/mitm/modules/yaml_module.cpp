@@ -8,16 +8,12 @@
 #include "mitm/modules/rule_lines.h"
 #include "mitm/modules/setting_lines.h"
 #include "mitm/modules/yaml_http.h"
+#include "mitm/rules/line_fields.h"
 
 namespace torvale::mitm {
 namespace {
 
 using Kind = ipc::MitmArgumentKind;
-
-std::optional<std::string> unless_empty(std::string text) {
-    if (text.empty()) return {};
-    return text;
-}
 
 std::vector<std::string> texts_of(const YamlValue& value) {
     std::vector<std::string> texts;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/character.h"
 #include "base/text.h"
 #include "log/log.h"
 
@@ -13,9 +14,8 @@ constexpr const char* kIndex = "mitm/resources/module-resources.json";
 constexpr const char* kCopies = "mitm/resources/managed";
 
 bool is_extension(std::string_view text) {
-    return !text.empty() && text.size() <= 8 && std::ranges::all_of(text, [](char c) {
-        return (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'z');
-    });
+    return !text.empty() && text.size() <= 8 &&
+           std::ranges::all_of(text, [](char c) { return is_digit(c) || is_letter(c); });
 }
 
 // 64 lower-case digits, and perhaps an extension.

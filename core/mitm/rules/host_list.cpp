@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "base/character.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "base/utf8.h"
@@ -17,8 +18,7 @@ Parsed<uint16_t> parse_port(std::string_view text) {
 }
 
 bool is_host_character(char c) {
-    return (c >= '0' && c <= '9') || (to_lower(c) >= 'a' && to_lower(c) <= 'z') ||
-           std::string_view("-._*?:").contains(c);
+    return is_digit(c) || is_letter(c) || std::string_view("-._*?:").contains(c);
 }
 
 // The first character of a text, which may be any bytes, in a form that people can make out.

@@ -142,6 +142,18 @@ Parsed<std::string> check_header_value(std::string_view value) {
     return std::string(value);
 }
 
+std::string_view strip_quotes(std::string_view text) {
+    for (const char quote : {'"', '\''})
+        if (text.size() > 1 && text.front() == quote && text.back() == quote)
+            return text.substr(1, text.size() - 2);
+    return text;
+}
+
+std::optional<std::string> unless_empty(std::string text) {
+    if (text.empty()) return {};
+    return text;
+}
+
 Parsed<std::vector<uint8_t>> decode_base64(std::string_view text) {
     for (const Base64 alphabet : {Base64::Standard, Base64::UrlSafe})
         if (auto bytes = from_base64(text, alphabet, Base64Form::Lenient)) return std::move(*bytes);

@@ -35,8 +35,13 @@ Parsed<bool> take_head_pattern(std::string_view keyword, const std::string* valu
 // The same for all such pairs at the front of the fields, which it removes there.
 Parsed<HeadPatterns> take_head_patterns(std::span<const Field>& fields, Phase phase);
 
+// Without the double or else single quotes around the whole text.
+std::string_view strip_quotes(std::string_view text);
+
 // Without the quotes around the whole text, and with \" for quotes inside. Absent: it has none.
 std::optional<std::string> unquote(std::string_view text);
+
+std::optional<std::string> unless_empty(std::string text);
 
 // A header's name in its usual letter case, or why rules can't have it.
 Parsed<std::string> check_header_name(std::string_view name);

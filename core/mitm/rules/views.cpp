@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/base64.h"
+#include "mitm/rules/line_fields.h"
 
 namespace torvale::mitm {
 namespace {
@@ -10,11 +11,6 @@ namespace {
 std::optional<std::string> text_of(const std::optional<RulePattern>& pattern) {
     if (!pattern) return {};
     return pattern->text();
-}
-
-std::optional<std::string> unless_empty(const std::string& text) {
-    if (text.empty()) return {};
-    return text;
 }
 
 struct HeaderActionView {
