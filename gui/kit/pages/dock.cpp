@@ -122,7 +122,7 @@ void Dock::paint(Box& box, Canvas& canvas) const {
     canvas.save();
     canvas.move({pull, 0});
     canvas.zoom(bar, swell * (1 + std::abs(pull) / bar.width / 2), swell);
-    const bool glass = above<GlassRoom>().on;
+    const auto [glass, fine] = above<GlassRoom>();
     const double lit = std::clamp(lift, 0.0, 1.0);
     if (glass) {
         const double glow = box.animate("glow", s.down, s.down ? springs::lift : springs::settle);
@@ -154,10 +154,11 @@ void Dock::paint(Box& box, Canvas& canvas) const {
     canvas.save();
     canvas.clip(outline);
     paint_mark();
-    paint_items(canvas, shifts, t.accent, 1 + 0.16 * lift);
-    if (glass && lit > 0)
-        s.content.paint_over(box, canvas, lens_shape,
-                             GlassStyle::lens_content(canvas.dark).scaled(lit));
+    // Where the lens doesn't bend what is in it, that is as bright by itself.
+    const GlassStyle inside = GlassStyle::lens_content(canvas.dark);
+    paint_items(canvas, shifts, t.accent.lit(glass && !fine ? inside.brightness : 1),
+                1 + 0.16 * lift);
+    if (glass && fine && lit > 0) s.content.paint_over(box, canvas, lens_shape, inside.scaled(lit));
     canvas.restore();
     canvas.restore();
     box.paint_children(canvas);

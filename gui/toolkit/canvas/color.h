@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 
@@ -24,6 +25,16 @@ struct Color {
         };
         return {side(light, other.light), side(dark, other.dark),
                 std::lerp(alpha, other.alpha, part), std::lerp(dark_alpha, other.dark_alpha, part)};
+    }
+    Color lit(double by) const {  // 1: as it is
+        const auto side = [by](uint32_t rgb) {
+            uint32_t brighter = 0;
+            for (const int shift : {16, 8, 0})
+                brighter |= uint32_t(std::min(std::lround((rgb >> shift & 255) * by), 255L))
+                            << shift;
+            return brighter;
+        };
+        return {side(light), side(dark), alpha, dark_alpha};
     }
     bool operator==(const Color&) const = default;
 };
