@@ -138,7 +138,7 @@ Result<WebReply> Transfer::run(const WebRequest& request) {
     curl_multi_add_handle(multi_.get(), easy_.get());
     for (int running = 1; running != 0 && !is_abandoned_;) {
         curl_multi_perform(multi_.get(), &running);
-        if (running != 0) curl_multi_poll(multi_.get(), nullptr, 0, 1000, nullptr);
+        if (running != 0) curl_multi_poll(multi_.get(), nullptr, 0, 10'000, nullptr);
     }
     int waiting = 0;
     const CURLMsg* end = curl_multi_info_read(multi_.get(), &waiting);
