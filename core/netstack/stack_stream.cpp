@@ -36,9 +36,9 @@ class StackStream final : public Stream, private TcpWatcher {
     }
 
     Task<Result<>> write_buffer(Buffer buffer) override {
-        const size_t size = buffer.size();
-        if (CO_TRY(socket_.write(buffer)) == size) co_return Result<>{};
-        co_return co_await write_later(buffer.data());
+        while (!buffer.empty() && CO_TRY(socket_.write(buffer)) == 0)
+            co_await writable_.wait();
+        co_return Result<>{};
     }
 
     Task<Result<>> shutdown() override {

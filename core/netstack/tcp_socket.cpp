@@ -46,14 +46,9 @@ Result<size_t> TcpConnection::write(Bytes data) {
 
 Result<size_t> TcpConnection::write(Buffer& data) {
     const size_t size = data.size();
-    const size_t room = TRY(room_to_write(size));
-    if (size <= room) {
-        sender_.bytes().append(std::exchange(data, {}));
-        return size;
-    }
-    sender_.bytes().append(data.data().first(room));
-    data.consume(room);
-    return room;
+    if (TRY(room_to_write(size)) == 0) return 0;
+    sender_.bytes().append(std::exchange(data, {}));
+    return size;
 }
 
 void TcpConnection::shutdown() {

@@ -48,8 +48,7 @@ class TcpSocket {
     // How many bytes it took; 0: wait for room.
     Result<size_t> write(Bytes data);
 
-    // The same, and keeps the buffer instead of a copy. An empty one is left when
-    // it took all.
+    // Takes all or nothing, and keeps the buffer instead of a copy. 0: wait for room.
     Result<size_t> write(Buffer& data);
 
     // Room that buffers from `read` have around their bytes.
