@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <map>
 #include <stdexcept>
+#include <utility>
 
 #include "async/race.h"
 #include "async/sync.h"
@@ -77,6 +78,11 @@ Task<> carry_in(TunDevice* device, SmallHost* host) {
     }
 }
 
+Task<> until_known(const std::string* addresses, WaitList* changed) {
+    while (addresses->empty())
+        co_await changed->wait();
+}
+
 }  // namespace
 
 Task<> run_peer(Settings settings, std::string device, std::string network_namespace) {
@@ -90,16 +96,19 @@ Task<> run_peer(Settings settings, std::string device, std::string network_names
         addresses = text;
         changed.wake_all();
     });
-    while (addresses.empty())
-        co_await changed.wait();
-    std::unique_ptr<TunDevice> opened;
-    {
-        const Inside inside(network_namespace);
-        opened = open_device(device, addresses);
+    for (std::unique_ptr<TunDevice> opened;;) {
+        co_await until_known(&addresses, &changed);
+        opened.reset();
+        {
+            const Inside inside(network_namespace);
+            opened = open_device(device, std::exchange(addresses, {}));
+        }
+        host.reset();
+        fmt::print("{} is up\n", opened->name());
+        std::fflush(stdout);
+        (void)co_await race(until_known(&addresses, &changed),
+                            race(carry_out(opened.get(), &host), carry_in(opened.get(), &host)));
     }
-    fmt::print("{} is up\n", opened->name());
-    std::fflush(stdout);
-    (void)co_await race(carry_out(opened.get(), &host), carry_in(opened.get(), &host));
 }
 
 }  // namespace torvale::tailnet
