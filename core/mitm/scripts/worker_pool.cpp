@@ -1,13 +1,13 @@
 #include "mitm/scripts/worker_pool.h"
 
 #include <algorithm>
-
-#include "async/root_task.h"
+#include <chrono>
 
 namespace torvale::mitm {
 namespace {
 
 constexpr size_t kChecksAtOnce = 2;
+constexpr auto kIdleTime = std::chrono::minutes(2);
 
 RootTask end(std::unique_ptr<Worker> worker, std::shared_ptr<void> afterwards) {
     co_await worker->end();
@@ -46,7 +46,25 @@ void WorkerPool::give_back(Use use) {
     slots_[size_t(use)].freed.wake_one();
 }
 
+void WorkerPool::keep(std::unique_ptr<Worker> worker) {
+    idle_.push_back(std::move(worker));
+    if (!std::exchange(is_watched_, true)) Loop::here().post(end_unused(weak_from_this()));
+}
+
+RootTask WorkerPool::end_unused(std::weak_ptr<WorkerPool> weak) {
+    for (;;) {
+        co_await sleep(kIdleTime);
+        const auto pool = weak.lock();
+        if (!pool) co_return;
+        if (std::exchange(pool->has_started_any_, false)) continue;
+        pool->end_idle();
+        pool->is_watched_ = false;
+        co_return;
+    }
+}
+
 Result<Worker*> WorkerPool::Lease::start() {
+    pool_->has_started_any_ = true;
     if (pool_->idle_.empty()) {
         worker_ = TRY(Worker::start(pool_->memory_));
     } else {
@@ -64,7 +82,7 @@ WorkerPool::Lease::~Lease() {
                                      [pool = pool_, use = use_](void*) { pool->give_back(use); });
     if (!worker_) return;
     if (has_finished_ && worker_->memory == pool.memory_)
-        pool.idle_.push_back(std::move(worker_));
+        pool.keep(std::move(worker_));
     else
         Loop::here().post(end(std::move(worker_), slot));
 }

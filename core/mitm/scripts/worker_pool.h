@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "async/root_task.h"
 #include "async/sync.h"
 #include "async/task.h"
 #include "mitm/rules/section.h"
@@ -15,7 +16,7 @@
 namespace torvale::mitm {
 
 // Bounds how many workers there are and what memory they may take, and keeps those that have
-// nothing to do. It belongs to the main loop.
+// nothing to do for some minutes. It belongs to the main loop.
 class WorkerPool : public std::enable_shared_from_this<WorkerPool> {
   public:
     // Each has slots of its own: a script that waits for a server must not keep away the DNS script
@@ -54,10 +55,14 @@ class WorkerPool : public std::enable_shared_from_this<WorkerPool> {
     };
 
     void give_back(Use use);
+    void keep(std::unique_ptr<Worker> worker);
+    static RootTask end_unused(std::weak_ptr<WorkerPool> pool);
 
     std::array<Slots, 4> slots_;
     uint64_t memory_ = 0;  // of each worker
     std::vector<std::unique_ptr<Worker>> idle_;
+    bool has_started_any_ = false;  // since somebody last looked
+    bool is_watched_ = false;
 };
 
 }  // namespace torvale::mitm
