@@ -1,14 +1,11 @@
 #include <fcntl.h>
 #include <fmt/core.h>
 #include <malloc.h>
-#include <poll.h>
-#include <sys/prctl.h>
 #include <time.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <climits>
-#include <csignal>
 #include <cstdlib>
 #include <exception>
 #include <memory>
@@ -45,18 +42,10 @@ void offer_itself_first() {
     close(file);
 }
 
-// The kernel forgets this when a process becomes another user.
-void end_with_parent() {
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
-    pollfd socket{.fd = kSocket, .events = 0};
-    if (poll(&socket, 1, 0) > 0) std::_Exit(1);  // it has ended already
-}
-
 void work(uint64_t memory) {
     offer_itself_first();
     learn_time_zone();
     give_up_rights(memory);
-    end_with_parent();
     // Bodies are copied more than once on their way. Memory that stays with the process costs less.
     mallopt(M_MMAP_THRESHOLD, 32 * 1024 * 1024);
     mallopt(M_TRIM_THRESHOLD, INT_MAX);

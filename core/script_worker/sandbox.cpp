@@ -91,6 +91,8 @@ void drop_identity() {
     __user_cap_header_struct head{_LINUX_CAPABILITY_VERSION_3, 0};
     __user_cap_data_struct none[_LINUX_CAPABILITY_U32S_3] = {};
     if (syscall(SYS_capset, &head, none) != 0) fail_with_errno("give up capabilities");
+    // The kernel forgets who is to end with his parent when he becomes another user.
+    if (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0) fail_with_errno("end with the parent");
     if (prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0) fail_with_errno("gain no rights");
 }
 

@@ -357,7 +357,7 @@ TEST_F(ScriptTest, WorkersEndWithTheCore) {
     const pid_t core = fork();
     if (core == 0) {
         in_loop([&]() -> Task<> {
-            (void)co_await race(run("for (;;) console.log('x')"), [](int end) -> Task<> {
+            (void)co_await race(run("for (;;);"), [](int end) -> Task<> {
                 co_await sleep(200ms);
                 const pid_t worker = testing::children().at(0);
                 (void)!write(end, &worker, sizeof worker);
