@@ -11,9 +11,10 @@
 namespace torvale {
 
 BlockingPool::~BlockingPool() {
+    std::deque<Loop::Function> dropped;  // without the lock: what they own may post, too
     std::unique_lock lock(mutex_);
     stopping_ = true;
-    waiting_.clear();
+    dropped.swap(waiting_);
     changed_.notify_all();
     changed_.wait(lock, [&] { return threads_ == 0; });
 }
