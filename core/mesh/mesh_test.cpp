@@ -39,6 +39,7 @@ struct FakeLibrary {
             return current->started;
         };
         functions.stop = [](int64_t) {
+            current->talker = {};
             std::this_thread::sleep_for(current->stop_time);
             ++current->stopped;
         };
@@ -74,8 +75,12 @@ struct FakeLibrary {
         };
     }
 
-    void tell(NodeEvent event, std::string_view text) const {
-        callbacks->event(callbacks->ctx, uint32_t(event), text.data(), text.size());
+    // On a thread of its own, as libraries do.
+    void tell(NodeEvent event, std::string text) {
+        talker = {};
+        talker = std::jthread([this, event, text = std::move(text)] {
+            callbacks->event(callbacks->ctx, uint32_t(event), text.data(), text.size());
+        });
     }
 
     // Puts what the other host sends into the ring.
@@ -105,6 +110,7 @@ struct FakeLibrary {
     std::string request;
     std::string reply = "{}";
     std::unique_ptr<TunnelStack> peer;
+    std::jthread talker;
     RxRing ring{};
     std::array<std::array<uint8_t, kRxBatch * kRxStride>, kRxSlots> data{};
     std::array<std::array<uint32_t, kRxBatch>, kRxSlots> lengths{};
