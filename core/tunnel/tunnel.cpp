@@ -57,6 +57,18 @@ Task<Result<InterceptedUpstream>> Tunnel::route_upstream(Metadata metadata) {
     return InterceptedUpstream::route(std::move(*connection), std::move(metadata));
 }
 
+std::shared_ptr<const ConnectionEntry> Tunnel::list_answered(Metadata metadata,
+                                                             RouteDecision decision) {
+    const auto connection = start(metadata.request.inbound->kind);
+    if (!connection) return nullptr;
+    auto entry = std::make_shared<ConnectionEntry>(metadata.request);
+    entry->metadata = std::move(metadata);
+    entry->decision = std::move(decision);
+    if (const auto guard = connections_->add(entry, connection->all_closed))
+        connections_->publish(entry);
+    return entry;
+}
+
 bool Tunnel::has_outbound(std::string_view name) const {
     const auto& snapshot = running_->get();
     return admission_ != Admission::None && snapshot && snapshot->outbounds->contains(name);

@@ -42,6 +42,11 @@ struct MatchingRules {
     std::vector<const ActiveRule<UrlRewrite>*> url_rewrites;
     std::vector<const ActiveRule<Mock>*> map_locals;
     std::vector<const ActiveRule<Mock>*> request_body_mocks;
+
+    bool is_empty() const {
+        return header_rewrites.empty() && body_rewrites.empty() && scripts.empty() &&
+               url_rewrites.empty() && map_locals.empty() && request_body_mocks.empty();
+    }
 };
 
 // Finds the few of thousands of rules that a URL has to do with. One pass over the URL rules out
