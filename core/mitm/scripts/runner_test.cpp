@@ -153,6 +153,8 @@ TEST_F(ScriptTest, TimeAndEnd) {
         {"1", "! the script ended without calling $done"},
         {"x.y", "! ReferenceError: x is not defined"},
         {"throw new RangeError('a\\nb')", "! RangeError: a"},
+        {"let o = {}; for (let i = 0; i < 1e5; ++i) o = {o}; JSON.stringify(o)",
+         "! InternalError: too much recursion"},
         {"throw {a: 1}", "! Object was thrown: ({a:1})"},
         {"let x = ;", "! SyntaxError: expected expression, got ';'"},
         {"setTimeout(() => { throw 'late' })", "! string was thrown: \"late\""},
@@ -275,7 +277,6 @@ TEST_F(ScriptTest, HostileScripts) {
     const std::string cases[] = {
         "for (;;);",
         "/^(a+)+$/.test('a'.repeat(40) + '!'); for (;;);",
-        "let o = {}; for (let i = 0; i < 1e5; ++i) o = {o}; $done(o); $done(JSON.stringify(o))",
         "const a = []; for (;;) a.push(new Uint8Array(1e7).fill(1))",
         "const a = []; for (;;) a.push([a.length])",
         "JSON.parse('['.repeat(5e6))",
@@ -294,8 +295,7 @@ TEST_F(ScriptTest, HostileScripts) {
             const auto begin = Clock::now();
             const std::string result = co_await run(source, {.timeout = 0.7});
             EXPECT_LT(Clock::now() - begin, 10s) << source.substr(0, 80);
-            EXPECT_EQ(result.substr(0, 1), source.contains("$done(o)") ? "" : "!")
-                << source.substr(0, 80) << result;
+            EXPECT_TRUE(result.starts_with("! ")) << source.substr(0, 80) << result;
             if (source.starts_with("for (;;)")) EXPECT_EQ(result, late) << source;
             EXPECT_EQ(co_await run("$done(1)"), "1") << source.substr(0, 80);
         }
@@ -328,7 +328,7 @@ TEST_F(ScriptTest, LargeBodiesTravelWhole) {
         ScriptCall call{.request = {{.url = "http://h/"}}, .body = share(large)};
         const auto end = co_await runner->run({.kind = Script::Kind::HttpRequest, .timeout = 60},
                                               share("$done({body: $request.body + '!'})"), call);
-        EXPECT_TRUE(end->body == large + "!");
+        EXPECT_TRUE(end && end->body == large + "!");
     });
 }
 
