@@ -1,0 +1,160 @@
+"""Interception, as programs see it that trust the user's authority, and those that don't."""
+import contextlib
+import os
+import pathlib
+import subprocess
+import tempfile
+import unittest
+
+from camouflage_test import can_connect, run
+from core_program import curl, free_port, until
+from gui_client import HostedCore, RpcError
+from proxy_port_test import BODY, web_server
+
+SITE = """
+daemon off;
+error_log {folder}/error.log warn;
+pid {folder}/nginx.pid;
+events {{}}
+http {{
+    log_format heads '$request_method $request_uri $server_protocol $host $http_x_mark';
+    access_log {folder}/access.log heads;
+    client_body_temp_path {folder};
+    proxy_temp_path {folder};
+    fastcgi_temp_path {folder};
+    uwsgi_temp_path {folder};
+    scgi_temp_path {folder};
+    client_max_body_size 0;
+    gzip on;
+    gzip_types text/plain;
+    gzip_min_length 1;
+    server {{
+        listen 127.0.0.1:{port} ssl http2;
+        ssl_certificate {folder}/certificate.pem;
+        ssl_certificate_key {folder}/key.pem;
+        default_type text/plain;
+        location / {{ return 200 "the site\\n"; }}
+        location /echo {{
+            proxy_pass {echo};
+            proxy_http_version 1.1;
+            proxy_request_buffering off;
+            proxy_buffering off;
+        }}
+    }}
+}}
+"""
+
+
+class Interception(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        with HostedCore() as core:
+            if not core.greet()["features"]["mitm"]:
+                raise unittest.SkipTest("interception is off in this core")
+        cls.folder = pathlib.Path(cls.enterClassContext(tempfile.TemporaryDirectory()))
+        run("openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj",
+            "/CN=site.test", "-addext", "subjectAltName=DNS:site.test,DNS:other.test",
+            "-keyout", cls.folder / "key.pem", "-out", cls.folder / "certificate.pem")
+        cls.site = free_port()
+        echo = cls.enterClassContext(web_server())
+        (cls.folder / "nginx.conf").write_text(
+            SITE.format(folder=cls.folder, port=cls.site, echo=echo))
+        server = subprocess.Popen(["nginx", "-p", cls.folder, "-c", cls.folder / "nginx.conf"],
+                                  stderr=subprocess.DEVNULL)
+        cls.addClassCleanup(server.wait)
+        cls.addClassCleanup(server.terminate)
+        until(lambda: can_connect(cls.site))
+
+    @contextlib.contextmanager
+    def core(self):
+        """A core that opens connections to two names of the site, and its proxy port."""
+        port = free_port()
+        certificate = (self.folder / "certificate.pem").read_text().replace("\n", "\n      ")
+        with HostedCore() as core:
+            core.run(f"""
+mixed-port: {port}
+mode: direct
+hosts: {{site.test: 127.0.0.1, other.test: 127.0.0.1, wrong.test: 127.0.0.1}}
+tls:
+  custom-certifactes:
+    - |
+      {certificate}
+mitm:
+  enable: true
+  h2: true
+  hostname: ["site.test:{self.site}", "wrong.test:{self.site}"]
+  header-rewrite: ["^https://site header-add X-Mark seen"]
+""")
+            core.call("engine.start")
+            self.assertEqual(core.call("mitm.certificate"), {})
+            made = core.call("mitm.generateCertificate")["certificate"]
+            self.assertEqual(core.call("mitm.certificate")["certificate"], made)
+            (self.folder / "ca.pem").write_text(made["pem"])
+            yield core, port
+
+    def ask(self, port, path, *options, host="site.test", trusts="ca.pem"):
+        return curl("--proxy", f"socks5h://127.0.0.1:{port}", "--cacert", self.folder / trusts,
+                    *options, f"https://{host}:{self.site}{path}")
+
+    def test_programs_that_trust_the_authority(self):
+        upload = self.folder / "upload"
+        upload.write_bytes(os.urandom(5_000_000))
+        with self.core() as (core, port):
+            for protocol, spoken in (("--http1.1", "1.1"), ("--http2", "2")):
+                with self.subTest(protocol):
+                    page = self.ask(port, f"/{spoken}", protocol, "--compressed", "--write-out",
+                                    "%{http_version}")
+                    self.assertEqual(page, b"the site\n" + spoken.encode())
+                    self.assertIn(f"GET /{spoken} HTTP/2.0 site.test seen\n",
+                                  (self.folder / "access.log").read_text())
+                    self.assertEqual(self.ask(port, "/echo", protocol), BODY)
+                    self.assertEqual(self.ask(port, "/echo", protocol, "--upload-file", upload),
+                                     upload.read_bytes())
+
+    def test_servers_that_are_left_alone(self):
+        """Those that nobody named, and those whose certificate is wrong: not to be hidden."""
+        with self.core() as (core, port):
+            own = "certificate.pem"
+            self.assertEqual(self.ask(port, "/", host="other.test", trusts=own), b"the site\n")
+            for trusts in (own, "ca.pem"):
+                with self.assertRaises(subprocess.CalledProcessError) as failed:
+                    self.ask(port, "/", host="wrong.test", trusts=trusts)
+                self.assertEqual(failed.exception.returncode, 60)
+            # Nobody can say that the program didn't see it.
+            self.assertEqual(self.ask(port, "/", "--insecure", host="wrong.test"), b"the site\n")
+            self.assertNotIn("wrong.test seen", (self.folder / "access.log").read_text())
+
+    def test_programs_that_refuse_the_certificate(self):
+        with self.core() as (core, port):
+            connections = core.call("connection.watch")
+            for version in ("1.2", "1.3"):
+                with self.subTest(version):
+                    with self.assertRaises(subprocess.CalledProcessError) as failed:
+                        self.ask(port, "/", f"--tlsv{version}", "--tls-max", version,
+                                 trusts="certificate.pem")
+                    self.assertEqual(failed.exception.returncode, 60)
+                    opened = []
+                    while not opened:
+                        for delta in core.next_event(connections["sub"])["data"]:
+                            opened += delta.get("opened", [])
+                    self.assertTrue(opened[0]["mitmRefused"])
+
+    def test_the_authority_itself(self):
+        with self.core() as (core, port):
+            key = core.home / "mitm/ca.key"
+            self.assertEqual(key.stat().st_mode & 0o777, 0o600)
+            certificate = self.folder / "issued.pem"
+            for host in ("a.test", "::1", "b" * 63 + ".test"):
+                issued = core.call("mitm.issueCertificate", host=host)["pem"]
+                self.assertEqual(issued.count("-----BEGIN"), 1)
+                certificate.write_text(issued)
+                run("openssl", "verify", "-x509_strict", "-purpose", "sslserver",
+                    "-CAfile", self.folder / "ca.pem", certificate)
+            for host, problem in (("", "host must not be empty"),
+                                  ("b\u00fc", "b\u00fc cannot be a certificate name")):
+                with self.assertRaisesRegex(RpcError, problem):
+                    core.call("mitm.issueCertificate", host=host)
+
+
+if __name__ == "__main__":
+    unittest.main()
