@@ -256,10 +256,21 @@ Task<Result<ScriptOutcome>> run_script(const ScriptRunner::State* state, WorkerP
     co_return outcome;
 }
 
+// Nobody serves the scripts: they keep nothing and reach no server.
+struct NoHost final : ScriptHost {
+    std::optional<std::string> read(const std::string&) override { return {}; }
+    bool write(const std::string&, std::optional<std::string>) override { return false; }
+    void notify(ipc::ScriptNotificationEvent) override {}
+    Task<Result<ScriptAnswer>> fetch(ScriptRequest) override {
+        return fail(ErrorKind::Unsupported, "this core makes no requests for scripts yet");
+    }
+};
+
 }  // namespace
 
 ScriptRunner::ScriptRunner(std::shared_ptr<ScriptHost> host, const Limits& limits)
-    : state_(std::make_shared<State>(std::move(host), std::make_shared<WorkerPool>(limits),
+    : state_(std::make_shared<State>(host ? std::move(host) : std::make_shared<NoHost>(),
+                                     std::make_shared<WorkerPool>(limits),
                                      uint64_t(limits.max_body_size))) {}
 
 ScriptRunner::~ScriptRunner() = default;

@@ -443,5 +443,17 @@ TEST_F(ScriptTest, Checks) {
     });
 }
 
+TEST(ScriptRunner, ServesNobodyWithoutAHost) {
+    Runtime().run([]() -> Task<> {
+        ScriptRunner runner(nullptr, with_defaults({}).value());
+        const auto outcome = co_await runner.run(
+            {.name = "test"},
+            share("$persistentStore.read('a'); $notification.post('a', 'b', 'c');"
+                  "$httpClient.get('http://a/', (error) => $done({error: error}))"),
+            {});
+        EXPECT_THAT(show(outcome), HasSubstr("makes no requests"));
+    }());
+}
+
 }  // namespace
 }  // namespace torvale::mitm
