@@ -68,7 +68,6 @@ constexpr int kAllowed[] = {
     SYS_set_robust_list,
     SYS_sigaltstack,
     SYS_sysinfo,
-    SYS_tgkill,
     SYS_time,
     SYS_uname,
     SYS_write,
@@ -118,6 +117,12 @@ void filter_system_calls() {
         filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, uint32_t(call), 0, 1));
         filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
     }
+    // Signals reach this process alone: the user's others may have the same rights.
+    filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_tgkill, 0, 4));
+    filter.push_back(BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)));
+    filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, uint32_t(getpid()), 0, 1));
+    filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
+    filter.push_back(BPF_STMT(BPF_RET | BPF_K, kDeny));
     // Threads are allowed, processes aren't. The flags of the newer call can't be seen from here;
     // without it, the older one is used.
     filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_clone3, 0, 1));

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -31,6 +32,7 @@ TEST(Sandbox, LeavesNothingOfTheSystem) {
         {"connect", [] { return socket(AF_INET, SOCK_STREAM, 0); }},
         {"talk", [] { return socket(AF_UNIX, SOCK_STREAM, 0); }},
         {"signal", [] { return kill(getppid(), 0); }},
+        {"signal a thread", [] { return int(syscall(SYS_tgkill, getppid(), getppid(), 0)); }},
         {"fork", [] { return fork(); }},
         {"run", [] { return execl("/bin/true", "true", nullptr); }},
         {"become root", [] { return setuid(0); }},
