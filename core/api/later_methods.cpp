@@ -8,8 +8,6 @@
 namespace torvale {
 
 SERVE(DebugCrash, not_built);
-SERVE(MitmModuleStatus, not_built);
-SERVE(MitmFetchModule, not_built);
 SERVE(MitmRunScript, not_built);
 SERVE(MitmExchanges, not_built);
 SERVE(MitmQuery, not_built);

@@ -4,8 +4,9 @@
 #include "async/runtime.h"
 #include "ipc/mitm.h"
 #include "ipc/mitm_modules.h"
+#include "mitm/control.h"
 #include "mitm/modules/module.h"
-#include "mitm/rules/views.h"
+#include "mitm/resources/store.h"
 #include "yaml/json.h"
 
 namespace torvale {
@@ -13,45 +14,56 @@ namespace {
 
 using ipc::ApiResult;
 
-Result<ipc::MitmValidateResult> check_section(const json::Raw& config) {
-    return mitm::report_on(TRY(mitm::read_section(TRY(from_json(config.text)))));
+Result<mitm::Section> read_section(const json::Raw& config) {
+    return mitm::read_section(TRY(from_json(config.text)));
 }
 
 Task<ApiResult<ipc::MitmValidateResult>> validate(ApiContext* api, ipc::MitmValidateParams params) {
     CO_TRY(require_init(*api->engine));
-    auto report = co_await run_blocking(
-        [config = std::move(params.config)] { return check_section(config); });
-    if (!report) co_return fail(ipc::ApiError(ipc::InvalidParams{}, report.error().text()));
-    co_return std::move(*report);
-}
-
-ipc::MitmModuleView view_module(const ipc::MitmModuleReadParams& params) {
-    mitm::Module module =
-        mitm::read_module(params.text, {params.arguments, params.attachments, params.language});
-    ipc::MitmModuleView& view = module.view;
-    std::ranges::move(module.first_hosts, std::back_inserter(module.section.hostname));
-    ipc::MitmValidateResult report = mitm::report_on(module.section);
-    mitm::Section forced{.hostname = std::move(module.force_http_hosts)};
-    ipc::MitmValidateResult forced_report = mitm::report_on(forced);
-    constexpr const char* kForced = "force-http-hostname";
-    for (auto& [key, issues] : forced_report.issues)
-        report.issues[kForced] = std::move(issues);
-    for (auto& [key, views] : forced_report.views)
-        report.views[kForced] = std::move(views);
-    view.issues = std::move(report.issues);
-    view.views = std::move(report.views);
-    return std::move(view);
+    auto section =
+        co_await run_blocking([config = std::move(params.config)] { return read_section(config); });
+    if (!section) co_return fail(ipc::ApiError(ipc::InvalidParams{}, section.error().text()));
+    co_return co_await api->engine->interception()->try_rules(std::move(*section));
 }
 
 Task<ApiResult<ipc::MitmModuleView>> read_module(ApiContext* api,
                                                  ipc::MitmModuleReadParams params) {
     CO_TRY(require_init(*api->engine));
-    co_return co_await run_blocking([params = std::move(params)] { return view_module(params); });
+    mitm::Module module = co_await run_blocking([params = std::move(params)] {
+        return mitm::read_module(params.text,
+                                 {params.arguments, params.attachments, params.language});
+    });
+    std::ranges::move(module.first_hosts, std::back_inserter(module.section.hostname));
+    mitm::use_copies(module.section, api->engine->module_resources()->index());
+    const auto interception = api->engine->interception();
+    ipc::MitmValidateResult report = co_await interception->try_rules(std::move(module.section));
+    ipc::MitmValidateResult forced =
+        co_await interception->try_rules({.hostname = std::move(module.force_http_hosts)});
+    constexpr const char* kForced = "force-http-hostname";
+    for (auto& [key, issues] : forced.issues)
+        report.issues[kForced] = std::move(issues);
+    for (auto& [key, views] : forced.views)
+        report.views[kForced] = std::move(views);
+    module.view.issues = std::move(report.issues);
+    module.view.views = std::move(report.views);
+    co_return std::move(module.view);
+}
+
+Task<ApiResult<ipc::MitmModuleStatusResult>> show_modules(ApiContext* api, ipc::Nothing) {
+    CO_TRY(require_init(*api->engine));
+    co_return ipc::MitmModuleStatusResult{api->engine->module_resources()->states()};
+}
+
+Task<ApiResult<void>> fetch_module(ApiContext* api, ipc::MitmFetchModuleParams params) {
+    CO_TRY(require_init(*api->engine));
+    co_return api_result(api->engine->module_resources()->refresh(params.name));
 }
 
 }  // namespace
 
 SERVE(MitmValidate, validate);
 SERVE(MitmReadModule, read_module);
+SERVE(MitmModuleStatus, show_modules);
+SERVE(MitmFetchModule, fetch_module);
 
 }  // namespace torvale

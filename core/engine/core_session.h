@@ -9,6 +9,8 @@
 #include "engine/selections.h"
 #include "engine/service_list.h"
 #include "mitm/ca/slot.h"
+#include "mitm/control.h"
+#include "mitm/resources/store.h"
 #include "platform/owned_fd.h"
 #include "providers/provider.h"
 
@@ -31,7 +33,9 @@ struct CoreEngine::Session {
     const std::shared_ptr<TaskTracker> tasks;
     ServiceList services;
     std::shared_ptr<Home> home;
-    std::shared_ptr<mitm::CaSlot> authority;   // of interception
+    std::shared_ptr<mitm::CaSlot> authority;  // of interception
+    std::shared_ptr<mitm::Control> interception;
+    std::shared_ptr<mitm::ResourceStore> module_resources;
     OwnedFd home_claim;                        // by which other cores notice this one
     std::shared_ptr<TlsConnectors> first_tls;  // for downloads before any profile is applied
     std::shared_ptr<GeoDatabases> geo;

@@ -164,6 +164,13 @@ Task<> MemoryWatchdog::end_request(std::shared_ptr<MemoryWatchdog> self) {
 void MemoryWatchdog::publish() const {
     const uint8_t requested = request_ ? request_->level : 0;
     BufferPool::set_pressure(std::max<uint8_t>(uint8_t(observed_), requested ? requested - 1 : 0));
+    const uint8_t seen = observed_ == PressureLevel::Normal ? 0 : uint8_t(observed_) + 1;
+    if (listener_) listener_(std::max(requested, seen));
+}
+
+void MemoryWatchdog::tell(std::function<void(uint8_t level)> listener) {
+    listener_ = std::move(listener);
+    publish();
 }
 
 }  // namespace torvale

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -25,6 +27,9 @@ class MemoryWatchdog final : public EngineService,
 
     Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
+
+    // `listener` hears now, and whenever it may have changed, how short memory is: from 0 to 3.
+    void tell(std::function<void(uint8_t level)> listener);
 
     // From 1 to 3, as the host program sees it. Holds for a minute; a lower one changes nothing.
     void request(int32_t level);
@@ -52,6 +57,7 @@ class MemoryWatchdog final : public EngineService,
     WaitList requested_;
     PressureLevel observed_ = PressureLevel::Normal;
     std::optional<Request> request_;
+    std::function<void(uint8_t level)> listener_;  // may be empty
 };
 
 }  // namespace torvale

@@ -71,9 +71,6 @@ mitm::Interception read_mitm_section(const RawProfile& profile, const mitm::Modu
     warn_of_lines(interception.section, profile.lines, warnings);
     if (const auto limits = mitm::with_defaults(interception.section.limits); !limits)
         throw OptionError(limits.error().text());
-    warnings.push_back({.code = std::string(kNotApplied),
-                        .path = "mitm",
-                        .message = "interception is not built into this core yet"});
     return interception;
 }
 

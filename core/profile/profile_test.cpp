@@ -430,7 +430,6 @@ hosts: {a: 'script:known', b: 'script: lost'}
         show(profile.warnings),
         "warning mitm_line mitm.url-rewrite[1]: line 6: \"a\": expected a pattern and a "
         "replacement or type\n"
-        "warning not_applied mitm: interception is not built into this core yet\n"
         "warning invalid_host hosts.b: dns script [lost] not found, so the entry is left out");
 
     std::vector<std::string> problems;
