@@ -74,28 +74,7 @@ struct DelayEvent {
     }
 };
 
-struct ScriptNotificationEvent {
-    std::string script;
-    std::string title;
-    std::optional<std::string> subtitle;
-    std::optional<std::string> body;
-    std::optional<std::string> url;
-    std::optional<uint64_t> at;
-    std::optional<uint64_t> connection;
-    std::optional<uint64_t> exchange;
-
-    void describe(json::Record& record) {
-        record.constant("type", "scriptNotification");
-        record("script", script);
-        record("title", title);
-        record("subtitle", subtitle);
-        record("body", body);
-        record("url", url);
-        record("at", at);
-        record("connection", connection);
-        record("exchange", exchange);
-    }
-};
+using ScriptNotificationEvent = ScriptNotification;
 
 struct GeneralChange {
     GeneralState state;

@@ -29,6 +29,7 @@ class StringMap {
     // Without a text, the name goes. False: this would go beyond the limit, and nothing changes.
     bool set(const std::string& name, std::optional<std::string> text);
 
+    bool has_changed() const { return version_ != saved_version_; }  // since it was saved
     Task<Result<>> save();
 
   private:

@@ -110,6 +110,9 @@ void EventHub::deliver(CoreEvent event) {
         void operator()(RouteStamp& stamp) const {
             hub.send<ipc::RouteWatch>(hub.routes_, {stamp.epoch, stamp.version, stamp.running});
         }
+        void operator()(ScriptNotification& notification) const {
+            hub.send<ipc::EventsWatch>(hub.events_, notification);
+        }
         void operator()(StateChanged& changed) const {
             if (hub.events_.empty()) return;
             ipc::StateChangedEvent view{.seq = changed.seq,

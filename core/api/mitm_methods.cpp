@@ -7,6 +7,7 @@
 #include "mitm/control.h"
 #include "mitm/modules/module.h"
 #include "mitm/resources/store.h"
+#include "mitm/script_services/user_scripts.h"
 #include "yaml/json.h"
 
 namespace torvale {
@@ -59,8 +60,16 @@ Task<ApiResult<void>> fetch_module(ApiContext* api, ipc::MitmFetchModuleParams p
     co_return api_result(api->engine->module_resources()->refresh(params.name));
 }
 
+Task<ApiResult<ipc::MitmScriptResult>> run_script(ApiContext* api, ipc::MitmScriptParams params) {
+    CO_TRY(require_init(*api->engine));
+    auto output =
+        CO_TRY(api_result(co_await api->engine->scripts().run_now(std::move(params.name))));
+    co_return ipc::MitmScriptResult{std::move(output)};
+}
+
 }  // namespace
 
+SERVE(MitmRunScript, run_script);
 SERVE(MitmValidate, validate);
 SERVE(MitmReadModule, read_module);
 SERVE(MitmModuleStatus, show_modules);

@@ -271,7 +271,8 @@ Task<Result<BuiltDns>> build_dns(DnsConfig config, std::vector<HostsRecord> host
     if (const auto before = std::dynamic_pointer_cast<DnsCore>(previous))
         core->take_over_names(*before);
     if (home) co_await load_fake_ips(core, home);
-    BuiltDns built{.engine = std::move(core)};
+    BuiltDns built{.scriptless_resolver = core->scriptless_resolver()};
+    built.engine = std::move(core);
     if (parts_below) built.mesh_resolver = std::make_shared<HostNames>(parts_below, false);
     co_return built;
 }

@@ -66,6 +66,10 @@ std::shared_ptr<HostResolver> DnsCore::resolver() {
     return std::make_shared<HostNames>(parts_, true);
 }
 
+std::shared_ptr<HostResolver> DnsCore::scriptless_resolver() {
+    return std::make_shared<HostNames>(parts_, false);
+}
+
 Result<std::optional<RecoveredName>> DnsCore::recover_name(const IpAddress& address) {
     for (const auto& pool : {parts_->fake_ips.v4, parts_->fake_ips.v6})
         if (const std::string* host = pool ? pool->host_of(address) : nullptr)

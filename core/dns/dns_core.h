@@ -32,6 +32,7 @@ class DnsCore final : public DnsEngine {
     void replace_system_servers(std::vector<SocketAddress> servers) override;
     DnsUsage usage() const override;
 
+    std::shared_ptr<HostResolver> scriptless_resolver();
     FakeIps& fake_ips() { return parts_->fake_ips; }
 
     // What clients have learned from the engine before this one.

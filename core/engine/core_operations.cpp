@@ -10,6 +10,7 @@
 #include "geo/geo_databases.h"
 #include "group/profile_outbounds.h"
 #include "log/log.h"
+#include "mitm/script_services/user_scripts.h"
 #include "outbound/health_check.h"
 #include "providers/geo_updater.h"
 #include "providers/rule_providers.h"
@@ -196,6 +197,7 @@ void CoreEngine::network_changed(NetworkChange change) {
         snapshot->dns->network_changed();
         snapshot->dns->clear_cache();
     }
+    scripts_->fire("network-changed");
     if (applied()) applied()->proxies->forget_lessons();
     if (!change.interface_changed) return;
     if (snapshot) snapshot->outbounds->drop_sessions(OutboundRegistry::Change::Link);

@@ -11,6 +11,7 @@
 #include "mitm/ca/slot.h"
 #include "mitm/control.h"
 #include "mitm/resources/store.h"
+#include "mitm/script_services/store.h"
 #include "platform/owned_fd.h"
 #include "providers/provider.h"
 
@@ -42,6 +43,7 @@ struct CoreEngine::Session {
     std::shared_ptr<GeoUpdater> geo_updater;
     UpkeepServices upkeep;
     std::shared_ptr<Selections> selections;
+    std::shared_ptr<mitm::ScriptStore> script_store;
     std::optional<AppliedProfile> applied;
     std::shared_ptr<TaskTracker> fake_ip_saver;  // null before any profile with one
     bool is_running = false;                     // between `start` and `stop`

@@ -188,6 +188,7 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
     }));
     profile->hosts = {};
     snapshot->dns = std::move(built_dns.engine);
+    snapshot->scriptless_resolver = std::move(built_dns.scriptless_resolver);
     snapshot->mesh_resolver = std::move(built_dns.mesh_resolver);
     snapshot->resolver = snapshot->dns->resolver();
     const auto outbounds = CO_TRY(co_await build_outbounds(

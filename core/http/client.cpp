@@ -3,7 +3,9 @@
 #include <string>
 #include <utility>
 
+#include "base/byte_budget.h"
 #include "base/text.h"
+#include "http/gzip.h"
 #include "tls/client_options.h"
 #include "tls/connector.h"
 
@@ -32,14 +34,14 @@ Task<Result<ResponseHead>> Client::ask(std::string_view method, std::string path
                                        std::string body) {
     std::string request(method);
     request.append(" ").append(path).append(" HTTP/1.1\r\nHost: ");
-    request.append(url_.host_header()).append("\r\n");
+    request.append(host_).append("\r\n");
     for (const auto [name, value] : headers) {
         if (!is_token(name) || !is_field_value(value))
             co_return fail(ErrorKind::InvalidInput, "invalid HTTP header " + quote(name));
         if (equal_ignoring_case(name, "host")) continue;
         request.append(canonical_name(name)).append(": ").append(value).append("\r\n");
     }
-    if (!body.empty())
+    if (!body.empty() || is_one_of(method, {"POST", "PUT", "PATCH"}))
         write_framing({.form = BodyFraming::Form::Sized, .length = body.size()}, request);
     request.append("\r\n").append(body);
     body_.reset();
@@ -52,6 +54,26 @@ Task<Result<ResponseHead>> Client::ask(std::string_view method, std::string path
 Task<Result<Buffer>> Client::read_body() {
     if (!body_) return fail(ErrorKind::NotConnected);
     return body_->read();
+}
+
+Task<Result<>> take_body(Client* client, bool is_packed, uint64_t limit, BodySink* sink) {
+    std::optional<GzipReader> unpack;
+    if (is_packed) unpack.emplace();
+    ByteBudget packed(limit), plain(limit);
+    for (;;) {
+        Buffer piece = CO_TRY(co_await client->read_body());
+        if (piece.empty()) break;
+        CO_TRY(packed.spend(piece.size()));
+        while (unpack) {
+            Buffer content = CO_TRY(unpack->read(piece));
+            if (content.empty()) break;
+            CO_TRY(plain.spend(content.size()));
+            CO_TRY(co_await (*sink)(std::move(content)));
+        }
+        if (!unpack) CO_TRY(co_await (*sink)(std::move(piece)));
+    }
+    if (unpack) CO_TRY(unpack->finish());
+    co_return Result<>{};
 }
 
 }  // namespace torvale::http

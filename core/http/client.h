@@ -1,7 +1,10 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "dial/context.h"
@@ -41,14 +44,27 @@ class Client {
                                    std::string body = "");
     Task<Result<Buffer>> read_body();  // an empty buffer is the end
 
+    // Goes into the requests in place of the URL's host.
+    void call_host(std::string name) { host_ = std::move(name); }
+
   private:
     Client(std::unique_ptr<Stream> stream, Url url)
-        : stream_(std::move(stream)), url_(std::move(url)), reader_(*stream_) {}
+        : stream_(std::move(stream)),
+          url_(std::move(url)),
+          host_(url_.host_header()),
+          reader_(*stream_) {}
 
     const std::unique_ptr<Stream> stream_;
     const Url url_;
+    std::string host_;
     StreamReader reader_;
     std::optional<BodyReader> body_;
 };
+
+using BodySink = std::move_only_function<Task<Result<>>(Buffer)>;
+
+// Gives an answer's body away piece by piece, unpacked if it came in gzip. Fails with
+// `BudgetExceeded` when it is longer than `limit`, packed or unpacked.
+Task<Result<>> take_body(Client* client, bool is_packed, uint64_t limit, BodySink* sink);
 
 }  // namespace torvale::http

@@ -42,7 +42,7 @@ Result<Url> Url::parse(std::string_view text) {
     if (!parts) return fail(ErrorKind::InvalidInput, "relative URL without a base");
     const std::string scheme = to_lower(parts->first);
     if (scheme != "http" && scheme != "https")
-        return fail(ErrorKind::InvalidInput, scheme + " scheme not Support");
+        return fail(ErrorKind::Unsupported, scheme + " scheme not Support");
 
     Url url{.tls = scheme == "https"};
     std::string_view rest = parts->second.substr(0, parts->second.find('#'));

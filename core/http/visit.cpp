@@ -13,8 +13,6 @@
 namespace torvale::http {
 namespace {
 
-constexpr int kMostRequests = 10;
-
 bool has_same_origin(const Url& a, const Url& b) {
     return a.tls == b.tls && a.port == b.port && equal_ignoring_case(a.host, b.host);
 }
@@ -29,20 +27,23 @@ std::optional<std::string_view> redirect_of(const ResponseHead& head) {
 
 // What is asked of the server that an answer with this status sends on to.
 void follow(Visit& what, uint16_t status, bool is_elsewhere) {
-    if (status <= 303) {
+    const bool becomes_get = status == 303 ? what.method != "HEAD" && what.method != "GET"
+                                           : status < 303 && what.method == "POST";
+    if (becomes_get) {
+        what.method = "GET";
         what.body.clear();
-        if (what.method != "HEAD") what.method = "GET";
         std::erase_if(what.headers, [](const auto& header) {
             return is_one_of(to_lower(header.first),
                              {"content-type", "content-length", "content-encoding",
                               "content-language", "transfer-encoding"});
         });
     }
-    if (is_elsewhere)
-        std::erase_if(what.headers, [](const auto& header) {
-            return !is_one_of(to_lower(header.first),
-                              {"user-agent", "accept", "accept-encoding", "accept-language"});
-        });
+    if (!is_elsewhere) return;
+    what.host.clear();
+    std::erase_if(what.headers, [](const auto& header) {
+        return !is_one_of(to_lower(header.first),
+                          {"user-agent", "accept", "accept-encoding", "accept-language"});
+    });
 }
 
 Task<Result<Visited>> ask(TunnelDialer* tunnel, Client::Security security, const Visit* what,
@@ -52,6 +53,7 @@ Task<Result<Visited>> ask(TunnelDialer* tunnel, Client::Security security, const
     Visited visited{.url = url, .chain = std::move(dialed.chain)};
     visited.client =
         CO_TRY(co_await Client::connect(std::move(dialed.stream), url, std::move(security), {}));
+    if (!what->host.empty()) visited.client->call_host(what->host);
     Headers headers;
     for (const auto& [name, value] : what->headers)
         headers.add(name, value);
@@ -62,11 +64,15 @@ Task<Result<Visited>> ask(TunnelDialer* tunnel, Client::Security security, const
 
 }  // namespace
 
+std::string TooManyRedirects::text() const {
+    return fmt::format("stopped after {} redirects", count);
+}
+
 Task<Result<Visited>> visit(std::shared_ptr<TunnelDialer> tunnel, Client::Security security,
                             Visit what) {
     Url url = CO_TRY(Url::parse(what.url));
     std::string trail;
-    for (int i = 0; i < kMostRequests; ++i) {
+    for (int i = 0; i < what.most_requests; ++i) {
         Visited visited = CO_TRY(co_await ask(tunnel.get(), security, &what, url));
         trail += fmt::format("{}{} {}", trail.empty() ? "" : " -> ", visited.head.status, url.host);
         const auto location = what.follows_redirects ? redirect_of(visited.head) : std::nullopt;
@@ -81,7 +87,7 @@ Task<Result<Visited>> visit(std::shared_ptr<TunnelDialer> tunnel, Client::Securi
         url = std::move(next);
     }
     log_warning("fetch redirected {}", trail);
-    co_return fail(ErrorKind::Other, fmt::format("stopped after {} redirects", kMostRequests));
+    co_return fail(Error(ErrorKind::Other, std::make_shared<TooManyRedirects>(what.most_requests)));
 }
 
 }  // namespace torvale::http

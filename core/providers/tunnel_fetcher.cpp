@@ -1,51 +1,25 @@
 #include "providers/tunnel_fetcher.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "async/race.h"
-#include "base/byte_budget.h"
 #include "base/text.h"
-#include "http/gzip.h"
 #include "http/visit.h"
 #include "log/log.h"
 
 namespace torvale {
 namespace {
 
-using Sink = std::move_only_function<Task<Result<>>(Buffer)>;
-
 bool has_header(const HeaderList& headers, std::string_view name) {
     return std::ranges::any_of(
         headers, [&](const auto& header) { return equal_ignoring_case(header.first, name); });
 }
 
-// The body into the sink. What is packed counts twice against the limit: as it comes and as it is.
-Task<Result<>> take_body(http::Client* client, bool is_packed, uint64_t limit, Sink* sink) {
-    std::optional<http::GzipReader> unpack;
-    if (is_packed) unpack.emplace();
-    ByteBudget packed(limit), plain(limit);
-    for (;;) {
-        Buffer piece = CO_TRY(co_await client->read_body());
-        if (piece.empty()) break;
-        CO_TRY(packed.spend(piece.size()));
-        while (unpack) {
-            Buffer content = CO_TRY(unpack->read(piece));
-            if (content.empty()) break;
-            CO_TRY(plain.spend(content.size()));
-            CO_TRY(co_await (*sink)(std::move(content)));
-        }
-        if (!unpack) CO_TRY(co_await (*sink)(std::move(piece)));
-    }
-    if (unpack) CO_TRY(unpack->finish());
-    co_return Result<>{};
-}
-
 // One download, from the first request to the end of the body.
 Task<Result<FetchResponse>> download(std::shared_ptr<TunnelDialer> tunnel,
                                      TunnelFetcher::Settings settings, FetchRequest request,
-                                     Sink sink) {
+                                     http::BodySink sink) {
     HeaderList& headers = request.headers;
     if (!has_header(headers, "user-agent")) headers.emplace_back("User-Agent", settings.user_agent);
     if (!has_header(headers, "accept")) headers.emplace_back("Accept", "*/*");
@@ -63,7 +37,7 @@ Task<Result<FetchResponse>> download(std::shared_ptr<TunnelDialer> tunnel,
     const bool is_packed =
         may_unpack &&
         equal_ignoring_case(head.headers.find("content-encoding").value_or(""), "gzip");
-    CO_TRY(co_await take_body(visited.client.get(), is_packed, request.size_limit, &sink));
+    CO_TRY(co_await http::take_body(visited.client.get(), is_packed, request.size_limit, &sink));
     if (head.status / 100 != 2) log_warning("fetch answered {}", visited.trail);
 
     FetchResponse response{.status = head.status};
@@ -79,7 +53,7 @@ Task<Result<FetchResponse>> download(std::shared_ptr<TunnelDialer> tunnel,
 
 }  // namespace
 
-Task<Result<FetchResponse>> TunnelFetcher::fetch(FetchRequest request, Sink sink) {
+Task<Result<FetchResponse>> TunnelFetcher::fetch(FetchRequest request, http::BodySink sink) {
     auto tunnel = tunnel_.lock();
     if (!tunnel) co_return fail(ErrorKind::NotConnected);
     const auto limit = request.timeout;

@@ -8,10 +8,7 @@
 namespace torvale {
 namespace {
 
-uint64_t next_number() {
-    static std::atomic<uint64_t> last = 0;
-    return ++last;
-}
+std::atomic<uint64_t> last_given = 0;
 
 FailureKind kind_of(DialRefusal::Reason reason) {
     switch (reason) {
@@ -56,7 +53,11 @@ ConnectionFailure describe_failure(const Error& error) {
 }
 
 ConnectionEntry::ConnectionEntry(InboundRequest request)
-    : number(next_number()), metadata(std::move(request)) {}
+    : number(++last_given), metadata(std::move(request)) {}
+
+uint64_t ConnectionEntry::last_number() {
+    return last_given;
+}
 
 void ConnectionEntry::add_upload(uint64_t bytes) {
     upload_.fetch_add(bytes, std::memory_order_relaxed);

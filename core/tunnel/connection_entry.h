@@ -40,6 +40,7 @@ class ConnectionEntry final : public TrafficSink {
     explicit ConnectionEntry(InboundRequest request);
 
     const uint64_t number;  // unique in the process, from 1
+    static uint64_t last_number();
     const Uuid id = Uuid::random();
     Metadata metadata;
     RouteDecision decision;  // without an outbound until there is a route

@@ -24,7 +24,8 @@ Result<std::shared_ptr<ConnectionEntry>> describe(const TunnelDial& asked, Netwo
     auto entry = std::make_shared<ConnectionEntry>(
         InboundRequest{.inbound = std::make_shared<const InboundInfo>(std::move(inbound)),
                        .network = network,
-                       .destination = asked.to});
+                       .destination = asked.to,
+                       .for_script = asked.for_script});
     TRY(recover_destination(entry->metadata, dns));
     return entry;
 }

@@ -91,6 +91,10 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
         if (node.kind == OutboundKind::Mesh)
             return fail(refuse_dial(DialRefusal::Reason::DialerLoop, *node.name));
         context.keep_out_of_mesh(resolver_for(snapshot, metadata));
+    } else if (metadata.request.for_script) {
+        DialServices services = *context.services;
+        services.resolver = resolver_for(snapshot, metadata);
+        context.services = std::make_shared<const DialServices>(std::move(services));
     }
     if (!metadata.is_inner()) context.source = metadata.request.source;
     context.inbound_address = metadata.client_peer();

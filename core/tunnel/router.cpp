@@ -249,8 +249,8 @@ MeshRouteView* mesh_for(const RuntimeSnapshot& snapshot, const Metadata& metadat
 
 std::shared_ptr<HostResolver> resolver_for(const RuntimeSnapshot& snapshot,
                                            const Metadata& metadata) {
-    const bool is_for_mesh = metadata.request.mesh_own && snapshot.mesh_resolver;
-    return is_for_mesh ? snapshot.mesh_resolver : snapshot.resolver;
+    if (metadata.request.mesh_own && snapshot.mesh_resolver) return snapshot.mesh_resolver;
+    return metadata.request.for_script ? snapshot.scriptless_resolver : snapshot.resolver;
 }
 
 Result<RouteDecision> route_to_mesh(const RuntimeSnapshot& snapshot, const Metadata& metadata,

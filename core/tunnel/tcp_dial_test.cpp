@@ -109,6 +109,22 @@ TEST(Dialer, DialsWhatTheHostsSay) {
     }());
 }
 
+// A script that finds a name may ask a server of that name itself.
+TEST(CoreDial, ResolvesForScriptsWithoutScripts) {
+    Runtime().run([]() -> Task<> {
+        TestTunnel test;
+        const auto plain = std::make_shared<FakeResolver>();
+        plain->names["a.example"] = {{kIp}, {}};
+        test.snapshot->scriptless_resolver = plain;
+        test.rules->add(NeedResolve{});
+        test.outbounds->add("DIRECT", hang_up, OutboundKind::Direct);
+        const Address to = DomainAddress{"a.example", 80};
+        EXPECT_TRUE(co_await test.tunnel.dial_tcp({.to = to, .for_script = true}));
+        EXPECT_THAT(plain->asked, ElementsAre("a.example"));
+        EXPECT_TRUE(test.dns->names->asked.empty());
+    }());
+}
+
 // Name servers and the like: their names must not lead back to the DNS that needs them.
 TEST(CoreDial, ResolvesAsAskedAndIsListed) {
     Runtime().run([]() -> Task<> {

@@ -1,8 +1,10 @@
 #include "mitm/rules/views.h"
 
 #include <algorithm>
+#include <type_traits>
 
 #include "base/base64.h"
+#include "mitm/rules/cron.h"
 #include "mitm/rules/line_fields.h"
 
 namespace torvale::mitm {
@@ -135,6 +137,10 @@ std::optional<LineError> find_fault(const Parsed<T>& rule) {
             fault = {IssueKind::Pattern, compiled.error().text()};
     };
     for_each_pattern(*rule, see);
+    if constexpr (std::is_same_v<T, Script>)
+        if (!fault && rule->kind == Script::Kind::Cron)
+            if (const auto schedule = CronSchedule::parse(rule->cron); !schedule)
+                fault = schedule.error();
     return fault;
 }
 template std::optional<LineError> find_fault(const Parsed<UrlRewrite>&);

@@ -1,0 +1,86 @@
+"""Scripts of a profile, as a user runs them by hand."""
+import contextlib
+import gzip
+import http.server
+import os
+import signal
+import subprocess
+import threading
+import unittest
+
+from core_program import until
+from gui_client import HostedCore
+
+
+class Site(http.server.BaseHTTPRequestHandler):
+    def do_GET(self):
+        body = b"You are " + self.headers.get("User-Agent", "nobody").encode()
+        self.send_response(302 if self.path == "/" else 200)
+        if self.path == "/":
+            self.send_header("Location", "/page")
+        if "gzip" in self.headers.get("Accept-Encoding", ""):
+            self.send_header("Content-Encoding", "gzip")
+            body = gzip.compress(body)
+        self.send_header("Content-Length", str(len(body)))
+        self.end_headers()
+        self.wfile.write(body)
+
+    def log_message(self, *_):
+        pass
+
+
+@contextlib.contextmanager
+def site():
+    with http.server.ThreadingHTTPServer(("127.0.0.1", 0), Site) as server:
+        threading.Thread(target=server.serve_forever, daemon=True).start()
+        yield f"http://127.0.0.1:{server.server_address[1]}/"
+        server.shutdown()
+
+
+def workers(core):
+    found = subprocess.run(["pgrep", "--parent", str(core.process.pid)], capture_output=True)
+    return [int(pid) for pid in found.stdout.split()]
+
+
+class Scripts(unittest.TestCase):
+    @contextlib.contextmanager
+    def core(self, **scripts):
+        """A core whose profile has these scripts."""
+        with HostedCore() as core:
+            folder = core.home / "mitm" / "resources"
+            folder.mkdir(parents=True)
+            lines = ""
+            for name, text in scripts.items():
+                (folder / f"{name}.js").write_text(text)
+                lines += f"    - '{name} = type=generic, timeout=60, script-path={name}.js'\n"
+            core.run(f"mode: direct\nmitm:\n  enable: true\n  script:\n{lines}")
+            core.call("engine.start")
+            yield core
+
+    def test_scripts_by_hand(self):
+        with site() as url, self.core(
+                ask=f"$httpClient.get({{url: '{url}', headers: {{'user-agent': 'me'}}}}, "
+                    "(error, response, body) => { console.log(response.status); "
+                    "$persistentStore.write(body, 'said'); $done({error, body}) })",
+                recall="$done($persistentStore.read('said'))",
+                broken="nothing.here") as core:
+            self.assertEqual(core.call("mitm.runScript", name="ask")["result"],
+                             {"logs": ["200"], "result": '{"error":null,"body":"You are me"}'})
+            self.assertEqual(core.call("mitm.runScript", name="recall")["result"],
+                             {"logs": [], "result": '"You are me"'})
+            self.assertEqual(core.call("mitm.runScript", name="broken")["result"],
+                             {"logs": [], "error": "ReferenceError: nothing is not defined"})
+
+    def test_nothing_is_left_of_a_killed_core(self):
+        with self.core(once="$done(1)") as core:
+            core.call("mitm.runScript", name="once")
+            left = workers(core)
+            self.assertTrue(left)
+            os.kill(core.process.pid, signal.SIGKILL)
+            for pid in left:
+                until(lambda: not os.path.exists(f"/proc/{pid}/exe") or
+                      not os.access(f"/proc/{pid}/exe", os.F_OK))
+
+
+if __name__ == "__main__":
+    unittest.main()
