@@ -2,13 +2,14 @@
 import contextlib
 import gzip
 import http.server
+import json
 import os
 import signal
 import subprocess
 import threading
 import unittest
 
-from core_program import until
+from core_program import curl, free_port, until
 from gui_client import HostedCore
 
 
@@ -44,7 +45,7 @@ def workers(core):
 
 class Scripts(unittest.TestCase):
     @contextlib.contextmanager
-    def core(self, **scripts):
+    def core(self, profile="mode: direct", kinds=None, **scripts):
         """A core whose profile has these scripts."""
         with HostedCore() as core:
             folder = core.home / "mitm" / "resources"
@@ -52,8 +53,9 @@ class Scripts(unittest.TestCase):
             lines = ""
             for name, text in scripts.items():
                 (folder / f"{name}.js").write_text(text)
-                lines += f"    - '{name} = type=generic, timeout=60, script-path={name}.js'\n"
-            core.run(f"mode: direct\nmitm:\n  enable: true\n  script:\n{lines}")
+                kind = (kinds or {}).get(name, "generic")
+                lines += f"    - '{name} = type={kind}, timeout=60, script-path={name}.js'\n"
+            core.run(f"{profile}\nmitm:\n  enable: true\n  script:\n{lines}")
             core.call("engine.start")
             yield core
 
@@ -70,6 +72,32 @@ class Scripts(unittest.TestCase):
                              {"logs": [], "result": '"You are me"'})
             self.assertEqual(core.call("mitm.runScript", name="broken")["result"],
                              {"logs": [], "error": "ReferenceError: nothing is not defined"})
+
+    def test_scripts_find_names_and_judge_connections(self):
+        port = free_port()
+        with site() as url, self.core(
+                f"""
+mixed-port: {port}
+dns: {{enable: true, nameserver: [127.0.0.1:1]}}
+hosts: {{'*.inner.test': 'script:find'}}
+rules: ['SCRIPT,judge,REJECT', 'MATCH,DIRECT']""",
+                {"find": "dns", "judge": "rule"},
+                find="$done({address: '127.0.0.1'})",
+                judge="$done({matched: $request.hostname === 'bad.inner.test'})"):
+            url = url.replace("127.0.0.1", "good.inner.test") + "page"
+            through = ["--fail", "--proxy", f"http://127.0.0.1:{port}", "--user-agent", "me"]
+            self.assertEqual(curl(*through, url), b"You are me")
+            with self.assertRaises(subprocess.CalledProcessError):
+                curl(*through, url.replace("good", "bad"))
+
+    def test_what_scripts_keep_outlives_a_killed_core(self):
+        with self.core(keep="$persistentStore.write('there', 'key'); $done()") as core:
+            core.call("mitm.runScript", name="keep")
+            store = core.home / "mitm" / "store.json"
+            until(store.exists)
+            core.process.kill()
+            core.process.wait()
+            self.assertEqual(json.loads(store.read_text()), {"key": "there"})
 
     def test_nothing_is_left_of_a_killed_core(self):
         with self.core(once="$done(1)") as core:
