@@ -1,4 +1,5 @@
 """What rules and scripts do to intercepted requests, with the server's own word for what arrived."""
+import base64
 import gzip
 import http.server
 import pathlib
@@ -135,6 +136,15 @@ mitm:
             head = self.ask("/marked", protocol, "--include")
             self.assertIn(b"x-back: seen", head.lower())
             self.assertEqual(self.site.heard[0][1]["X-Mark"], "seen")
+
+    def test_exchanges_can_be_looked_through(self):
+        self.core.call("config.apply", options={"mitmCapture": True})
+        self.ask("/ask", "--data", "old text")
+        found = self.core.call("mitm.query")["exchanges"][0]
+        self.assertEqual([found[key] for key in ("method", "path", "status", "action-kinds")],
+                         ["POST", "/ask", 200, ["body-rewrite"]])
+        sent = self.core.call("mitm.body", id=found["id"])["result"]["data"]
+        self.assertEqual(base64.b64decode(sent), b"new text")
 
     def test_large_bodies_take_no_memory(self):
         def memory():
