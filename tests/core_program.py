@@ -32,6 +32,12 @@ def free_port():
         claim.close()
 
 
+def skip_if_sanitized(test, core):
+    """For tests of memory: sanitizers keep what is freed."""
+    if "jemalloc" not in pathlib.Path(f"/proc/{core.pid}/maps").read_text():
+        test.skipTest("sanitizers keep what is freed")
+
+
 def curl(*arguments, seconds=60):
     """The body of the answer; fails when curl does."""
     command = ["curl", "--silent", "--show-error", "--max-time", str(seconds), *arguments]

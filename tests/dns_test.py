@@ -9,7 +9,7 @@ import time
 import unittest
 import unittest.mock
 
-from core_program import Core, curl, free_port, until
+from core_program import Core, curl, free_port, skip_if_sanitized, until
 from gui_client import HostedCore
 
 ASKED = {
@@ -121,8 +121,7 @@ class Dns(unittest.TestCase):
                     unittest.mock.patch.dict(os.environ, MALLOC_CONF=allocator), \
                     HostedCore() as core:
                 process = pathlib.Path(f"/proc/{core.process.pid}")
-                if "jemalloc" not in (process / "maps").read_text():
-                    self.skipTest("sanitizers keep what is freed")
+                skip_if_sanitized(self, core.process)
 
                 def memory():
                     return int((process / "statm").read_text().split()[1])

@@ -10,7 +10,7 @@ import threading
 import unittest
 
 from camouflage_test import run
-from core_program import curl, free_port
+from core_program import curl, free_port, skip_if_sanitized
 from gui_client import HostedCore
 
 BIG = 200 << 20
@@ -147,6 +147,8 @@ mitm:
         self.assertEqual(base64.b64decode(sent), b"new text")
 
     def test_large_bodies_take_no_memory(self):
+        skip_if_sanitized(self, self.core.process)
+
         def memory():
             status = pathlib.Path(f"/proc/{self.core.process.pid}/status").read_text()
             return int(re.search(r"VmHWM:\s+(\d+)", status)[1]) >> 10
