@@ -200,6 +200,7 @@ TEST(Mesh, CarriesConnections) {
         EXPECT_EQ(test.mesh.slot(), slot);
         EXPECT_EQ(test.library.started, 1);
 
+        // It outlives its calls. NOLINTNEXTLINE(*-avoid-capturing-lambda-coroutines)
         const auto refused = [&](const char* ip) -> Task<std::string> {
             const SocketAddress to{*IpAddress::parse(ip), 53};
             co_return error_of(co_await outbound->dial_tcp(context, to));
@@ -234,6 +235,7 @@ TEST(Mesh, KeepsNamesToItself) {
             return std::array{slot->claim_state("NAS.corp.example."),
                               slot->claim_state("example.com")};
         };
+        // It outlives its calls. NOLINTNEXTLINE(*-avoid-capturing-lambda-coroutines)
         const auto ask = [&]() -> Task<std::string> {
             const auto slot = test.mesh.slot();
             const auto answer = co_await slot->query("nas.corp.example", {1});

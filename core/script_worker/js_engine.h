@@ -35,7 +35,7 @@ class JsEngine {
     virtual void offer(const char* name, Function function) = 0;
 
     virtual Result<> compile(std::string_view source) = 0;  // and nothing else
-    virtual Result<> run(std::string_view source) = 0;
+    virtual Result<> run(std::string_view source) = 0;      // `InvalidInput`: it didn't even begin
     virtual Result<> call(const char* function,
                           std::vector<JsValue> arguments) = 0;  // a global one
     virtual void run_jobs() = 0;                                // what promises have left to do

@@ -55,6 +55,7 @@ void work(uint64_t memory) {
         // Made before it is needed: who waits for a script shouldn't wait for this, too.
         const std::unique_ptr<JsEngine> engine = JsEngine::make(memory);
         prepare(*engine);
+        if (!send(kSocket, {.kind = Message::Kind::Ready})) return;
         for (bool is_fresh = true; is_fresh;) {
             Result<Message> order = receive(kSocket);
             if (!order) return;

@@ -164,7 +164,7 @@ class MozjsEngine : public JsEngine {
     Result<> run(std::string_view source) override {
         JSAutoRealm realm(context_, global_);
         const RefPtr<JS::Stencil> code = read(source);
-        if (!code) return take_exception();
+        if (!code) return take_exception(ErrorKind::InvalidInput);
         const JS::InstantiateOptions options{JS::CompileOptions(context_)};
         JS::RootedScript script(context_, JS::InstantiateGlobalStencil(context_, options, code));
         if (!script || !JS_ExecuteScript(context_, script)) return take_exception();
@@ -228,7 +228,7 @@ class MozjsEngine : public JsEngine {
         return code;
     }
 
-    std::unexpected<Error> take_exception() {
+    std::unexpected<Error> take_exception(ErrorKind kind = ErrorKind::Other) {
         JS::RootedValue thrown(context_);
         if (!JS_GetPendingException(context_, &thrown))
             return fail(ErrorKind::Cancelled, "the script was cancelled");
@@ -237,7 +237,7 @@ class MozjsEngine : public JsEngine {
         JS_ClearPendingException(context_);  // of a script that makes even that hard
         text.resize(std::min(text.find('\n'), text.size()));
         if (text.ends_with('\r')) text.pop_back();
-        return fail(ErrorKind::Other, std::move(text));
+        return fail(kind, std::move(text));
     }
 
     std::string describe(JS::HandleValue thrown) {

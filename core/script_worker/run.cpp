@@ -89,7 +89,8 @@ class ScriptRun {
         if (auto begun = engine_.call("__begin", list(std::move(input), std::move(body))); !begun)
             return failure(begun.error());
         Result<> end = engine_.run(source);
-        if (!end && returns_at_top(end.error())) end = engine_.run(as_function(source));
+        const bool has_begun = end || end.error().kind != ErrorKind::InvalidInput;
+        if (!has_begun && returns_at_top(end.error())) end = engine_.run(as_function(source));
         for (;;) {
             if (!end && !result_) return failure(end.error());
             engine_.run_jobs();

@@ -244,7 +244,7 @@ Task<Result<ScriptOutcome>> run_script(const ScriptRunner::State* state, WorkerP
                      Content(describe_call(*rule, *call, is_other)),
                      CO_TRY(co_await make_content(
                          call->body, shows_bytes ? Content::Form::Bytes : Content::Form::Text)));
-    Worker* const worker = CO_TRY(lease->start());
+    Worker* const worker = CO_TRY(co_await lease->start());
     Result<Message> end =
         co_await Conversation(*state, *worker, *rule, *call).run(std::move(order));
     if (!end) co_return fail(ErrorKind::Cancelled, "the script was cancelled");
@@ -320,7 +320,7 @@ Task<Result<std::optional<std::string>>> ScriptRunner::jq(std::string program,
     Message what =
         make_message(Message::Kind::RunJq, most, Content(std::move(program)),
                      CO_TRY(co_await make_content(std::move(text), Content::Form::Text)));
-    const Result<Worker*> worker = lease.start();
+    const Result<Worker*> worker = co_await lease.start();
     if (!worker) {
         log_warning("[MITM] failed to start jq evaluation thread: {}", worker.error().text());
         co_return fail(worker.error());
@@ -359,7 +359,7 @@ Task<Result<>> check(std::shared_ptr<WorkerPool> workers, Message::Kind kind,
     WorkerPool::Lease lease = co_await WorkerPool::take(workers, Use::Checks);
     Message what =
         make_message(kind, 0, CO_TRY(co_await make_content(source, Content::Form::Text)));
-    Worker* const worker = CO_TRY(lease.start());
+    Worker* const worker = CO_TRY(co_await lease.start());
     auto end = co_await race(order(worker, std::move(what)), sleep(kCheckLimit));
     if (end.index() == 1) co_return fail(ErrorKind::TimedOut, "it takes too long to compile");
     Result<Message>& answer = std::get<0>(end);

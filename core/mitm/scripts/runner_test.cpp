@@ -321,6 +321,26 @@ TEST_F(ScriptTest, DroppedRunsFreeTheirSlots) {
     });
 }
 
+TEST_F(ScriptTest, NobodyGetsAWorkerThatHasDied) {
+    in_loop([&]() -> Task<> {
+        EXPECT_EQ(co_await run("$done(1)"), "1");
+        for (const pid_t worker : testing::children())
+            kill(worker, SIGKILL);
+        EXPECT_EQ(co_await run("$done(2)"), "2");
+        // The engine survives this, but not what comes after it.
+        EXPECT_EQ(co_await run("try { JSON.parse('['.repeat(5e6)) } catch (e) {} $done(3)"), "3");
+        EXPECT_EQ(co_await run("$done(4)"), "4");
+    });
+}
+
+TEST_F(ScriptTest, ScriptsRunOnceWhateverTheyThrow) {
+    in_loop([&]() -> Task<> {
+        EXPECT_EQ(co_await run("globalThis.runs = (globalThis.runs ?? 0) + 1;"
+                               "try { eval('return 1') } catch (e) { throw runs + e.message }"),
+                  R"(! string was thrown: "1return not in function")");
+    });
+}
+
 TEST_F(ScriptTest, LargeBodiesTravelWhole) {
     std::string large(5 << 20, 'a');
     large += "ä";

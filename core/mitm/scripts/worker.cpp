@@ -1,19 +1,24 @@
 #include "mitm/scripts/worker.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <string>
 #include <utility>
 
+#include "async/race.h"
 #include "log/log.h"
 
 namespace torvale::mitm {
 
 using script_worker::Message;
+
+constexpr auto kStartLimit = std::chrono::seconds(30);
 
 Result<std::unique_ptr<Worker>> Worker::start(uint64_t memory) {
     std::error_code error;
@@ -28,7 +33,20 @@ Result<std::unique_ptr<Worker>> Worker::start(uint64_t memory) {
     return std::unique_ptr<Worker>(new Worker(memory, std::move(process), here.release()));
 }
 
+Task<bool> Worker::is_ready() {
+    while (!has_said_ready_) {
+        const auto message = co_await timeout(kStartLimit, receive());
+        if (!message) co_return false;
+        has_said_ready_ = message->kind == Message::Kind::Ready;
+    }
+    // It may have been killed since.
+    pollfd socket{.fd = socket_.get(), .events = 0};
+    co_return poll(&socket, 1, 0) == 0;
+}
+
 Task<Result<>> Worker::send(Message message) {
+    if (message.kind == Message::Kind::RunScript || message.kind == Message::Kind::CheckScript)
+        has_said_ready_ = false;
     for (;;) {
         const Result<> sent = script_worker::send(socket_.get(), message);
         if (sent || sent.error().os_code != EAGAIN) co_return sent;

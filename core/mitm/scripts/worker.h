@@ -19,6 +19,9 @@ class Worker {
     // A script may take so much memory.
     static Result<std::unique_ptr<Worker>> start(uint64_t memory);
 
+    // Waits until it can do something. False: it never will, as it has ended.
+    Task<bool> is_ready();
+
     Task<Result<>> send(script_worker::Message message);
     Task<Result<script_worker::Message>> receive();  // dropping the call loses none
 
@@ -33,6 +36,7 @@ class Worker {
 
     const std::unique_ptr<ChildProcess> process_;
     Fd socket_;
+    bool has_said_ready_ = false;  // since the last script
 };
 
 }  // namespace torvale::mitm

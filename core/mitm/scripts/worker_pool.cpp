@@ -63,15 +63,18 @@ RootTask WorkerPool::end_unused(std::weak_ptr<WorkerPool> weak) {
     }
 }
 
-Result<Worker*> WorkerPool::Lease::start() {
+Task<Result<Worker*>> WorkerPool::Lease::start() {
     pool_->has_started_any_ = true;
-    if (pool_->idle_.empty()) {
-        worker_ = TRY(Worker::start(pool_->memory_));
-    } else {
+    while (!pool_->idle_.empty()) {
         worker_ = std::move(pool_->idle_.back());
         pool_->idle_.pop_back();
+        if (co_await worker_->is_ready()) co_return worker_.get();
+        Loop::here().post(end(std::move(worker_), nullptr));
     }
-    return worker_.get();
+    worker_ = CO_TRY(Worker::start(pool_->memory_));
+    if (!co_await worker_->is_ready())
+        co_return fail(ErrorKind::Other, "the process for scripts has ended");
+    co_return worker_.get();
 }
 
 WorkerPool::Lease::~Lease() {

@@ -36,7 +36,7 @@ class WorkerPool : public std::enable_shared_from_this<WorkerPool> {
         Lease(Lease&&) = default;
         ~Lease();
 
-        Result<Worker*> start();
+        Task<Result<Worker*>> start();
         void has_finished() { has_finished_ = true; }  // and can do something else
 
       private:

@@ -63,6 +63,7 @@ struct Message {
         Write,   // the key, and the value if it isn't to be removed
         Fetch,   // a number; the request as JSON, and its body
 
+        Ready,   // says the worker at first, and again after each script
         Done,    // what came of it: the script's result as JSON and a body, or jq's output
         Failed,  // a `Failure`; why
     };

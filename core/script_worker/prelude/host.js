@@ -240,7 +240,7 @@ function defineExchange(input, messageBody) {
         if (isDone) return;
         isDone = true;
         const [result, body] = describe(value);
-        native.done(jsonOf(result), body);
+        native.done(jsonOf(result) ?? "", body);
     };
 }
 
