@@ -16,9 +16,6 @@
 namespace torvale {
 namespace {
 
-// Where bytes come faster than they are read, each read costs an acknowledgement too.
-constexpr size_t kLongRead = 4 * Buffer::kStreamRead;
-
 // How long a fast-open connection waits for its first bytes once somebody reads from it.
 constexpr auto kPatience = std::chrono::milliseconds(20);
 
@@ -45,13 +42,12 @@ TcpStream::TcpStream(int descriptor, std::optional<SocketAddress> peer,
 
 std::optional<Result<Buffer>> TcpStream::try_read() {
     if (fd_.is_drained()) return {};
-    Buffer buffer = Buffer::take(has_much_ ? kLongRead : Buffer::kStreamRead);
+    Buffer buffer = Buffer::take(Buffer::kStreamRead);
     const auto room = buffer.free_space();
     const ssize_t count = recv(fd_.get(), room.data(), room.size(), 0);
     if (count >= 0) {
         if (size_t(count) < room.size()) fd_.mark_drained_after_short_read();
         buffer.fill(size_t(count));
-        has_much_ = size_t(count) >= Buffer::kStreamRead;
         return buffer;
     }
     if (errno != EAGAIN) return fail_errno(errno);

@@ -58,7 +58,6 @@ class TcpStream final : public Stream {
     mutable std::optional<SocketAddress> peer_;  // once somebody has asked
     mutable std::optional<SocketAddress> local_;
     bool begins_with_bytes_ = false;
-    bool has_much_ = false;  // the last read found a whole buffer's worth
     std::shared_ptr<void> companion_;
 };
 
