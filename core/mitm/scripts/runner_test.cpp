@@ -16,6 +16,9 @@
 namespace torvale::mitm {
 namespace {
 
+// The lambdas stand as long as the loops in which they run.
+// NOLINTBEGIN(cppcoreguidelines-avoid-capturing-lambda-coroutines)
+
 using namespace std::chrono_literals;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
@@ -474,6 +477,8 @@ TEST(ScriptRunner, ServesNobodyWithoutAHost) {
         EXPECT_THAT(show(outcome), HasSubstr("makes no requests"));
     }());
 }
+
+// NOLINTEND(cppcoreguidelines-avoid-capturing-lambda-coroutines)
 
 }  // namespace
 }  // namespace torvale::mitm
