@@ -1,11 +1,13 @@
 #pragma once
 
+#include "async/event.h"
 #include "async/sync.h"
 #include "async/task.h"
 
 namespace torvale {
 
-// Ends when the list is woken: a wait that can race others.
+// Waits that can race others: until the list is woken, or the event has happened.
 Task<> wait_for(WaitList* list);
+Task<> wait_for(Event* event);
 
 }  // namespace torvale

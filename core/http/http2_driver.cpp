@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "base/text.h"
 
 namespace torvale::http {
@@ -79,11 +80,6 @@ class Fields {
     std::vector<std::string> names_;
     std::vector<nghttp2_nv> fields_;
 };
-
-Task<Result<>> wait_for(WaitList* change) {
-    co_await change->wait();
-    co_return Result<>{};
-}
 
 }  // namespace
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "log/log.h"
 
 namespace torvale::mesh {
@@ -14,8 +15,7 @@ constexpr std::chrono::seconds kStopLimit{10};
 
 Task<bool> StateDirectories::has_ended(std::shared_ptr<Use> use) {
     const auto deadline = use->deadline.value_or(Clock::now() + kStopLimit);
-    const auto wait = [](Event* event) -> Task<> { co_await event->wait(); };
-    co_return (co_await timeout(deadline - Clock::now(), wait(&use->over))).has_value();
+    co_return (co_await timeout(deadline - Clock::now(), wait_for(&use->over))).has_value();
 }
 
 std::shared_ptr<StateDirectories::Use> StateDirectories::find(const std::string& directory) {

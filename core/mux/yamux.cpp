@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "base/big_endian.h"
 
 namespace torvale {
@@ -27,11 +28,6 @@ constexpr auto kLastWords = 10s;
 
 enum Flag : uint16_t { kOpen = 1, kAnswer = 2, kEnd = 4, kReset = 8 };
 constexpr uint32_t kProtocolError = 1;
-
-Task<Result<>> wait_for(WaitList* change) {
-    co_await change->wait();
-    co_return Result<>{};
-}
 
 }  // namespace
 

@@ -9,6 +9,7 @@
 #include "async/race.h"
 #include "async/sync.h"
 #include "async/task_set.h"
+#include "async/wait_for.h"
 #include "dial/host_resolver.h"
 #include "dns/message.h"
 
@@ -123,7 +124,7 @@ class MessageSession final : public PacketSession {
                 co_await sent_.wait();
                 continue;
             }
-            auto next = co_await race(answers_.next(), until_sent());
+            auto next = co_await race(answers_.next(), wait_for(&sent_));
             if (next.index() == 1) continue;
             Datagram& found = std::get<0>(next).second;
             if (found.data.empty()) continue;
@@ -134,8 +135,6 @@ class MessageSession final : public PacketSession {
     }
 
   private:
-    Task<> until_sent() { co_await sent_.wait(); }
-
     Task<Datagram> answer(Datagram query) {
         const Bytes bytes = query.data.data();
         const auto response = co_await answerer_.answer({bytes.begin(), bytes.end()}, Network::Udp);

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "async/race.h"
-#include "async/sync.h"
+#include "async/wait_for.h"
 
 namespace torvale {
 namespace {
@@ -55,8 +55,7 @@ Task<Result<>> Keyring::prompt(std::string path) {
         if (*answer->dismissed) co_return fail(ErrorKind::Cancelled, "the keyring stays locked");
         co_return Result<>{};
     };
-    const auto wait = [](WaitList* list) -> Task<> { co_await list->wait(); };
-    auto end = co_await race(ask(bus_.get(), path.c_str(), &answer), wait(&gone));
+    auto end = co_await race(ask(bus_.get(), path.c_str(), &answer), wait_for(&gone));
     if (end.index() == 0) co_return std::move(std::get<0>(end));
     co_return fail(ErrorKind::NotConnected, "the keyring has gone while it asked the user");
 }

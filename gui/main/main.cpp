@@ -10,6 +10,7 @@
 #include "async/race.h"
 #include "async/runtime.h"
 #include "async/task_slot.h"
+#include "async/wait_for.h"
 #include "desktop/instance.h"
 #include "log/log_watch.h"
 #include "main/program.h"
@@ -93,8 +94,7 @@ Task<> show_failure(std::string reason) {
     Window window(ui, "quillmont", {680, 580});
     window.on_close = [&] { leaves.set(); };
     Signals signals{SIGINT, SIGTERM};
-    const auto left = [](Event* leaves) -> Task<> { co_await leaves->wait(); };
-    (void)co_await race(signals.next(), left(&leaves));
+    (void)co_await race(signals.next(), wait_for(&leaves));
 }
 
 }  // namespace

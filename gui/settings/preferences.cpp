@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "async/runtime.h"
+#include "async/wait_for.h"
 #include "base/bytes.h"
 #include "base/random.h"
 #include "log/log.h"
@@ -74,11 +75,10 @@ PreferencesFile::PreferencesFile(std::shared_ptr<const Home> home, SealingKey ke
       watch_([this] { return *current; }, [this](const Preferences&) { changed_.wake_all(); }) {}
 
 Task<> PreferencesFile::keep_saved() {
-    auto change = [](PreferencesFile* self) -> Task<> { co_await self->changed_.wait(); };
     for (;;) {
         while (last_save_ == *current)
             co_await changed_.wait();
-        while ((co_await race(change(this), sleep(kQuiet))).index() == 0) {
+        while ((co_await race(wait_for(&changed_), sleep(kQuiet))).index() == 0) {
         }
         (void)co_await save();  // the next change brings the next attempt
     }

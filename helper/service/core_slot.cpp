@@ -8,6 +8,7 @@
 #include "async/event.h"
 #include "async/race.h"
 #include "async/runtime.h"
+#include "async/wait_for.h"
 #include "base/utf8.h"
 #include "ipc/endpoint.h"
 #include "ipc/handshake.h"
@@ -92,11 +93,10 @@ Task<Result<>> CoreSlot::end_core() {
     if (!core_) co_return Result<>{};
     const auto core = core_;
     core->is_unwanted = true;
-    const auto until_gone = [](std::shared_ptr<Core> c) -> Task<> { co_await c->gone.wait(); };
     core->process->signal(SIGTERM);
-    if (co_await timeout(kPatience, until_gone(core))) co_return Result<>{};
+    if (co_await timeout(kPatience, wait_for(&core->gone))) co_return Result<>{};
     core->process->signal(SIGKILL);
-    if (!co_await timeout(kEndLimit, until_gone(core)))
+    if (!co_await timeout(kEndLimit, wait_for(&core->gone)))
         co_return fail(ErrorKind::TimedOut, "Core did not exit after termination");
     co_return Result<>{};
 }

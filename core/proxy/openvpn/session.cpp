@@ -8,6 +8,7 @@
 #include "async/event.h"
 #include "async/race.h"
 #include "async/task_set.h"
+#include "async/wait_for.h"
 #include "log/log.h"
 
 namespace torvale::openvpn {
@@ -139,12 +140,11 @@ Result<> Session::check_time(Clock::time_point now) const {
 }
 
 Task<Result<>> Session::keep_time() {
-    const auto changed = [](Session* self) -> Task<> { co_await self->deadline_changed_.wait(); };
     for (;;) {
         if (const auto next = next_deadline())
-            (void)co_await race(changed(this), sleep(*next - Clock::now()));
+            (void)co_await race(wait_for(&deadline_changed_), sleep(*next - Clock::now()));
         else
-            co_await changed(this);
+            co_await deadline_changed_.wait();
         const auto now = Clock::now();
         CO_TRY(check_time(now));
         control_.serve(now);

@@ -5,6 +5,7 @@
 
 #include "async/race.h"
 #include "async/task_set.h"
+#include "async/wait_for.h"
 #include "dial/mesh_route_view.h"
 #include "log/log.h"
 
@@ -151,10 +152,6 @@ Task<> Carrier::network_changed() {
         co_await network_changed_.wait();
 }
 
-Task<> Carrier::deadline_changed() {
-    co_await deadline_changed_.wait();
-}
-
 Task<> Carrier::receive_from_all(Ports ports, TunnelStack* stack) {
     if (!ports[0] || !ports[1] || ports[0] == ports[1])
         co_return co_await receive_from(ports[0] ? ports[0] : ports[1], stack);
@@ -196,9 +193,9 @@ Task<> Carrier::keep_time() {
         const auto next = engine_.next_deadline();
         sleeps_until_ = next.value_or(Clock::time_point::max());
         if (next)
-            (void)co_await race(deadline_changed(), sleep(*next - Clock::now()));
+            (void)co_await race(wait_for(&deadline_changed_), sleep(*next - Clock::now()));
         else
-            co_await deadline_changed();
+            co_await deadline_changed_.wait();
         engine_.serve(Clock::now());
     }
 }

@@ -56,7 +56,6 @@ class Carrier final : public PacketCarrier {
     Task<> flush();
     Task<> send_through(std::shared_ptr<Port> port, DatagramBatch datagrams);
     Task<> network_changed();
-    Task<> deadline_changed();
 
     const std::shared_ptr<const TunnelSettings> settings_;
     const NodeDialSettings dial_;
