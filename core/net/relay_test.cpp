@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include "async/race.h"
+#include "net/far_stream.h"
 #include "net/headed_stream.h"
 #include "net/pipe.h"
 #include "net/prefixed_stream.h"
@@ -31,7 +32,27 @@ std::string noise(size_t size) {
     return text;
 }
 
-// One relay between two connections, with the far ends in the test's hands.
+// A connection, with its far end in the test's hands.
+struct Ends {
+    std::unique_ptr<Stream> near;
+    std::unique_ptr<TcpStream> far;
+};
+using MakeEnds = Ends (*)();
+
+template <StreamPair (*make)()>
+Ends ends_of() {
+    auto [near, far] = make();
+    return {std::move(near), std::move(far)};
+}
+
+// One that another loop serves.
+Ends served_elsewhere() {
+    auto [near, far] = tcp_pair();
+    near->leave_loop();
+    return {serve_on(Loop::here().runtime().next_worker(), std::move(near)), std::move(far)};
+}
+
+// One relay between two connections.
 struct Relayed {
     std::unique_ptr<TcpStream> client, remote;
     std::shared_ptr<Sums> sums = std::make_shared<Sums>();
@@ -39,7 +60,7 @@ struct Relayed {
     Token stop;
     RelayResult result;
 
-    explicit Relayed(StreamPair (*make)(), Buffer early = {}) {
+    explicit Relayed(MakeEnds make, Buffer early = {}) {
         auto [near_client, far_client] = make();
         auto [near_remote, far_remote] = make();
         client = std::move(far_client);
@@ -53,14 +74,14 @@ struct Relayed {
     }
 };
 
-class Relay : public ::testing::TestWithParam<std::tuple<size_t, StreamPair (*)()>> {
+class Relay : public ::testing::TestWithParam<std::tuple<size_t, MakeEnds>> {
   protected:
     size_t workers() { return std::get<0>(GetParam()); }
     auto pair() { return std::get<1>(GetParam()); }
 };
 
 TEST_P(Relay, CarriesBothWaysAndPassesEachEndOn) {
-    Runtime(workers()).run([](StreamPair (*make)()) -> Task<> {
+    Runtime(workers()).run([](MakeEnds make) -> Task<> {
         const std::string request = noise(3'000'000), answer = noise(5'000'000);
         Relayed relayed(make, Buffer::copy_of(as_bytes("early")));
         // The client ends first; the answer only begins when its end has arrived.
@@ -85,7 +106,7 @@ TEST_P(Relay, CarriesBothWaysAndPassesEachEndOn) {
 }
 
 TEST_P(Relay, EndsWhenCancelledOrBroken) {
-    Runtime(workers()).run([](StreamPair (*make)()) -> Task<> {
+    Runtime(workers()).run([](MakeEnds make) -> Task<> {
         {
             Relayed relayed(make);
             must(co_await relayed.client->write(as_bytes("abc")));
@@ -119,7 +140,7 @@ Task<> drain(Stream* from) {
 }
 
 TEST_P(Relay, DroppedAtAnyMomentClosesBothSides) {
-    Runtime(workers()).run([](StreamPair (*make)()) -> Task<> {
+    Runtime(workers()).run([](MakeEnds make) -> Task<> {
         for (unsigned moment = 0; moment < 100; ++moment) {
             auto [near_client, client] = make();
             auto [near_remote, remote] = make();
@@ -146,7 +167,9 @@ TEST_P(Relay, DroppedAtAnyMomentClosesBothSides) {
 
 INSTANTIATE_TEST_SUITE_P(Workers, Relay,
                          ::testing::Combine(::testing::Values(0, 3),
-                                            ::testing::Values(socket_pair, tcp_pair)));
+                                            ::testing::Values(ends_of<socket_pair>,
+                                                              ends_of<tcp_pair>,
+                                                              served_elsewhere)));
 
 // One server breaks down in the midst of its answer. Another answers early and goes, which resets
 // the connection too, because bytes are left unread.
@@ -162,22 +185,24 @@ TEST(RelayOfTcp, PassesAFailureOnBehindWhatWasSaidBefore) {
         if (fails) co_await server->break_off(10s);
     };
     for (const size_t workers : {0, 3})
-        for (const bool is_early : {false, true})
-            Runtime(workers).run([](bool is_early, auto upload, auto answer) -> Task<> {
-                Relayed relayed(tcp_pair);
-                const std::string text = noise(is_early ? 30'000 : 3'000'000);
-                const TaskScope scope(Loop::here(), relayed.tracker, Token());
-                if (is_early) scope.spawn(upload(relayed.client.get()));
-                scope.spawn(answer(std::move(relayed.remote), text, !is_early));
-                std::string got;
-                auto data = co_await relayed.client->read();
-                for (; data && !data->empty(); data = co_await relayed.client->read())
-                    got += as_text(data->data());
-                EXPECT_TRUE(got == text) << got.size();
-                EXPECT_TRUE(!data || is_early) << "the upload may have met the reset already";
-                co_await relayed.tracker->close_and_wait();
-                EXPECT_EQ(relayed.result.end, RelayResult::End::Failed);
-            }(is_early, upload, answer));
+        for (const MakeEnds make : {&ends_of<tcp_pair>, &served_elsewhere})
+            for (const bool is_early : {false, true})
+                Runtime(workers).run([](MakeEnds make, bool is_early, auto upload,
+                                        auto answer) -> Task<> {
+                    Relayed relayed(make);
+                    const std::string text = noise(is_early ? 30'000 : 3'000'000);
+                    const TaskScope scope(Loop::here(), relayed.tracker, Token());
+                    if (is_early) scope.spawn(upload(relayed.client.get()));
+                    scope.spawn(answer(std::move(relayed.remote), text, !is_early));
+                    std::string got;
+                    auto data = co_await relayed.client->read();
+                    for (; data && !data->empty(); data = co_await relayed.client->read())
+                        got += as_text(data->data());
+                    EXPECT_TRUE(got == text) << got.size();
+                    EXPECT_TRUE(!data || is_early) << "the upload may have met the reset already";
+                    co_await relayed.tracker->close_and_wait();
+                    EXPECT_EQ(relayed.result.end, RelayResult::End::Failed);
+                }(make, is_early, upload, answer));
 }
 
 // A framing that can't end one direction alone.

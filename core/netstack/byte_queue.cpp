@@ -1,6 +1,7 @@
 #include "netstack/byte_queue.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace torvale::netstack {
 
@@ -34,6 +35,13 @@ void ByteQueue::append(Buffer data) {
     appended_ += data.size();
     size_ += data.size();
     chunks_.push_back({std::move(data), appended_});
+}
+
+void ByteQueue::append(Bytes part, Buffer& of, FrameHint room) {
+    if (2 * part.size() < of.capacity()) return append(part, room);
+    of.consume(size_t(part.data() - of.data().data()));
+    of.shorten(of.size() - part.size());
+    append(std::exchange(of, {}));
 }
 
 void ByteQueue::append(ByteQueue&& other) {

@@ -19,6 +19,7 @@ class ByteQueue {
 
     void append(Bytes data, FrameHint room = {});
     void append(Buffer data);
+    void append(Bytes part, Buffer& of, FrameHint room);  // keeps that buffer if it's worth it
     void append(ByteQueue&& other);
 
     void consume(size_t count);

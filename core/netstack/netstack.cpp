@@ -72,7 +72,7 @@ class Netstack::Core final : public TcpStack {
             connection->leave_stack();
     }
 
-    void receive(Bytes packet, Offload offload, Clock::time_point now) {
+    void receive(Bytes packet, Buffer* storage, Offload offload, Clock::time_point now) {
         is_busy_ = true;
         auto read = read_ip(packet);
         if (const auto* fragment = std::get_if<IpFragment>(&read)) {
@@ -80,9 +80,11 @@ class Netstack::Core final : public TcpStack {
             if (!whole.empty()) {
                 read = read_ip(whole);
                 offload = {};
+                storage = nullptr;
             }
         }
-        if (const auto* whole = std::get_if<IpPacket>(&read)) receive(*whole, offload, now);
+        if (const auto* whole = std::get_if<IpPacket>(&read))
+            receive(*whole, storage, offload, now);
         is_busy_ = false;
     }
 
@@ -113,8 +115,8 @@ class Netstack::Core final : public TcpStack {
                    std::chrono::duration_cast<std::chrono::microseconds>(time - *start_).count());
     }
 
-    void receive(const IpPacket& packet, Offload offload, Clock::time_point now);
-    void receive_tcp(const IpPacket& packet, Offload offload, Time now);
+    void receive(const IpPacket& packet, Buffer* storage, Offload offload, Clock::time_point now);
+    void receive_tcp(const IpPacket& packet, Buffer* storage, Offload offload, Time now);
     void receive_first(const IpPacket& packet, const TcpEnds& ends, const TcpSegment& segment,
                        Time now);
     void receive_icmp(const IpPacket& packet);
@@ -143,16 +145,19 @@ class Netstack::Core final : public TcpStack {
     bool has_called_ = false;
 };
 
-void Netstack::Core::receive(const IpPacket& packet, Offload offload, Clock::time_point now) {
-    if (packet.protocol == kTcp) return receive_tcp(packet, offload, since_start(now));
+void Netstack::Core::receive(const IpPacket& packet, Buffer* storage, Offload offload,
+                             Clock::time_point now) {
+    if (packet.protocol == kTcp) return receive_tcp(packet, storage, offload, since_start(now));
     if (packet.protocol != kUdp) return receive_icmp(packet);
     const auto read = read_udp(packet, offload);
     if (const auto* datagrams = std::get_if<UdpPacket>(&read)) host_.received(*datagrams);
 }
 
-void Netstack::Core::receive_tcp(const IpPacket& packet, Offload offload, Time now) {
-    const auto segment = TcpSegment::read(packet.payload);
+void Netstack::Core::receive_tcp(const IpPacket& packet, Buffer* storage, Offload offload,
+                                 Time now) {
+    auto segment = TcpSegment::read(packet.payload);
     if (!segment) return;
+    segment->storage = storage;
     if (!offload.checksum) {
         Checksum sum;
         sum.add_pseudo_header(packet.source, packet.destination, kTcp, packet.payload.size());
@@ -353,7 +358,11 @@ Netstack::Netstack(Settings settings, Link& link, Host& host, std::optional<uint
 Netstack::~Netstack() = default;
 
 void Netstack::receive(Bytes packet, Offload offload, Clock::time_point now) {
-    core_->receive(packet, offload, now);
+    core_->receive(packet, nullptr, offload, now);
+}
+
+void Netstack::receive(Buffer& packet, Offload offload, Clock::time_point now) {
+    core_->receive(packet.data(), &packet, offload, now);
 }
 
 std::optional<Clock::time_point> Netstack::serve(Clock::time_point now) {

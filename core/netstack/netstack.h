@@ -56,6 +56,9 @@ class Netstack {
     // next `serve`: call that after each burst.
     void receive(Bytes packet, Offload offload, Clock::time_point now);
 
+    // The same for a packet in a buffer, which the stack may keep.
+    void receive(Buffer& packet, Offload offload, Clock::time_point now);
+
     // Sends what is due. Returns when it must be called again, work and packets
     // aside.
     std::optional<Clock::time_point> serve(Clock::time_point now);

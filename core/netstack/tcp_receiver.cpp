@@ -63,8 +63,12 @@ TcpReceiver::Due TcpReceiver::receive(const TcpSegment& segment, uint32_t segmen
         keep_apart(begin, data);
         return Due::Now;
     }
-    bytes_.append(data, room_);
-    append(static_cast<uint32_t>(data.size()), now);
+    const auto size = static_cast<uint32_t>(data.size());
+    if (segment.storage)
+        bytes_.append(data, *segment.storage, room_);
+    else
+        bytes_.append(data, room_);
+    append(size, now);
     if (!islands_.empty()) {
         join_islands(now);
         due = Due::Now;

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "base/bytes.h"
+#include "net/buffer.h"
 
 namespace torvale::netstack {
 
@@ -63,6 +64,7 @@ struct TcpSegment {
     std::optional<uint8_t> window_shift = {};
     std::optional<Timestamps> timestamps = {};
     Bytes payload = {};
+    Buffer* storage = nullptr;  // where the payload lies, if its receiver may keep that
 };
 
 }  // namespace torvale::netstack

@@ -57,8 +57,7 @@ PacketDriver::PacketDriver(std::unique_ptr<TunDevice> device, Settings settings,
       dns_(std::move(dns)),
       inbound_(std::make_shared<const InboundInfo>(InboundKind::Tun, "DEFAULT-TUN")),
       stack_(settings_.stack, *device_, *this),
-      server_(stack_),
-      landing_(netstack::kVirtioHeaderSize + kLargestPacket) {}
+      server_(stack_) {}
 
 PacketDriver::~PacketDriver() {
     stack_.reset_all();
@@ -80,11 +79,14 @@ Task<Result<>> PacketDriver::read_packets() {
 }
 
 Result<bool> PacketDriver::read_packet() {
-    const size_t size = TRY(device_->read(landing_));
+    constexpr size_t kHead = netstack::kVirtioHeaderSize;
+    Buffer packet = Buffer::take(kHead + kLargestPacket);
+    const size_t size = TRY(device_->read(packet.free_space()));
     if (size == 0) return false;
-    const Bytes packet = Bytes(landing_).first(size);
-    const auto head = packet.first<netstack::kVirtioHeaderSize>();
-    stack_.receive(packet.subspan(head.size()), netstack::read_virtio_header(head), Clock::now());
+    packet.fill(size);
+    const auto offload = netstack::read_virtio_header(packet.data().first<kHead>());
+    packet.consume(kHead);
+    stack_.receive(packet, offload, Clock::now());
     return true;
 }
 

@@ -62,7 +62,6 @@ class PacketDriver final : netstack::Host {
     netstack::Netstack stack_;
     netstack::Server server_;
 
-    std::vector<uint8_t> landing_;
     std::unordered_map<SocketAddress, UdpClient> clients_;
     const UdpClient* sender_ = nullptr;  // of the datagrams that wait
     DatagramBatch waiting_;              // until their burst is over
