@@ -23,10 +23,6 @@ Rect between(Rect from, Rect to, double part) {
             std::lerp(from.width, to.width, part), std::lerp(from.height, to.height, part)};
 }
 
-Rect around(Point middle, double width, double height) {
-    return {middle.x - width / 2, middle.y - height / 2, width, height};
-}
-
 struct Shape {  // of the page on its way
     Rect area;
     double radius, blur, down;  // of its shadow

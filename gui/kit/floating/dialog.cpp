@@ -76,8 +76,8 @@ struct Sheet {  // the dialog over a shade that keeps everything else away
         // Arrows go from button to button.
         if (input.kind == Input::key && input.text != "Escape") return Claim::no;
         const Rect dialog = box.children[0]->area().moved(box.children[0]->at);
-        const bool beside = !dialog.holds(input.at) && !dialog.holds(input.at - input.moved);
-        const bool dismissed = input.kind == Input::release ? beside : input.text == "Escape";
+        const bool dismissed =
+            input.kind == Input::release ? input.is_beside(dialog) : input.text == "Escape";
         if (can_dismiss && dismissed) Box::nearest<Floating>(&box)->close();
         const bool goes_on = input.kind == Input::press || input.kind == Input::drag;
         return goes_on ? Claim::maybe : Claim::sure;

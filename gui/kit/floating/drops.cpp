@@ -31,11 +31,6 @@ Point between(Point from, Point to, double part) {
     return from + (to - from) * part;
 }
 
-Rect around(Point middle, double width, double height) {
-    width = std::max(width, 0.0), height = std::max(height, 0.0);
-    return {middle.x - width / 2, middle.y - height / 2, width, height};
-}
-
 Point moved_into(Point at, Rect area) {
     if (area.empty()) return area.center();
     return {std::clamp(at.x, area.x, area.right()), std::clamp(at.y, area.y, area.bottom())};

@@ -130,8 +130,7 @@ struct Sheet {
             const double in = box.value("in"), speed = -(input.speed.*axis) / length;
             box.put("in", in, speed);
             if (input.kind == Input::release && is_thrown_out(in, speed)) self.close();
-        } else if (input.kind == Input::release && !panel.holds(input.at) &&
-                   !panel.holds(input.at - input.moved)) {
+        } else if (input.kind == Input::release && input.is_beside(panel)) {
             route.back();
         }
         return Claim::sure;

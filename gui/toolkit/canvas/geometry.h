@@ -52,4 +52,9 @@ struct Rect {
     bool operator==(const Rect&) const = default;
 };
 
+inline Rect around(Point middle, double width, double height) {
+    width = std::max(width, 0.0), height = std::max(height, 0.0);
+    return {middle.x - width / 2, middle.y - height / 2, width, height};
+}
+
 }  // namespace torvale

@@ -28,6 +28,9 @@ struct Input {
         double way = std::abs(moved.*axis);
         return way > 8 && way >= std::max(std::abs(moved.x), std::abs(moved.y));
     }
+    bool is_beside(Rect area) const {  // and was when it was pressed
+        return !area.holds(at) && !area.holds(at - moved);
+    }
 };
 
 // What a box that takes text tells the input method and screen readers.
