@@ -8,16 +8,6 @@
 #include "base/host_port.h"
 
 namespace torvale::tailnet {
-namespace {
-
-std::optional<SocketAddress> read_endpoint(std::string_view text) {
-    const auto read = parse_host_port(text);
-    const auto ip = read ? IpAddress::parse(read->host) : std::nullopt;
-    if (!ip) return {};
-    return SocketAddress{*ip, read->port};
-}
-
-}  // namespace
 
 void Neighbours::update(const Netmap& netmap, bool accept_routes) {
     auto before = std::exchange(all_, {});
@@ -40,7 +30,7 @@ void Neighbours::update(const Netmap& netmap, bool accept_routes) {
             neighbour.reset(new Neighbour{.seal = *seal});
         }
         if (neighbour->machine.endpoint != machine.endpoint) {
-            neighbour->endpoint = read_endpoint(machine.endpoint);
+            neighbour->endpoint = parse_socket_address(machine.endpoint);
             neighbour->newest = 0;
         }
         neighbour->machine = machine;

@@ -31,6 +31,13 @@ std::optional<HostPort> parse_host_port(std::string_view text) {
     return HostPort{parts->first, *port};
 }
 
+std::optional<SocketAddress> parse_socket_address(std::string_view text) {
+    const auto parts = parse_host_port(text);
+    const auto ip = parts ? IpAddress::parse(parts->host) : std::nullopt;
+    if (!ip) return {};
+    return SocketAddress{*ip, parts->port};
+}
+
 std::optional<HostPort> parse_listen_address(std::string_view text) {
     const auto parts = split(text);
     if (!parts || parts->first.find_first_of("[]") != text.npos ||

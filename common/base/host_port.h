@@ -4,6 +4,8 @@
 #include <optional>
 #include <string_view>
 
+#include "base/address.h"
+
 namespace torvale {
 
 struct HostPort {
@@ -16,5 +18,8 @@ std::optional<HostPort> parse_host_port(std::string_view text);
 
 // The same for an address to listen on, where a missing or unusable port number counts as 0.
 std::optional<HostPort> parse_listen_address(std::string_view text);
+
+// "IP:port", in the same form.
+std::optional<SocketAddress> parse_socket_address(std::string_view text);
 
 }  // namespace torvale

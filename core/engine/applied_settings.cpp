@@ -144,9 +144,8 @@ std::vector<SocketAddress> parse_dns_servers(const std::vector<std::string>& tex
         for (const std::string_view piece : Split(text, ',')) {
             const std::string_view server = trim(piece);
             if (server.empty()) continue;
-            const auto parts = parse_host_port(server);
-            if (const auto ip = parts ? IpAddress::parse(parts->host) : std::nullopt)
-                servers.push_back({*ip, parts->port});
+            if (const auto address = parse_socket_address(server))
+                servers.push_back(*address);
             else
                 log_warning("[DNS] updateDns: invalid address {}", server);
         }

@@ -4,19 +4,8 @@
 #include <utility>
 
 #include "base/host_port.h"
-#include "mesh/node_abi.h"
 
 namespace torvale::mesh {
-namespace {
-
-std::optional<SocketAddress> read_address(std::string_view text) {
-    const auto parts = parse_host_port(text);
-    const auto ip = parts ? IpAddress::parse(parts->host) : std::nullopt;
-    if (!ip) return {};
-    return SocketAddress{*ip, parts->port};
-}
-
-}  // namespace
 
 ptrdiff_t ViaPipe::poll_ready() {
     std::lock_guard lock(mutex_);
@@ -64,7 +53,7 @@ ptrdiff_t ViaPipe::write(Bytes data, std::string_view address) {
         if (has_ended()) return ended();
         std::optional<SocketAddress> to;
         if (is_datagrams_) {
-            to = read_address(address);
+            to = parse_socket_address(address);
             if (!to) return kViaFailed;
             if (swallows_) return ptrdiff_t(data.size());
         }

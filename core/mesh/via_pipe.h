@@ -15,6 +15,7 @@
 #include "async/sync.h"
 #include "base/address.h"
 #include "base/bytes.h"
+#include "mesh/node_abi.h"
 #include "net/buffer.h"
 
 namespace torvale::mesh {
@@ -67,7 +68,7 @@ class ViaPipe : public std::enable_shared_from_this<ViaPipe> {
     void end(State state);
     void wake(uint32_t events);
     void wake_task();
-    ptrdiff_t ended() const { return state_ == State::Failed ? -2 : -3; }
+    ptrdiff_t ended() const { return state_ == State::Failed ? kViaFailed : kViaClosed; }
     bool has_ended() const { return state_ == State::Failed || state_ == State::Closed; }
 
     Loop& loop_;

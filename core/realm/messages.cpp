@@ -70,13 +70,6 @@ Meeting meeting_of(std::span<const SocketAddress> own, const PunchSecret& secret
     return {texts_of(own), to_hex(secret.nonce), to_hex(secret.key)};
 }
 
-std::optional<SocketAddress> parse_socket_address(std::string_view text) {
-    const auto parts = parse_host_port(text);
-    const auto ip = parts ? IpAddress::parse(parts->host) : std::nullopt;
-    if (!ip) return {};
-    return SocketAddress{*ip, parts->port};
-}
-
 std::vector<std::string> texts_of(std::span<const SocketAddress> addresses) {
     std::vector<std::string> texts;
     for (const SocketAddress& address : addresses)

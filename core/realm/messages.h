@@ -68,7 +68,6 @@ Result<Peer> read_peer(std::string_view json, BadAddresses bad);
 
 Meeting meeting_of(std::span<const SocketAddress> own, const PunchSecret& secret);
 
-std::optional<SocketAddress> parse_socket_address(std::string_view text);
 std::vector<std::string> texts_of(std::span<const SocketAddress> addresses);
 
 // A part of a request's path.

@@ -5,6 +5,7 @@
 
 #include "async/runtime.h"
 #include "base/hex.h"
+#include "base/host_port.h"
 #include "net/testing.h"
 #include "realm/dial.h"
 #include "realm/registration.h"

@@ -47,9 +47,7 @@ std::optional<std::string> normalize_dns_server(std::string_view text) {
         if (!is_known || url->second.empty() || has_space) return {};
         return std::string(text);
     }
-    if (IpAddress::parse(text)) return std::string(text);
-    const auto server = parse_host_port(text);
-    if (!server || !IpAddress::parse(server->host)) return {};
+    if (!IpAddress::parse(text) && !parse_socket_address(text)) return {};
     return std::string(text);
 }
 
@@ -62,7 +60,7 @@ std::optional<std::string> normalize_network(std::string_view text) {
 
 bool is_name(std::string_view text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) {
-        return is_digit(c) || is_letter(c) || std::string_view("*+._-").contains(c);
+        return is_letter_or_digit(c) || std::string_view("*+._-").contains(c);
     });
 }
 

@@ -45,10 +45,7 @@ std::optional<IpAddress> read_address(const std::string& text) {
 
 std::optional<SocketAddress> read_server(const std::string& text) {
     if (const auto ip = IpAddress::parse(text)) return SocketAddress{*ip, kDnsPort};
-    const auto parts = parse_host_port(text);
-    const auto ip = parts ? IpAddress::parse(parts->host) : std::nullopt;
-    if (!ip) return {};
-    return SocketAddress{*ip, parts->port};
+    return parse_socket_address(text);
 }
 
 template <class Read>
