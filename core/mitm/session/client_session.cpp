@@ -6,13 +6,13 @@
 
 #include "async/race.h"
 #include "async/sync.h"
-#include "base/number.h"
 #include "base/text.h"
 #include "http/date.h"
 #include "http/http2_server.h"
 #include "http/server.h"
 #include "mitm/engine/running.h"
 #include "mitm/exchange/exchange.h"
+#include "mitm/exchange/head_edit.h"
 #include "mitm/exchange/session.h"
 
 namespace torvale::mitm {
@@ -30,11 +30,6 @@ bool is_ambiguous(const http::RequestHead& head) {
         host = value;
     }
     return head.headers.has("Transfer-Encoding") && head.headers.has("Content-Length");
-}
-
-std::optional<uint64_t> length_in(const Headers& headers) {
-    const auto length = headers.find("Content-Length");
-    return length ? parse_number<uint64_t>(*length) : std::nullopt;
 }
 
 // With a date, which servers should give, and without a length unless it is wanted.
@@ -106,7 +101,7 @@ http::Reply reply_with(ServerAnswer answer, bool to_head) {
     const bool has_content = status >= 200 && status != 204 && status != 304;
     reply.headers = complete(answer.head.headers, status == 304);
     if (has_content) {
-        const auto length = to_head ? length_in(answer.head.headers) : answer.body.length();
+        const auto length = to_head ? announced_length(answer.head.headers) : answer.body.length();
         reply.content = std::make_unique<Http1Download>(std::move(answer.body), length);
     }
     if (answer.upgrade) {
@@ -129,8 +124,8 @@ Task<http::Reply> answer(std::shared_ptr<Session> session, http::Request* reques
         auto upload = std::make_unique<Http1Upload>(request->body);
         const auto end = upload->end;
         const bool has_length = !request->head.headers.has("Transfer-Encoding");
-        asked.body = MessageBody(std::move(upload),
-                                 has_length ? length_in(request->head.headers) : std::nullopt);
+        asked.body = MessageBody(
+            std::move(upload), has_length ? announced_length(request->head.headers) : std::nullopt);
         auto first = co_await race(run_exchange(std::move(session), std::move(asked)),
                                    client_left(end, request));
         if (first.index() == 0) answer = std::get<0>(std::move(first));
@@ -176,8 +171,8 @@ Task<> run(std::shared_ptr<Session> session, Http2Client client) {
         co_return;
     }
     if (!client->is_over())
-        asked.body =
-            MessageBody(std::make_unique<Http2Upload>(client), length_in(asked.head.headers));
+        asked.body = MessageBody(std::make_unique<Http2Upload>(client),
+                                 announced_length(asked.head.headers));
     auto answer = co_await run_exchange(std::move(session), std::move(asked));
     if (answer) (void)co_await write_answer(client, *std::move(answer));
 }

@@ -29,10 +29,7 @@ Result<std::optional<size_t>> read_answer(Bytes answer) {
     if (!answer.empty() && answer[0] != kVersion)
         return fail(ErrorKind::Other, "invalid socks5 version in the reply");
     if (answer.size() < kShortest) return std::nullopt;
-    size_t length = kShortest;
-    if (answer[3] == 1) length = 10;
-    if (answer[3] == 4) length = 22;
-    if (answer[3] == 3) length = answer.size() > 4 ? answer[4] + size_t{7} : kShortest + 1;
+    const size_t length = 3 + kSocksAddrCodec.peek_length(answer.subspan(3)).value_or(1);
     if (answer.size() < length) return std::nullopt;
     if (answer[1] != 0)
         return fail(ErrorKind::Other,
