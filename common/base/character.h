@@ -11,5 +11,8 @@ constexpr bool is_digit(char c) {
 constexpr bool is_letter(char c) {
     return to_lower(c) >= 'a' && to_lower(c) <= 'z';
 }
+constexpr bool is_letter_or_digit(char c) {
+    return is_letter(c) || is_digit(c);
+}
 
 }  // namespace torvale

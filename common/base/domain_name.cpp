@@ -1,5 +1,6 @@
 #include "base/domain_name.h"
 
+#include "base/character.h"
 #include "base/text.h"
 
 namespace torvale {
@@ -22,10 +23,8 @@ bool is_host_name(std::string_view name) {
         if (label.empty() || label.size() > 63 || label.front() == '-' || label.back() == '-')
             return false;
         for (const char c : label) {
-            const bool is_letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-            const bool is_digit = c >= '0' && c <= '9';
-            if (!is_letter && !is_digit && c != '-' && c != '_') return false;
-            is_number &= is_digit;
+            if (!is_letter_or_digit(c) && c != '-' && c != '_') return false;
+            is_number &= is_digit(c);
         }
     }
     return !is_number;

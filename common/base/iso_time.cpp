@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/character.h"
 #include "base/number.h"
 
 namespace torvale {
@@ -57,7 +58,7 @@ std::optional<system_clock::time_point> parse_iso_time(std::string_view text) {
         time += seconds(in.number(2, 0, 59));
         if (in.take(".,")) {
             microseconds place = 100ms;
-            for (; !in.rest.empty() && in.rest[0] >= '0' && in.rest[0] <= '9'; place /= 10)
+            for (; !in.rest.empty() && is_digit(in.rest[0]); place /= 10)
                 time += place * in.number(1, 0, 9);
         }
     }

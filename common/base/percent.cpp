@@ -2,14 +2,14 @@
 
 #include <algorithm>
 
+#include "base/character.h"
 #include "base/hex.h"
 
 namespace torvale {
 namespace {
 
 bool is_unreserved(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
-           c == '.' || c == '_' || c == '~';
+    return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_' || c == '~';
 }
 
 std::optional<std::string> decode(std::string_view text, bool is_strict) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/character.h"
 #include "base/utf8.h"
 
 namespace torvale::json {
@@ -28,10 +29,6 @@ std::string_view name_of(Kind kind) {
             return "a map";
     }
     return "";
-}
-
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
 }
 
 bool is_plain(char c) {  // stands for itself in a string

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <iterator>
 
+#include "base/character.h"
 #include "base/number.h"
 
 namespace torvale {
@@ -60,8 +61,7 @@ std::optional<YamlValue> resolve_plain_scalar(std::string_view text) {
     if (is_null_scalar(text)) return YamlValue();
     if (text == "true" || text == "True" || text == "TRUE") return YamlValue(true);
     if (text == "false" || text == "False" || text == "FALSE") return YamlValue(false);
-    if (text.front() == '-' || (text.front() >= '0' && text.front() <= '9'))
-        return resolve_number(text);
+    if (text.front() == '-' || is_digit(text.front())) return resolve_number(text);
     return {};
 }
 

@@ -1,10 +1,10 @@
 #include <algorithm>
-#include <cctype>
 #include <utility>
 
 #include "api/method.h"
 #include "api/named_files.h"
 #include "async/runtime.h"
+#include "base/character.h"
 #include "http/status.h"
 #include "providers/provider.h"
 #include "providers/staged_file.h"
@@ -71,8 +71,8 @@ ApiResult<ipc::RuleSetInfo> run(const Job& job) {
 }
 
 bool is_plain_name(std::string_view name) {
-    return !name.empty() && name[0] != '.' && std::ranges::all_of(name, [](unsigned char c) {
-        return c < 0x80 && (std::isalnum(c) || c == '-' || c == '.' || c == '_');
+    return !name.empty() && name[0] != '.' && std::ranges::all_of(name, [](char c) {
+        return is_letter_or_digit(c) || c == '-' || c == '.' || c == '_';
     });
 }
 

@@ -4,16 +4,13 @@
 
 #include <cstdint>
 
+#include "base/character.h"
 #include "base/text.h"
 
 namespace torvale::dns {
 namespace {
 
 constexpr size_t kLongestLabel = 63;
-
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 // The byte at the front of the text, without its escape.
 std::optional<char> take_byte(std::string_view& text) {

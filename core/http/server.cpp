@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cctype>
 #include <utility>
 
 #include "async/race.h"
+#include "base/character.h"
 #include "base/text.h"
 #include "net/prefixed_stream.h"
 #include "net/stream_reader.h"
@@ -17,8 +17,8 @@ namespace {
 bool names_its_host(const RequestHead& head) {
     const auto host = head.headers.find("Host");
     if (!host) return head.minor_version == 0;
-    return std::ranges::all_of(*host, [](unsigned char c) {
-        return std::isalnum(c) || std::string_view("!$%&'()*+,-.:;=[]_~").contains(c);
+    return std::ranges::all_of(*host, [](char c) {
+        return is_letter_or_digit(c) || std::string_view("!$%&'()*+,-.:;=[]_~").contains(c);
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/address.h"
 #include "base/base64.h"
+#include "base/character.h"
 #include "base/percent.h"
 #include "base/text.h"
 #include "base/utf8.h"
@@ -28,8 +29,7 @@ bool has_control_character(std::string_view text) {
 
 bool is_scheme(std::string_view text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) {
-        c = to_lower(c);
-        return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '+' || c == '-' || c == '.';
+        return is_letter_or_digit(c) || c == '+' || c == '-' || c == '.';
     });
 }
 

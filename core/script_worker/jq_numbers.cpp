@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <string_view>
 
+#include "base/character.h"
+
 namespace torvale::script_worker {
 namespace {
 
 constexpr std::string_view kMark = "\U0010fffe";                // stands for no character at all
 constexpr std::string_view kLargestExact = "9007199254740992";  // 2^53
-
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 // The digits at the front, behind a sign.
 size_t whole_number(std::string_view text) {

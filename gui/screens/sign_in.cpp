@@ -6,6 +6,7 @@
 
 #include "account/explain.h"
 #include "async/loop.h"
+#include "base/character.h"
 #include "base/text.h"
 #include "kit/controls/button.h"
 #include "kit/forms/text_field.h"
@@ -33,10 +34,7 @@ struct Message {
 Watch keep_only(Cell<std::string>* text, bool letters_too) {
     const auto look = [text] { return **text; };
     return Watch(look, [text, letters_too](std::string now) {
-        std::erase_if(now, [&](char c) {
-            const char lower = to_lower(c);
-            return !(c >= '0' && c <= '9') && !(letters_too && lower >= 'a' && lower <= 'z');
-        });
+        std::erase_if(now, [&](char c) { return !is_digit(c) && !(letters_too && is_letter(c)); });
         *text = now;
     });
 }

@@ -33,7 +33,7 @@ constexpr std::pair<std::string_view, std::string_view> kFilters[] = {
 std::optional<std::pair<std::string, std::string_view>> split_task(std::string_view line) {
     const auto is_field = [](std::string_view word) {
         return std::ranges::all_of(word, [](char c) {
-            return is_digit(c) || is_letter(c) || std::string_view("*?/,-#").contains(c);
+            return is_letter_or_digit(c) || std::string_view("*?/,-#").contains(c);
         });
     };
     std::string times;

@@ -15,7 +15,7 @@ constexpr const char* kCopies = "mitm/resources/managed";
 
 bool is_extension(std::string_view text) {
     return !text.empty() && text.size() <= 8 &&
-           std::ranges::all_of(text, [](char c) { return is_digit(c) || is_letter(c); });
+           std::ranges::all_of(text, [](char c) { return is_letter_or_digit(c); });
 }
 
 // 64 lower-case digits, and perhaps an extension.

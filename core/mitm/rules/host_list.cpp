@@ -18,7 +18,7 @@ Parsed<uint16_t> parse_port(std::string_view text) {
 }
 
 bool is_host_character(char c) {
-    return is_digit(c) || is_letter(c) || std::string_view("-._*?:").contains(c);
+    return is_letter_or_digit(c) || std::string_view("-._*?:").contains(c);
 }
 
 // The first character of a text, which may be any bytes, in a form that people can make out.

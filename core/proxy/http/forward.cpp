@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/base64.h"
+#include "base/character.h"
 #include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
@@ -82,8 +83,7 @@ struct Target {
 
 bool is_scheme(std::string_view text) {
     return !text.empty() && std::ranges::all_of(text, [](char c) {
-        return (to_lower(c) >= 'a' && to_lower(c) <= 'z') || (c >= '0' && c <= '9') || c == '+' ||
-               c == '-' || c == '.';
+        return is_letter_or_digit(c) || c == '+' || c == '-' || c == '.';
     });
 }
 

@@ -1,11 +1,11 @@
 #include "proxy/ssr/ticket_handshake.h"
 
 #include <algorithm>
-#include <cctype>
 #include <initializer_list>
 #include <utility>
 
 #include "base/big_endian.h"
+#include "base/character.h"
 #include "base/clock_offset.h"
 #include "base/random.h"
 #include "base/text.h"
@@ -78,7 +78,7 @@ Message client_hello(const DisguiseSettings& settings) {
          0x0a, 0xc0, 0x14, 0xc0, 0x09, 0xc0, 0x13, 0x00, 0x9c, 0x00, 0x35, 0x00, 0x2f, 0x00, 0x0a});
     add(body, {0x01, 0x00});
     // An address is no name for a server.
-    const bool is_address = !settings.hosts.empty() && std::isdigit(uint8_t(settings.hosts.back()));
+    const bool is_address = !settings.hosts.empty() && is_digit(settings.hosts.back());
     const Message last = extensions(is_address ? "" : pick_host(settings.hosts));
     add16(body, last.size());
     ssr::add(body, last);

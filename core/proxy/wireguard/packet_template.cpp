@@ -9,6 +9,7 @@
 #include <string>
 
 #include "base/big_endian.h"
+#include "base/character.h"
 #include "base/hex.h"
 #include "base/number.h"
 #include "base/random.h"
@@ -43,7 +44,6 @@ struct Tag {
 };
 
 Tag split_tag(std::string_view text) {
-    const auto is_letter = [](char c) { return to_lower(c) >= 'a' && to_lower(c) <= 'z'; };
     text.remove_prefix(size_t(std::ranges::find_if(text, is_letter) - text.begin()));
     const auto end = size_t(std::ranges::find_if_not(text, is_letter) - text.begin());
     return {text.substr(0, end), trim(text.substr(end))};
