@@ -41,11 +41,12 @@ class SessionSlot {
 
     // The dial runs only where it is needed. It must bring a time limit of its own; the wait for it
     // ends at the context's deadline. A dial that mustn't pass through some node gets a session of
-    // its own.
+    // its own, and so does a script's that would have to wait for others.
     Task<Dialed> acquire(DialContext context, Task<Dialed> dial) {
         if (context.barred_node) co_return co_await std::move(dial);
         if (auto session = current()) co_return session;
         auto flight = state_->flight;
+        if (flight && context.for_script) co_return co_await std::move(dial);
         if (!flight) {
             flight = state_->flight = std::make_shared<Flight>();
             scope_.start_until_cancelled(run(Landing{state_, flight}, std::move(dial)));

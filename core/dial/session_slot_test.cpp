@@ -60,6 +60,19 @@ TEST(SessionSlot, DialsOnceForAllWhoNeedIt) {
     }());
 }
 
+// The user's script that finds the server of a node may ask others through that node.
+TEST(SessionSlot, LetsNoDialWaitForItself) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Server server;
+        Slot slot(TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token()));
+        const auto dial = [](Slot* slot, Server* server) -> Task<Slot::Dialed> {
+            EXPECT_TRUE(co_await ask(slot, server, {.for_script = true}));
+            co_return co_await server->dial();
+        };
+        EXPECT_TRUE(co_await timeout(1s, slot.acquire({}, dial(&slot, &server))));
+    }());
+}
+
 TEST(SessionSlot, KeepsNothingFromBeforeAChangeOfTheNetwork) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Server server;

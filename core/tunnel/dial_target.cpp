@@ -92,6 +92,7 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
             return fail(refuse_dial(DialRefusal::Reason::DialerLoop, *node.name));
         context.keep_out_of_mesh(resolver_for(snapshot, metadata));
     } else if (metadata.request.for_script) {
+        context.for_script = true;
         DialServices services = *context.services;
         services.resolver = resolver_for(snapshot, metadata);
         context.services = std::make_shared<const DialServices>(std::move(services));

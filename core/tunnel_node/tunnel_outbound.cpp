@@ -106,6 +106,7 @@ class TunnelOutbound final : public Outbound {
         const SessionPtr open = current();
         if (!node_.has_detour && (!open || !open->has_detour())) context.barred_node.reset();
         if (open && !context.barred_node) co_return open;
+        context.for_script = false;
         auto opened = open_(shared_dial(context));
         co_return co_await session_.acquire(std::move(context), std::move(opened));
     }
