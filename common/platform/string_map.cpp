@@ -52,14 +52,13 @@ bool StringMap::set(const std::string& name, std::optional<std::string> text) {
 Task<Result<>> StringMap::save() {
     const uint64_t version = version_;
     if (version == saved_version_) co_return Result<>{};
-    CO_TRY(
-        co_await run_blocking([file = file_, version, text = json::write(entries_)]() -> Result<> {
-            std::lock_guard lock(file->mutex);
-            if (version < file->version) return {};  // a later save has been faster
-            TRY(file->home->save(file->path, as_bytes(text)));
-            file->version = version;
-            return {};
-        }));
+    CO_TRY(co_await run_blocking([file = file_, version, entries = entries_]() -> Result<> {
+        std::lock_guard lock(file->mutex);
+        if (version < file->version) return {};  // a later save has been faster
+        TRY(file->home->save(file->path, as_bytes(json::write(entries))));
+        file->version = version;
+        return {};
+    }));
     saved_version_ = std::max(saved_version_, version);
     co_return Result<>{};
 }
