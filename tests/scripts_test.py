@@ -10,6 +10,7 @@ import threading
 import unittest
 
 from core_program import curl, free_port, until
+from dns_test import dig, dnsmasq
 from gui_client import HostedCore
 
 
@@ -73,6 +74,15 @@ class Scripts(unittest.TestCase):
             self.assertEqual(core.call("mitm.runScript", name="broken")["result"],
                              {"logs": [], "error": "ReferenceError: nothing is not defined"})
 
+    def test_an_edited_script_runs_from_the_next_apply_on(self):
+        with self.core(mine="$done('before')") as core:
+            self.assertEqual(core.call("mitm.runScript", name="mine")["result"]["result"],
+                             '"before"')
+            (core.home / "mitm" / "resources" / "mine.js").write_text("$done('after!')")
+            core.call("config.apply")
+            self.assertEqual(core.call("mitm.runScript", name="mine")["result"]["result"],
+                             '"after!"')
+
     def test_scripts_find_names_and_judge_connections(self):
         port = free_port()
         with site() as url, self.core(
@@ -89,6 +99,17 @@ rules: ['SCRIPT,judge,REJECT', 'MATCH,DIRECT']""",
             self.assertEqual(curl(*through, url), b"You are me")
             with self.assertRaises(subprocess.CalledProcessError):
                 curl(*through, url.replace("good", "bad"))
+
+    def test_a_script_asks_under_the_names_that_it_finds(self):
+        port = free_port()
+        with site() as url, dnsmasq("--host-record=own.test,127.0.0.1") as (_, upstream), self.core(
+                f"""
+dns: {{enable: true, listen: '127.0.0.1:{port}', nameserver: ['127.0.0.1:{upstream}']}}
+hosts: {{'*.test': 'script:find'}}""",
+                {"find": "dns"},
+                find=f"$httpClient.get('{url.replace('127.0.0.1', 'own.test')}', (error, answer) => "
+                     "$done({address: error ? '192.0.2.1' : '192.0.2.2'}))"):
+            self.assertEqual(dig(port, "own.test"), "192.0.2.2")
 
     def test_what_scripts_keep_outlives_a_killed_core(self):
         with self.core(keep="$persistentStore.write('there', 'key'); $done()") as core:
