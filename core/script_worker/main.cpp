@@ -22,6 +22,7 @@ namespace torvale::script_worker {
 namespace {
 
 constexpr int kSocket = STDIN_FILENO;
+constexpr size_t kKeptMemory = 4 * 1024 * 1024;  // after a script, for the next one
 
 // Time zones are files, which will soon be out of reach.
 void learn_time_zone() {
@@ -51,7 +52,7 @@ void work(uint64_t memory) {
     mallopt(M_TRIM_THRESHOLD, INT_MAX);
     JsEngine::start();
     for (;;) {
-        malloc_trim(0);  // of what the last script has used
+        if (mallinfo2().fordblks > kKeptMemory) malloc_trim(0);
         // Made before it is needed: who waits for a script shouldn't wait for this, too.
         const std::unique_ptr<JsEngine> engine = JsEngine::make(memory);
         prepare(*engine);

@@ -35,9 +35,11 @@ namespace {
 // instrumented code takes many times as much of it.
 constexpr size_t kStack = 2 * 1024 * 1024;
 
-// The engine has parts of it in JavaScript. Reading them takes most of the time to make a world, so
-// it is done once.
-std::vector<uint8_t> own_code;
+// The engine has names of its own, and parts in JavaScript. Reading them takes most of the time to
+// make a world, so it is done once, for this one. No script enters it; all others share what can't
+// change.
+JSRuntime* first_world = nullptr;
+constexpr uint32_t kFirstWorld = 8 * 1024 * 1024;  // its memory
 
 // The same scripts run again and again. What reading them has brought is kept: the latest first.
 struct KnownScript {
@@ -118,16 +120,11 @@ bool to_script(JSContext* context, const JsValue& value, JS::MutableHandleValue 
 class MozjsEngine : public JsEngine {
   public:
     explicit MozjsEngine(uint64_t memory)
-        : context_(JS_NewContext(uint32_t(std::min<uint64_t>(memory, UINT32_MAX)))) {
+        : context_(JS_NewContext(uint32_t(std::min<uint64_t>(memory, UINT32_MAX)), first_world)) {
         if (!context_) throw std::bad_alloc();
         JS_SetNativeStackQuota(context_, kStack);
         JS::ContextOptionsRef(context_).setAsmJS(false).setWasm(false);
-        const auto keep = [](JSContext*, JS::SelfHostedCache code) {
-            own_code.assign(code.begin(), code.end());
-            return true;
-        };
-        if (!js::UseInternalJobQueues(context_) ||
-            !JS::InitSelfHostedCode(context_, own_code, own_code.empty() ? +keep : nullptr))
+        if (!js::UseInternalJobQueues(context_) || !JS::InitSelfHostedCode(context_))
             throw std::bad_alloc();
         static constexpr JSClass kGlobal = {"global", JSCLASS_GLOBAL_FLAGS,
                                             &JS::DefaultGlobalClassOps};
@@ -283,6 +280,16 @@ void JsEngine::start() {
     }).detach();
     JS::SetHelperThreadTaskCallback([](JS::DispatchReason) { background_work.release(); }, 1,
                                     1024 * 1024);
+    // A thread can have one world at a time.
+    std::binary_semaphore is_made(0);
+    std::thread([&is_made] {
+        JSContext* context = JS_NewContext(kFirstWorld);
+        if (context && JS::InitSelfHostedCode(context)) first_world = JS_GetRuntime(context);
+        is_made.release();
+        std::binary_semaphore(0).acquire();  // for as long as there are others
+    }).detach();
+    is_made.acquire();
+    if (!first_world) throw std::bad_alloc();
 }
 
 std::unique_ptr<JsEngine> JsEngine::make(uint64_t memory) {
