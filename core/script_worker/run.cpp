@@ -153,7 +153,7 @@ class ScriptRun {
         engine_.offer("notify", [this](Arguments given) -> JsValue {
             std::vector<Content> contents;
             for (size_t i = 0; i < 4; ++i)
-                contents.emplace_back(shorten(text(given, i)));
+                contents.emplace_back(text(given, i));
             tell(Message::Kind::Notify, 0, std::move(contents));
             return {};
         });

@@ -7,6 +7,7 @@
 #include "async/race.h"
 #include "async/runtime.h"
 #include "http/testing.h"
+#include "log/log_watch.h"
 #include "mitm/script_services/answers.h"
 #include "mitm/script_services/host.h"
 #include "mitm/script_services/user_scripts.h"
@@ -269,6 +270,30 @@ TEST(UserScripts, RunAtEventsAtTheirTimesAndWhenAsked) {
         test.scripts->replace(nullptr);
         EXPECT_EQ(test.scripts->generation(), 0u);
     }(kNote));
+}
+
+// It may have been wrong when they began to wait.
+TEST(UserScripts, KeepTheirTimesWhenTheClockIsSetBack) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto& now = const_cast<VirtualTime*>(Clock::replaced_by)->wall;
+        now = std::chrono::sys_days(2026y / 1 / 5) + 10h + 30min;
+        TestScripts test;
+        test.runner->set_memory_is_short(true);  // each run ends as it begins
+        test.install({{{.kind = Script::Kind::Cron, .name = "hourly", .cron = "0 * * * *"}, ""}});
+        LogWatch log(LogLevel::Info, LogWatch::Scope::Forced);
+        const auto count_runs = [&log] {
+            return std::ranges::count(log.take().lines, "[MITM] running script hourly",
+                                      &LogLine::text);
+        };
+        co_await sleep(2h);
+        EXPECT_EQ(count_runs(), 2);
+        now -= 24h;
+        co_await sleep(2h);
+        EXPECT_EQ(count_runs(), 2);
+        now -= 1s;
+        co_await sleep(2h);
+        EXPECT_EQ(count_runs(), 2);
+    }());
 }
 
 TEST(ScriptAnswers, ShowsRulesWhatIsKnown) {

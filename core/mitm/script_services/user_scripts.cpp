@@ -79,13 +79,17 @@ Task<> UserScripts::keep_schedule(std::shared_ptr<UserScripts> self, RunningPtr 
         if (auto schedule = CronSchedule::parse(script.cron))
             appointments.push_back({&script, std::move(*schedule)});
     }
-    for (Appointment& appointment : appointments)
-        appointment.make(floor<std::chrono::seconds>(Clock::wall()));
+    auto before = std::chrono::system_clock::time_point::max();
 
     // The clock may be set while this sleeps, or the machine sleep longer than this.
     constexpr Clock::duration kLongestSleep = 1min;
     while (!appointments.empty()) {
         const auto now = Clock::wall();
+        // A clock that was only corrected isn't to bring back what has just been done.
+        if (now < before - kLongestSleep)
+            for (Appointment& appointment : appointments)
+                appointment.make(floor<std::chrono::seconds>(now));
+        before = now;
         Clock::duration pause = kLongestSleep;
         for (Appointment& appointment : appointments) {
             if (appointment.next && *appointment.next <= now) {
@@ -121,13 +125,16 @@ Task<Result<std::string>> UserScripts::run_once(RunningPtr running, const Active
 
 Task<Result<ipc::MitmScriptOutput>> UserScripts::run_now(std::string name) {
     constexpr size_t kMostLines = 200;
+    constexpr size_t kMostText = 1 << 20;  // bytes of all of them
     const RunningPtr running = running_;
     if (!running) co_return fail(ErrorKind::NotConnected, "decryption is off");
     const ActiveScript* script = CO_TRY(find_by_name(*running, name));
 
     const auto lines = std::make_shared<std::vector<std::string>>();
-    ScriptCall call{.trigger = "button", .log = [lines](std::string_view line) {
-                        if (lines->size() < kMostLines) lines->emplace_back(line);
+    ScriptCall call{.trigger = "button", .log = [lines, room = kMostText](auto line) mutable {
+                        if (lines->size() == kMostLines || line.size() > room) return;
+                        room -= line.size();
+                        lines->emplace_back(line);
                     }};
     if (script->kind == Kind::Event) call.event = "manually";
     auto result = co_await run_once(running, script, std::move(call));

@@ -33,9 +33,13 @@ constexpr size_t kLongestKey = 64 * 1024;
 constexpr size_t kLargestValue = 4 * 1024 * 1024;
 constexpr size_t kLargestAtOnce = 256 * 1024;  // copying more takes too long for the main loop
 
-// A script may talk as much as it likes, but no faster than the core cares to listen.
+// A script may talk as much as it likes, but no faster than the core cares to listen. What it asks
+// its store costs less than lines for the log, and it waits for the answers.
 constexpr size_t kFreeMessages = 1000;
-constexpr size_t kMessagesPerPause = 4;
+constexpr size_t kLinesPerPause = 4;
+constexpr size_t kQuestionsPerPause = 64;
+
+constexpr size_t kLongestNotification = 64 * 1024;  // bytes of all its texts
 
 bool may_take_long(Script::Kind kind) {
     return kind == Script::Kind::Cron || kind == Script::Kind::Event ||
@@ -104,13 +108,18 @@ class Conversation {
     // Until the script has ended, in whatever way.
     Task<Result<Message>> run(Message order) {
         CO_TRY(co_await worker_.send(std::move(order)));
-        for (size_t heard = 0;; ++heard) {
-            if (heard > kFreeMessages && heard % kMessagesPerPause == 0) co_await sleep(1ms);
+        size_t lines = 0, questions = 0;
+        for (;;) {
             Message message = CO_TRY(co_await next_message());
             message.contents.resize(std::max<size_t>(message.contents.size(), 4));  // missing: none
             if (message.kind == Message::Kind::Done || message.kind == Message::Kind::Failed)
                 co_return message;
+            const bool is_question =
+                message.kind == Message::Kind::Read || message.kind == Message::Kind::Write;
             CO_TRY(co_await serve(std::move(message)));
+            size_t& heard = is_question ? questions : lines;
+            const size_t per_pause = is_question ? kQuestionsPerPause : kLinesPerPause;
+            if (++heard > kFreeMessages && heard % per_pause == 0) co_await sleep(1ms);
         }
     }
 
@@ -134,6 +143,7 @@ class Conversation {
                 break;
             }
             case Message::Kind::Notify:
+                if (!is_short_notification(contents)) break;
                 notify(CO_TRY(co_await take(std::move(contents[0]))),
                        CO_TRY(co_await take(std::move(contents[1]))),
                        CO_TRY(co_await take(std::move(contents[2]))),
@@ -172,6 +182,17 @@ class Conversation {
         else
             log_info("[MITM] {}: {}", rule_.name, line);
         if (call_.log) call_.log(line);
+    }
+
+    // A link that is cut leads elsewhere: so the texts go whole, or not at all.
+    bool is_short_notification(const std::vector<Content>& texts) const {
+        size_t size = 0;
+        for (const Content& text : texts)
+            size += text.size();
+        if (size > kLongestNotification)
+            log_warning("[MITM] {} posted a notification of {} bytes, over the {} KB one may take",
+                        rule_.name, size, kLongestNotification >> 10);
+        return size <= kLongestNotification;
     }
 
     void notify(std::string title, std::string subtitle, std::string body, std::string url) {
@@ -256,21 +277,10 @@ Task<Result<ScriptOutcome>> run_script(const ScriptRunner::State* state, WorkerP
     co_return outcome;
 }
 
-// Nobody serves the scripts: they keep nothing and reach no server.
-struct NoHost final : ScriptHost {
-    std::optional<std::string> read(const std::string&) override { return {}; }
-    bool write(const std::string&, std::optional<std::string>) override { return false; }
-    void notify(ipc::ScriptNotificationEvent) override {}
-    Task<Result<ScriptAnswer>> fetch(ScriptRequest) override {
-        return fail(ErrorKind::Unsupported, "this core makes no requests for scripts yet");
-    }
-};
-
 }  // namespace
 
 ScriptRunner::ScriptRunner(std::shared_ptr<ScriptHost> host, const Limits& limits)
-    : state_(std::make_shared<State>(host ? std::move(host) : std::make_shared<NoHost>(),
-                                     std::make_shared<WorkerPool>(limits),
+    : state_(std::make_shared<State>(std::move(host), std::make_shared<WorkerPool>(limits),
                                      uint64_t(limits.max_body_size))) {}
 
 ScriptRunner::~ScriptRunner() = default;

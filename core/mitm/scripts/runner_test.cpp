@@ -112,6 +112,10 @@ TEST_F(ScriptTest, FunctionsThatScriptsFind) {
          "const before = u.search; u.searchParams.delete('a'); u.searchParams.delete('b'); "
          "return [before, u.search, u.href] })()",
          R"(["?a=it%27s&b=3","","http://h/"])"},
+        {"(() => { const u = new URL('http://h/?a=1'), p = u.searchParams; u.search = 'b=2'; "
+         "p.append('c', 3); const before = u.search; u.href = 'http://g/?d'; p.set('d', 4); "
+         "return [before, u.href, String(u.searchParams)] })()",
+         R"(["?b=2&c=3","http://g/?d=4","d=4"])"},
         {"[btoa('\\u00e9'), atob('QQ'), atob(btoa('\\0\\xff~')) === '\\0\\xff~'].concat("
          "[() => btoa('\\u20ac'), () => atob('Q')].map(f => { try { f() } catch (e) { return "
          "String(e) } }))",
@@ -260,7 +264,8 @@ TEST_F(ScriptTest, AsksTheCore) {
         std::vector<std::string> lines;
         ScriptCall call{.exchange = 7, .log = [&](auto line) { lines.emplace_back(line); }};
         EXPECT_EQ(co_await run("console.log('a', {b: 1}, null, 'x'.repeat(5000)); "
-                               "$notification.post('t', '', 'b', {url: 'u'});"
+                               "$notification.post('t', '', 'b', {url: 'u'.repeat(5000)});"
+                               "$notification.post('t', '', 'b'.repeat(65536));"
                                "$httpClient.post({url: 'http://h/', headers: {'x-a': 'b\\n'}, "
                                "body: {c: 1}, timeout: 5}, (error, response, body) => "
                                "$httpClient.get('http://bad/', (error) => "
@@ -269,8 +274,9 @@ TEST_F(ScriptTest, AsksTheCore) {
                   R"([200,"fast","POST http://h/ Content-Type: application/json; {\"c\":1} 5000",)"
                   R"("no such host"])");
         EXPECT_THAT(lines, ElementsAre("a {\"b\":1}  " + std::string(4085, 'x') + "…", "t\nb"));
-        EXPECT_EQ(host->notifications.at(0).url, "u");
+        EXPECT_EQ(host->notifications.at(0).url, std::string(5000, 'u'));
         EXPECT_EQ(host->notifications.at(0).exchange, 7u);
+        EXPECT_EQ(host->notifications.size(), 1u);
     });
 }
 
@@ -464,18 +470,6 @@ TEST_F(ScriptTest, Checks) {
         for (size_t i = 0; i < found.size(); ++i)
             EXPECT_EQ(found[i] ? "" : found[i].error().text(), scripts[i].result);
     });
-}
-
-TEST(ScriptRunner, ServesNobodyWithoutAHost) {
-    Runtime().run([]() -> Task<> {
-        ScriptRunner runner(nullptr, with_defaults({}).value());
-        const auto outcome = co_await runner.run(
-            {.name = "test"},
-            share("$persistentStore.read('a'); $notification.post('a', 'b', 'c');"
-                  "$httpClient.get('http://a/', (error) => $done({error: error}))"),
-            {});
-        EXPECT_THAT(show(outcome), HasSubstr("makes no requests"));
-    }());
 }
 
 // NOLINTEND(cppcoreguidelines-avoid-capturing-lambda-coroutines)

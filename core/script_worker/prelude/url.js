@@ -44,9 +44,11 @@ function userPart(url) {
 const withLead = (lead, text) => text === "" || text === lead ? "" : text.startsWith(lead) ? text : lead + text;
 
 class URL {
-    #protocol; #username; #password; #hostname; #port; #pathname; #search; #hash; #parameters;
+    #protocol; #username; #password; #hostname; #port; #pathname; #search; #hash;
+    #parameters = new URLSearchParams();  // the same one as long as the URL
 
     constructor(url, base) {
+        follow(this.#parameters, written => { this.#search = withLead("?", written); });
         this.#read(url, base);
     }
 
@@ -99,8 +101,7 @@ class URL {
     get search() { return this.#search; }
     set search(value) {
         this.#search = withLead("?", String(value));
-        this.#parameters = new URLSearchParams(this.#search);
-        follow(this.#parameters, written => { this.#search = withLead("?", written); });
+        readAgain(this.#parameters, this.#search);
     }
     get searchParams() { return this.#parameters; }
     get hash() { return this.#hash; }
@@ -123,12 +124,21 @@ function decodeParameter(text) {
     }
 }
 
+function readParameters(text) {
+    return text.replace(/^\?/, "").split("&").filter(piece => piece !== "").map(piece => {
+        const at = piece.indexOf("=");
+        const [name, value] = at < 0 ? [piece, ""] : [piece.slice(0, at), piece.slice(at + 1)];
+        return [decodeParameter(name), decodeParameter(value)];
+    });
+}
+
 function encodeParameter(text) {
     return encodeURIComponent(wellFormed(text)).replaceAll("%20", "+")
         .replace(/[!'()~]/g, sign => "%" + sign.charCodeAt(0).toString(16).toUpperCase());
 }
 
-let follow;  // a list of parameters: calls back with its text at every change
+let follow;     // a list of parameters: calls back with its text when a script changes it
+let readAgain;  // takes another text in place of what it has
 
 class URLSearchParams {
     #pairs = [];
@@ -136,6 +146,7 @@ class URLSearchParams {
 
     static {
         follow = (parameters, changed) => { parameters.#changed = changed; };
+        readAgain = (parameters, text) => { parameters.#pairs = readParameters(text); };
     }
 
     constructor(from) {
@@ -145,13 +156,7 @@ class URLSearchParams {
         } else if (typeof from === "object") {
             for (const name of Object.keys(from)) this.#pairs.push([name, String(from[name])]);
         } else {
-            for (const piece of String(from).replace(/^\?/, "").split("&")) {
-                if (piece === "") continue;
-                const at = piece.indexOf("=");
-                const name = at < 0 ? piece : piece.slice(0, at);
-                const value = at < 0 ? "" : piece.slice(at + 1);
-                this.#pairs.push([decodeParameter(name), decodeParameter(value)]);
-            }
+            this.#pairs = readParameters(String(from));
         }
     }
 
