@@ -128,6 +128,12 @@ nghttp2_session_callbacks* Http2Driver::callbacks() {
                 }
                 return 0;
             });
+        nghttp2_session_callbacks_set_on_frame_send_callback(
+            list, [](nghttp2_session*, const nghttp2_frame* frame, void* self) {
+                if (frame->hd.type == NGHTTP2_HEADERS)
+                    Self(self)->in_batch_.push_back(frame->hd.stream_id);
+                return 0;
+            });
         nghttp2_session_callbacks_set_on_stream_close_callback(
             list, [](nghttp2_session*, int32_t id, uint32_t code, void* self) {
                 Self(self)->closed(id, code);
@@ -223,7 +229,10 @@ Task<Result<>> Http2Driver::write_frames() {
                                  : co_await std::move(written));
         }
         for (int32_t id : in_batch)
-            if (Http2Body* stream = find(id)) stream->batch_left();
+            if (Http2Body* stream = find(id))
+                stream->batch_left();
+            else
+                end_request(id);
     }
 }
 
@@ -397,6 +406,14 @@ void Http2Driver::got_end(int32_t id) {
     if (Http2Body* stream = find(id)) stream->peer_ended();
 }
 
+// A server that has said everything needs no more of the request. But a reset takes back what
+// hasn't left, and some clients lose what comes together with it.
+void Http2Driver::end_request(int32_t id) {
+    if (serve_ && nghttp2_session_get_stream_local_close(session_, id) == 1 &&
+        nghttp2_session_get_stream_remote_close(session_, id) == 0)
+        nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, id, NGHTTP2_NO_ERROR);
+}
+
 void Http2Driver::closed(int32_t id, uint32_t code) {
     heads_.erase(id);
     Http2Body* stream = find(id);
@@ -476,11 +493,10 @@ void Http2Driver::forget(Http2Body* stream) {
     for (const Buffer& data : stream->received_)
         unread += data.size();
     nghttp2_session_consume_connection(session_, unread);
-    // A server that has said everything needs no more of the request.
-    if (!stream->failure_ && !(stream->has_ended_ && stream->has_sent_end_))
-        nghttp2_submit_rst_stream(
-            session_, NGHTTP2_FLAG_NONE, stream->id_,
-            serve_ && stream->has_sent_end_ ? NGHTTP2_NO_ERROR : NGHTTP2_CANCEL);
+    if (serve_ && stream->has_sent_end_)
+        end_request(stream->id_);  // or once the end has left
+    else if (!stream->failure_ && !(stream->has_ended_ && stream->has_sent_end_))
+        nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, stream->id_, NGHTTP2_CANCEL);
     wake_writer();
     room_.wake_one();
     came_or_went_.wake_all();

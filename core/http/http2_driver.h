@@ -87,6 +87,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     void got_head(const nghttp2_frame& frame);
     void got_data(int32_t id, Bytes data);
     void got_end(int32_t id);
+    void end_request(int32_t id);
     void closed(int32_t id, uint32_t code);
     static nghttp2_data_provider body_source();
     int32_t newest_stream() const;  // 0: there is none
@@ -105,7 +106,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     WaitList came_or_went_;  // a stream
 
     Buffer batch_;
-    std::vector<int32_t> in_batch_;  // whose data it holds
+    std::vector<int32_t> in_batch_;  // whose heads and data it holds
     WaitList to_write_;
 
     Clock::time_point last_read_ = Clock::now();

@@ -206,6 +206,21 @@ TEST(Http2Server, CarriesFieldsBehindBodiesBothWays) {
         }(body));
 }
 
+TEST(Http2Server, ClientsHearTheAnswerWhileTheyUpload) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        scope().spawn_until_cancelled(serve_http2(
+            std::move(far), [](auto exchange) { must(exchange->answer(413, {}, false)); }));
+        const auto connection = Http2Connection::over(std::move(near), scope(), {});
+        Http2Request request = get("/");
+        request.has_body = true;
+        const auto stream = must(connection->ask(std::move(request)));
+        EXPECT_EQ(must(co_await stream->head()).status, 413);
+        EXPECT_EQ(co_await read_all(stream.get()), "");
+        co_await stream->broken();  // nobody wants the rest
+    }());
+}
+
 TEST(Http2Server, ClosesWhatNobodyUses) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Served served;
