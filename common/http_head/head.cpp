@@ -20,6 +20,12 @@ std::string_view take_line(std::string_view& text) {
     return line;
 }
 
+bool has_lone_line_feeds(std::string_view text) {
+    for (size_t at = text.find('\n'); at != text.npos; at = text.find('\n', at + 1))
+        if (!text.substr(0, at).ends_with('\r')) return true;
+    return false;
+}
+
 bool read_version(std::string_view text, uint8_t& minor) {
     minor = text.ends_with('1');
     return text == "HTTP/1.1" || text == "HTTP/1.0";
@@ -51,6 +57,7 @@ template <class Head>
 Result<Head> parse_head(std::string_view text) {
     Head head;
     head.size = text.size();
+    head.has_lone_line_feeds = has_lone_line_feeds(text);
     bool is_good = read_first_line(take_line(text), head);
     for (std::string_view line; is_good && !(line = take_line(text)).empty();) {
         const size_t colon = std::min(line.find(':'), line.size() - 1);

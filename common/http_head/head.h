@@ -17,6 +17,7 @@ struct RequestHead {
     uint8_t minor_version = 1;  // of HTTP/1
     Headers headers;
     size_t size = 0;  // as it was read, in bytes
+    bool has_lone_line_feeds = false;
 };
 
 struct ResponseHead {
@@ -27,6 +28,7 @@ struct ResponseHead {
     uint8_t minor_version = 1;
     Headers headers;
     size_t size = 0;
+    bool has_lone_line_feeds = false;
 };
 
 // Both exist for the two kinds of heads alone.

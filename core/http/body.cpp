@@ -81,7 +81,29 @@ Result<BodyFraming> announced_framing(const Headers& headers, bool may_be_chunke
     return BodyFraming{};
 }
 
+template <class Head>
+bool has_two_meanings(const Head& head) {
+    std::optional<std::string_view> host;
+    size_t framings = 0;
+    for (const auto [name, value] : head.headers) {
+        framings += equal_ignoring_case(name, "Content-Length") ||
+                    equal_ignoring_case(name, "Transfer-Encoding");
+        if (!equal_ignoring_case(name, "Host")) continue;
+        if (host && !equal_ignoring_case(*host, value)) return true;
+        host = value;
+    }
+    return framings > 1 || head.has_lone_line_feeds;
+}
+
 }  // namespace
+
+bool is_ambiguous(const RequestHead& head) {
+    return has_two_meanings(head);
+}
+
+bool is_ambiguous(const ResponseHead& head) {
+    return has_two_meanings(head);
+}
 
 Result<BodyFraming> request_framing(const RequestHead& head) {
     if (head.minor_version == 0 && head.headers.has("Transfer-Encoding"))

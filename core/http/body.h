@@ -33,6 +33,11 @@ struct BodyFraming {
 Result<BodyFraming> request_framing(const RequestHead& head);
 Result<BodyFraming> response_framing(const ResponseHead& head, std::string_view request_method);
 
+// Whether they could do so all the same. Whoever writes the message anew for another reader must
+// not choose one of its meanings.
+bool is_ambiguous(const RequestHead& head);
+bool is_ambiguous(const ResponseHead& head);
+
 // Appends the header lines that say the same. There are none for a body that ends with its stream.
 void write_framing(const BodyFraming& framing, std::string& head);
 

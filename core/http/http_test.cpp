@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "async/task_scope.h"
 #include "http/body.h"
 #include "http/head.h"
 #include "http/server.h"
@@ -262,6 +263,23 @@ TEST(HttpServer, RefusesWhatItCannotServe) {
                                   status, text.empty() ? status : text));
         }
     }(cases));
+}
+
+TEST(HttpServer, AnswersHoweverMuchIsAskedAhead) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        const auto answer = [](Request* request) -> Task<Reply> {
+            co_await sleep(std::chrono::seconds(1));
+            co_return Reply{.body = request->head.target.substr(0, 5)};
+        };
+        const TaskScope scope{Loop::here(), std::make_shared<TaskTracker>(), Token()};
+        scope.spawn_until_cancelled(serve_connection(std::move(far), answer));
+        const std::string one = "GET /" + std::string(1000, 'x') + " HTTP/1.1\r\nHost: a\r\n\r\n";
+        scope.spawn_until_cancelled([](Stream* client, std::string asked) -> Task<> {
+            must(co_await client->write(as_bytes(asked)));
+        }(near.get(), repeat(one, 200) + "GET /last HTTP/1.0\r\n\r\n"));
+        EXPECT_TRUE((co_await read_all(near.get())).ends_with("/last"));
+    }());
 }
 
 TEST(HttpUrl, ReferencesLeadOn) {

@@ -14,12 +14,19 @@
 namespace torvale::http {
 namespace {
 
-bool names_its_host(const RequestHead& head) {
-    const auto host = head.headers.find("Host");
-    if (!host) return head.minor_version == 0;
-    return std::ranges::all_of(*host, [](char c) {
+bool is_host(std::string_view text) {
+    return std::ranges::all_of(text, [](char c) {
         return is_letter_or_digit(c) || std::string_view("!$%&'()*+,-.:;=[]_~").contains(c);
     });
+}
+
+bool names_its_host(const RequestHead& head) {
+    const auto host = head.headers.find("Host");
+    return host ? is_host(*host) : head.minor_version == 0;
+}
+
+bool may_pass_on(const RequestHead& head) {
+    return is_host(head.headers.find("Host").value_or("")) && !is_ambiguous(head);
 }
 
 std::string write_head(const Reply& reply, const BodyFraming& framing, bool keep_alive) {
@@ -78,11 +85,12 @@ Task<Result<>> write_content(Stream* stream, ContentSource* content, const BodyF
     co_return Result<>{};
 }
 
-// Ends when the client sends more ahead than any client has reason to, too.
+// A client that sends much ahead is held up. That it has left shows only as its answer is written.
 Task<> client_left(StreamReader* reader) {
     constexpr size_t kMostAhead = 64 * 1024;
-    while (reader->buffered().size() < kMostAhead && co_await reader->more()) {
-    }
+    while (reader->buffered().size() < kMostAhead)
+        if (!co_await reader->more()) co_return;
+    co_await Token().wait();
 }
 
 // A connection that is closed over bytes that nobody has read breaks, and the last answer is lost
@@ -160,12 +168,16 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
     for (;;) {
         auto head = co_await next_head(&reader, &limits);
         std::optional<BodyFraming> framing;
-        if (head && names_its_host(*head))
+        if (head && (limits.passes_on ? may_pass_on(*head) : names_its_host(*head)))
             if (auto read = request_framing(*head)) framing = std::move(*read);
         if (!framing) {
             const bool is_http2 = as_text(reader.buffered()).starts_with("PRI * HTTP/2.0");
             if (!is_http2 && (head || head.error().kind == ErrorKind::InvalidData)) {
-                (void)co_await stream->write(as_bytes(refusal(head, as_text(reader.buffered()))));
+                const std::string words = limits.passes_on
+                                              ? "HTTP/1.1 400 Bad Request\r\nContent-Length: 0\r\n"
+                                                "Connection: close\r\n\r\n"
+                                              : refusal(head, as_text(reader.buffered()));
+                (void)co_await stream->write(as_bytes(words));
                 (void)co_await stream->shutdown();
             }
             co_return;

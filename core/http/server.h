@@ -61,6 +61,10 @@ struct ServerLimits {
 
     // Once cancelled, the connection ends with the answer that is on its way.
     std::optional<Token> stop = {};
+
+    // Requests go on to another server, written anew. None may have two meanings then, and none has
+    // to name its host.
+    bool passes_on = false;
 };
 
 // Serves HTTP/1 on one connection until it ends. Requests are served one after another; the task

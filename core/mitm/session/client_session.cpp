@@ -20,18 +20,6 @@ namespace {
 
 using http::Headers;
 
-// Whether two readers could understand the request in different ways: one of them may be a rule's,
-// and the other the server.
-bool is_ambiguous(const http::RequestHead& head) {
-    std::optional<std::string_view> host;
-    for (const auto [name, value] : head.headers) {
-        if (!equal_ignoring_case(name, "Host")) continue;
-        if (host && !equal_ignoring_case(*host, value)) return true;
-        host = value;
-    }
-    return head.headers.has("Transfer-Encoding") && head.headers.has("Content-Length");
-}
-
 // With a date, which servers should give, and without a length unless it is wanted.
 Headers complete(const Headers& headers, bool with_length) {
     Headers all;
@@ -47,13 +35,15 @@ Headers complete(const Headers& headers, bool with_length) {
 struct Http1Upload final : BodySource {
     struct End {
         bool is_there = false;
+        bool is_malformed = false;  // and will never be there
         WaitList reached;
     };
 
     explicit Http1Upload(http::BodyReader& b) : body(b) {}
 
     Task<Result<Buffer>> read() override {
-        Buffer piece = CO_TRY(co_await body.read());
+        auto piece = co_await body.read();
+        end->is_malformed = !piece && piece.error().kind == ErrorKind::InvalidData;
         if (body.is_over()) {
             end->is_there = true;
             end->reached.wake_all();
@@ -83,15 +73,9 @@ Task<> client_left(std::shared_ptr<Http1Upload::End> upload, const http::Request
     co_await request->client_left();
 }
 
-http::Reply close_with(std::string_view words) {
+http::Reply close() {
     http::Reply reply{.status = 0};
-    reply.upgrade = [words](std::unique_ptr<Stream> client) -> Task<> {
-        return [](std::string_view words, std::unique_ptr<Stream> client) -> Task<> {
-            if (words.empty()) co_return;
-            (void)co_await client->write(as_bytes(words));
-            (void)co_await client->shutdown();
-        }(words, std::move(client));
-    };
+    reply.upgrade = [](std::unique_ptr<Stream>) -> Task<> { co_return; };
     return reply;
 }
 
@@ -112,9 +96,6 @@ http::Reply reply_with(ServerAnswer answer, bool to_head) {
 }
 
 Task<http::Reply> answer(std::shared_ptr<Session> session, http::Request* request) {
-    if (is_ambiguous(request->head))
-        co_return close_with(
-            "HTTP/1.1 400 Bad Request\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
     const bool to_head = request->head.method == "HEAD";
     ClientRequest asked{.head = request->head};
     std::optional<ServerAnswer> answer;
@@ -128,9 +109,10 @@ Task<http::Reply> answer(std::shared_ptr<Session> session, http::Request* reques
             std::move(upload), has_length ? announced_length(request->head.headers) : std::nullopt);
         auto first = co_await race(run_exchange(std::move(session), std::move(asked)),
                                    client_left(end, request));
+        if (end->is_malformed) co_return http::Reply{.status = 400};
         if (first.index() == 0) answer = std::get<0>(std::move(first));
     }
-    co_return answer ? reply_with(*std::move(answer), to_head) : close_with("");
+    co_return answer ? reply_with(*std::move(answer), to_head) : close();
 }
 
 using Http2Client = std::shared_ptr<http::Http2Exchange>;
@@ -166,7 +148,7 @@ Task<Result<>> write_answer(Http2Client client, ServerAnswer answer) {
 
 Task<> run(std::shared_ptr<Session> session, Http2Client client) {
     ClientRequest asked{.head = client->request(), .is_http2 = true};
-    if (is_ambiguous(asked.head)) {
+    if (http::is_ambiguous(asked.head)) {
         (void)client->answer(400, {}, false);
         co_return;
     }
@@ -187,7 +169,7 @@ Task<> run_until_broken(std::shared_ptr<Session> session, Http2Client client) {
 Task<> serve_http1(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
     const Token stop = session->running->scope.token();
     const auto handler = [session](http::Request* request) { return answer(session, request); };
-    co_await http::serve_connection(std::move(client), handler, {.stop = stop});
+    co_await http::serve_connection(std::move(client), handler, {.stop = stop, .passes_on = true});
 }
 
 Task<> serve_http2(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
