@@ -8,6 +8,7 @@ import unittest
 
 from camouflage_test import can_connect, run
 from core_program import curl, free_port, until
+from datagrams import socks_association, udp_echo
 from gui_client import HostedCore, RpcError
 from proxy_port_test import BODY, web_server
 
@@ -138,6 +139,28 @@ mitm:
                         for delta in core.next_event(connections["sub"])["data"]:
                             opened += delta.get("opened", [])
                     self.assertTrue(opened[0]["mitmRefused"])
+
+    def test_programs_that_prefer_quic(self):
+        """They are turned to TCP, also by a core that has only just started."""
+        with self.core() as (core, port):
+            authority = {name: (core.home / "mitm" / name).read_bytes()
+                         for name in ("ca.crt", "ca.key")}
+        port = free_port()
+        with udp_echo() as echo, HostedCore() as core:
+            (core.home / "mitm").mkdir()
+            for name, content in authority.items():
+                (core.home / "mitm" / name).write_bytes(content)
+            core.run(f"""
+mixed-port: {port}
+mode: direct
+hosts: {{site.test: 127.0.0.1, free.test: 127.0.0.1}}
+mitm: {{enable: true, hostname: ["site.test:{echo}"]}}
+""")
+            core.call("engine.start")
+            with socks_association(port) as client:
+                for host in (b"site.test", b"free.test"):
+                    client.send(b"\0\0\0\3\x09" + host + echo.to_bytes(2, "big") + host)
+                self.assertTrue(client.recv(100).endswith(b"free.test"))
 
     def test_the_authority_itself(self):
         with self.core() as (core, port):
