@@ -158,6 +158,22 @@ TEST_F(ProfileRules, FoldsNamesOfEveryScript) {
     EXPECT_EQ(target(*rules, "a.ÄÖ.example"), "X");
 }
 
+// They take longer than all else.
+TEST_F(ProfileRules, RunScriptsOnlyWhereTheConnectionItselfDecidesNothing) {
+    const std::pair<const char*, bool> cases[] = {
+        {"AND,((SCRIPT,s),(DOMAIN,other)),X", false},
+        {"OR,((SCRIPT,s),(SCRIPT,t),(NOT,((DOMAIN,other)))),X", false},
+        {"AND,((SCRIPT,s),(DOMAIN,name)),X", true},
+    };
+    const InboundRequest request{.inbound = std::make_shared<InboundInfo>(),
+                                 .destination = DomainAddress()};
+    for (const auto& [rule, runs] : cases) {
+        const auto rules = compile({rule}).value().programs;
+        const RuleVerdict verdict = rules->start()->next({.request = &request, .host = "name"});
+        EXPECT_EQ(std::holds_alternative<NeedScript>(verdict), runs) << rule;
+    }
+}
+
 // A rule set that may not resolve says no for want of an address. The question of a later test
 // brings one, but then another question has the whole rule tried again, and it must still say no.
 TEST_F(ProfileRules, AnswersStayWhateverIsAskedLater) {

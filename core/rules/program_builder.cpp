@@ -33,6 +33,25 @@ const Value& value_of(const RuleTerm& term) {
     return std::get<Value>(term.value);
 }
 
+template <class... Tests>
+bool is_any(const Condition& condition) {
+    return (std::holds_alternative<Tests>(condition.test) || ...);
+}
+
+// Whether a look at the connection is enough.
+bool is_known_at_once(const Condition& condition) {
+    using namespace criterion;
+    if (const auto* opposite = std::get_if<Not>(&condition.test))
+        return is_known_at_once(*opposite->condition);
+    return is_any<Host, HostPattern, DomainList, Port, Dscp, Transport, InboundTypes, Names>(
+        condition);
+}
+
+bool only_runs_script(const Condition& condition) {
+    const auto* script = std::get_if<criterion::Script>(&condition.test);
+    return script && !script->resolve_first;
+}
+
 std::vector<std::string> inbound_types(std::vector<std::string> names) {
     if (std::erase(names, "SOCKS")) names.insert(names.end(), {"SOCKS4", "SOCKS5"});
     return names;
@@ -195,8 +214,15 @@ Result<Condition> ProgramBuilder::compile(const RuleTerm& term) {
 
 Result<std::vector<Condition>> ProgramBuilder::compile_all(const std::vector<RuleTerm>& terms) {
     std::vector<Condition> conditions;
-    for (const RuleTerm& term : terms)
-        conditions.push_back(TRY(compile(term)));
+    for (const RuleTerm& term : terms) {
+        Condition condition = TRY(compile(term));
+        // Before scripts, which may then not have to run.
+        const auto place =
+            is_known_at_once(condition)
+                ? std::find_if_not(conditions.rbegin(), conditions.rend(), only_runs_script).base()
+                : conditions.end();
+        conditions.insert(place, std::move(condition));
+    }
     return conditions;
 }
 
