@@ -350,6 +350,22 @@ TEST_F(ScriptTest, ScriptsRunOnceWhateverTheyThrow) {
     });
 }
 
+// In the same process.
+TEST_F(ScriptTest, NothingIsLeftForTheNextScript) {
+    const std::string source =
+        "const found = [globalThis, Object, Array, Array.prototype.map, String, Promise, Symbol, "
+        "URL, $done].map(place => place.left).concat(RegExp.lastMatch, RegExp.input);"
+        "for (const place of [globalThis, Function.prototype, Object.prototype, String, Promise, "
+        "Array.prototype.map]) place.left = 1;"
+        "/b/.test('abc'); setTimeout(() => $done('late')); $done(found)";
+    in_loop([&]() -> Task<> {
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(co_await run(source),
+                      R"([null,null,null,null,null,null,null,null,null,"",""])");
+        EXPECT_EQ(testing::children().size(), 1u);
+    });
+}
+
 TEST_F(ScriptTest, LargeBodiesTravelWhole) {
     std::string large(5 << 20, 'a');
     large += "ä";

@@ -257,4 +257,5 @@ global.__begin = (text, body) => {
     defineFacts(input);
     defineExchange(input, body);
     if (input.body_bytes) defineOtherInterface();
+    /^/.exec("");  // else RegExp would tell scripts of matches in here
 };
