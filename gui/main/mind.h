@@ -42,6 +42,7 @@ class Mind {
 
     // What is seen of it: the pages, or those to sign in with.
     View view();
+    Floating floating() { return {&app_.floats}; }  // for what is beside that
 
     void window_shown();
     void toggle();  // connects, or disconnects

@@ -207,7 +207,8 @@ View Program::view() {
                                .top = WindowBar::kHeight,
                                .color = theme().page,
                                .child = mind_.view()};
-    return Shade{&is_dark_, Offer{*glass_, Stack{.children = {content, bar}}}};
+    return Shade{&is_dark_,
+                 Offer{*glass_, Stack{.children = {content, Offer{mind_.floating(), bar}}}}};
 }
 
 }  // namespace torvale

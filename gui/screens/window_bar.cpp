@@ -1,6 +1,7 @@
 #include "screens/window_bar.h"
 
 #include "kit/glyphs/glyphs.h"
+#include "kit/layers/tooltip.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/press.h"
@@ -19,7 +20,7 @@ struct CaptionIcon {
     void paint(Box&, Canvas& canvas) const {
         switch (caption) {
             case Caption::Minimize:
-                return canvas.line(Path::line({{0, 5}, {10, 5}}), color, 1);
+                return canvas.line(Path::line({{0, 5.5}, {10, 5.5}}), color, 1);
             case Caption::Maximize:
                 return canvas.frame({0, 0, 10, 10}, color, 1, 1.5);
             case Caption::Restore:
@@ -32,12 +33,25 @@ struct CaptionIcon {
     }
 };
 
-View button(std::string name, std::function<void()> on_tap, View icon, double width = 46) {
-    return Press{
-        .name = std::move(name),
-        .on_tap = std::move(on_tap),
-        .radius = 0,
-        .child = Frame{.width = width, .height = WindowBar::kHeight, .child = std::move(icon)},
+View button(std::string name, std::function<void()> on_tap, View icon, double width = 46,
+            Color color = {0, 0, 0}) {
+    return Tooltip{
+        name, Press{.name = name,
+                    .on_tap = std::move(on_tap),
+                    .color = color,
+                    .radius = 0,
+                    .child = Frame{
+                        .width = width, .height = WindowBar::kHeight, .child = std::move(icon)}}};
+}
+
+View close_button(std::function<void()> close) {
+    return [close = std::move(close)] {
+        constexpr Color on_mark{0xFFFFFF, 0x1C1917};
+        const Theme& t = theme();
+        const bool hovered = doing.box->hovered();
+        return button(texts::close(), close,
+                      CaptionIcon{Caption::Close, hovered ? on_mark : t.text}, 46,
+                      t.mark.fade(hovered));
     };
 }
 
@@ -90,7 +104,7 @@ View WindowBar::build() const {
                 button(resize_name, resize,
                        CaptionIcon{now.full_screen || now.maximized ? Caption::Restore
                                                                     : Caption::Maximize}),
-                button(texts::close(), close, CaptionIcon{Caption::Close}),
+                close_button(close),
             }};
     const View line = Frame{.width = fill, .height = 1, .color = theme().line, .child = Gap{1}};
     const View handle = Frame{.width = fill, .child = Handle{move, resize}};

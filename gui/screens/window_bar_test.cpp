@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/press.h"
+#include "toolkit/boxes/text.h"
 #include "toolkit/view/stage.h"
 
 namespace torvale {
@@ -39,6 +41,20 @@ TEST(WindowBar, DoesWhatItsButtonsSay) {
     stage.drag({50, 10}, {60, 30}, 0.2);
     EXPECT_EQ(moved, 1);
     EXPECT_TRUE(stage.is_painted_right());
+}
+
+TEST(WindowBar, IsLeftAloneByArrows) {
+    const Cell<WindowState> state;
+    int closed = 0, pressed = 0;
+    const View button{Press{.name = "Page", .on_tap = [&] { ++pressed; }, .child = Gap{40}}};
+    Stage stage(Column{.children = {WindowBar{&state, {}, {}, [&] { ++closed; }}, button}});
+    stage.tap(Role::button, "Page");
+    for (const char* key : {"Up", "Right", "Enter"})
+        stage.ui.input({.kind = Input::key, .text = key});
+    EXPECT_EQ(pressed, 2);
+    for (const char* key : {"Backtab", "Enter"})
+        stage.ui.input({.kind = Input::key, .text = key});
+    EXPECT_EQ(closed, 1);
 }
 
 }  // namespace

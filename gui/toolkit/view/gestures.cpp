@@ -26,13 +26,22 @@ void Ui::set_focus(Box* box) {
 }
 
 void Ui::move_focus(std::string_view key) {
+    const bool by_arrow = key != "Tab" && key != "Backtab";
+    const auto part = [](const Box* box) {
+        while (box && !box->view->apart)
+            box = box->parent;
+        return box;
+    };
     auto boxes = seen();
-    std::erase_if(boxes, [](Box* box) { return !box->view->presses && !box->view->writes; });
+    std::erase_if(boxes, [&](Box* box) {
+        return (!box->view->presses && !box->view->writes) ||
+               (by_arrow && part(box) != part(focus_));
+    });
     if (boxes.empty()) return;
     if (key == "Backtab") std::ranges::reverse(boxes);
     const auto it = std::ranges::find(boxes, focus_);
     Box* next = it == boxes.end() || it + 1 == boxes.end() ? boxes[0] : it[1];
-    if (it != boxes.end() && key != "Tab" && key != "Backtab") {
+    if (it != boxes.end() && by_arrow) {
         std::vector<Rect> areas;
         for (const Box* box : boxes)
             areas.push_back(box->area().moved(box->origin()));

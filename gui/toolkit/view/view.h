@@ -42,6 +42,7 @@ constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or 
 //     void offer(Box&) const                          box.offer(value): all below can ask for it
 //     double bleed() const                            how far it paints beyond its edges
 //     static constexpr double slop                    how far beyond them it hears the pointer
+//     static constexpr bool apart                     arrow keys lead neither into it nor out
 //     key, name, operator==                           who it is, what it's called, when it's equal
 //
 // A lambda outlives the function that makes it: capture locals by value.
@@ -75,7 +76,7 @@ class View {
         double slop = 0;   // and hears
         bool paints = false, group = false, roams = false, mounts = false;
         bool clips = false, hears = false, presses = false, grows = false;
-        bool hovers = false, writes = false;
+        bool hovers = false, writes = false, apart = false;
         bool takes_over = false;  // a gesture that has opened it
     };
     const Any* operator->() const { return held_.get(); }
@@ -241,6 +242,7 @@ struct View::Held final : View::Any {
         roams = requires { T::roams; };
         mounts = requires { T::mounts; };
         clips = requires { T::clips; };
+        apart = requires { T::apart; };
         takes_over = requires { T::takes_over; };
         hears = requires(Box& box, const Input& input) { value.input(box, input); };
         hovers = requires(Box& box) { value.hover(box, std::optional<Point>()); };
