@@ -20,7 +20,6 @@ View page_of(const std::string& title, std::vector<std::string> names, std::func
                                .trail = forward(),
                                .on_tap = on_tap});
     return Page{
-        .bottom = 20,
         .bar = {.lead = on_back ? View(RoundButton{"Back", glyphs::back, on_back}) : View(),
                 .title = Heading{title, on_back ? type::headline : type::page_title}},
         .children = {Gap{35}, Group{rows}},

@@ -104,7 +104,6 @@ View nodes(App& app) {
                            is_busy ? nullptr : app.refresh_nodes};
     };
     return Page{
-        .bottom = 24,
         .keep = "nodes",
         .bar = back_bar(
             texts::choose_node(), [&app] { app.back(); }, refresh),

@@ -80,8 +80,7 @@ struct Deed {
 
 View form_page(std::string title, std::function<void()> back, std::vector<View> rows) {
     rows.insert(rows.begin(), Gap{35});
-    return Page{.bottom = 24,
-                .bar = back_bar(std::move(title), std::move(back)),
+    return Page{.bar = back_bar(std::move(title), std::move(back)),
                 .children = {Frame{.width = fill, .child = Column{.children = std::move(rows)}}}};
 }
 
@@ -282,8 +281,7 @@ View RoutingPages::list() {
                           .title = Text{texts::add_custom()},
                           .trail = forward(),
                           .on_tap = [this] { open_custom_page(nullptr); }});
-    return Page{.bottom = 24,
-                .bar = back_bar(texts::routing(), parts_.back),
+    return Page{.bar = back_bar(texts::routing(), parts_.back),
                 .children = {[this] { return this->presets(); }, Group{std::move(presets)},
                              SectionTitle{texts::my_routing()}, Group{std::move(own)},
                              Frame{.width = fill,

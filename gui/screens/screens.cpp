@@ -36,9 +36,10 @@ View narrow(App& app) {
             .selected = *app.tab,
             .on_select = [&app](size_t tab) { app.tab = tab; },
         };
-        return Stack{.children = {Tabs{.shown = *app.tab,
-                                       .children = {[&app] { return home(app); },
-                                                    [&app] { return settings(app); }}},
+        const View places =
+            Tabs{.shown = *app.tab,
+                 .children = {[&app] { return home(app); }, [&app] { return settings(app); }}};
+        return Stack{.children = {Offer{DockRoom{Dock::above_edge + Dock::height}, places},
                                   Frame{.width = fill,
                                         .height = fill,
                                         .bottom = Dock::above_edge,

@@ -111,6 +111,17 @@ TEST(Screens, GoOnAsTheyWereInAnotherLayout) {
     EXPECT_EQ(*text, "abbc");
 }
 
+TEST(Screens, KeepNoRoomForADockThatIsNotThere) {
+    Window w;
+    w.stage.ui.resize({960, 688}, 2);
+    w.tap("Settings", Role::tab);
+    const auto place = [&] { return w.stage.find(Role::heading, "Account").origin().y; };
+    const double before = place();
+    w.stage.ui.input({.kind = Input::wheel, .at = {500, 300}, .by = 120});
+    w.stage.wait(1);
+    EXPECT_EQ(place(), before);  // there is nothing more to see
+}
+
 TEST(Screens, WriteNodesAsPeopleDo) {
     const std::pair<std::string_view, std::string_view> flags[] = {
         {"us", "🇺🇸"}, {" US ", "🇺🇸"}, {"GB", "🇬🇧"}, {"UK", "🌐"},

@@ -324,8 +324,7 @@ View SignIn::page(FormRef form) {
     }
 
     const View back_button = RoundButton{texts::back(), glyphs::back, [this] { back(); }};
-    return Page{.bottom = 24,
-                .bar = {.lead = is_first ? View() : back_button,
+    return Page{.bar = {.lead = is_first ? View() : back_button,
                         .title = Heading{title, is_first ? type::page_title : type::headline}},
                 .children = {Frame{.width = fill, .child = Column{.children = std::move(rows)}}}};
 }

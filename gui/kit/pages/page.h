@@ -80,8 +80,12 @@ struct SheetRoom {  // offered to the pages of a sheet
     bool operator==(const SheetRoom&) const = default;
 };
 
+struct DockRoom {  // offered to the pages that a dock floats over
+    double height = 0;
+    bool operator==(const DockRoom&) const = default;
+};
+
 struct Page {
-    double bottom = 104;    // room below the rows, for the dock
     std::string keep = {};  // the list's place is kept by this name
     PageBar bar;
     std::vector<View> children;
@@ -100,7 +104,7 @@ struct Page {
         };
         over.child = Column{.children = {parts, LoadingBar{bar.loading}}};
         const View rows = Scroll{.top = sheet.fits ? 33.0 : 49.0,
-                                 .bottom = sheet.yes ? 20 : bottom,
+                                 .bottom = sheet.yes ? 20 : 24 + above<DockRoom>().height,
                                  .keep = keep,
                                  .shrinks = sheet.fits,
                                  .children = children};
