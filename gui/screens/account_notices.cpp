@@ -35,7 +35,8 @@ View device_limit(App& app) {
 View data_offer(App& app) {
     if (!app.sells_data()) return Gap{0};
     const auto buy = [&app] { app.open_web("/app/buy"); };
-    return Frame{.width = fill, .top = 4, .child = TextButton{texts::buy_data(), buy}};
+    // Its text is 4 below what is above it, and clear of the dock in a window of the first size.
+    return Frame{.width = fill, .top = -6, .child = TextButton{texts::buy_data(), buy}};
 }
 
 }  // namespace torvale

@@ -86,7 +86,7 @@ View update_row(App& app) {
     const UpdateCheck now = *app.update_check;
     const std::string states[] = {"", texts::checking(), texts::up_to_date(),
                                   texts::check_failed()};
-    const Text state{states[size_t(now)], type::footnote, theme().soft};
+    const Text state{states[size_t(now)], type::footnote, theme().soft, any_lines, 1};
     return ListRow{.name = texts::check_for_updates(),
                    .lead = Icon{glyphs::refresh},
                    .title = Text{texts::check_for_updates()},

@@ -72,8 +72,9 @@ struct IconButton {
     std::string name;
     Glyph glyph;
     std::function<void()> on_tap = {};
+    Color ink = theme().soft;
     View build() const {
-        const Color color = ink_of(on_tap, theme().soft);
+        const Color color = ink_of(on_tap, ink);
         return Tooltip{
             name, Press{
                       .name = name,

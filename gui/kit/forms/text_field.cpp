@@ -50,6 +50,7 @@ View TextField::build() const {
         .name = hidden ? texts::show_password() : texts::hide_password(),
         .glyph = hidden ? glyphs::eye : glyphs::crossed_eye,
         .on_tap = [&revealed] { revealed = !*revealed; },
+        .ink = error.empty() ? theme().soft : theme().mark,
     };
     const View field = Field{
         .text = text,
