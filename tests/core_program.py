@@ -1,12 +1,14 @@
 """What end-to-end tests share: the built core as a child process, and small servers beside it."""
 import contextlib
 import http.client
+import http.server
 import json
 import os
 import pathlib
 import random
 import signal
 import socket
+import ssl
 import subprocess
 import tempfile
 import threading
@@ -142,6 +144,32 @@ def tcp_server(serve, host="127.0.0.1"):
     finally:
         listener.shutdown(socket.SHUT_RDWR)
         listener.close()
+
+
+class Site(http.server.BaseHTTPRequestHandler):
+    """For `web_server`: what a site's requests have in common. Visitors may leave at any time."""
+    def handle(self):
+        with contextlib.suppress(OSError):
+            super().handle()
+
+    def log_message(self, *_):
+        pass
+
+
+@contextlib.contextmanager
+def web_server(site, folder=None):
+    """A server that answers as `site` does, over TLS if a folder has its certificate."""
+    with http.server.ThreadingHTTPServer(("127.0.0.1", 0), site) as server:
+        if folder:
+            tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+            tls.load_cert_chain(folder / "certificate.pem", folder / "key.pem")
+            server.socket = tls.wrap_socket(server.socket, server_side=True,
+                                            do_handshake_on_connect=False)
+        threading.Thread(target=server.serve_forever, daemon=True).start()
+        try:
+            yield server
+        finally:
+            server.shutdown()
 
 
 def relay(one, other):

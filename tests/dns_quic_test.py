@@ -2,9 +2,7 @@
 import base64
 import concurrent.futures
 import contextlib
-import http.server
 import pathlib
-import ssl
 import struct
 import tempfile
 import threading
@@ -13,7 +11,7 @@ import unittest
 
 import http3_peer
 import quic_peer
-from core_program import Core, free_port
+from core_program import Core, Site, free_port, web_server
 from dns_test import dig
 from https_test import make_certificate
 
@@ -117,7 +115,7 @@ class DnsOverQuic(unittest.TestCase):
                 self.assertLess(time.monotonic() - began, 5)
 
     def test_http2_and_older_do_where_udp_is_blocked(self):
-        class Handler(http.server.BaseHTTPRequestHandler):
+        class Resolver(Site):
             protocol_version = "HTTP/1.1"
 
             def do_GET(self):
@@ -128,30 +126,17 @@ class DnsOverQuic(unittest.TestCase):
                 self.end_headers()
                 self.wfile.write(answer)
 
-            def log_message(self, *_):
-                pass
-
         folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
         make_certificate(folder)
-        tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-        tls.load_cert_chain(folder / "certificate.pem", folder / "key.pem")
-        with http.server.ThreadingHTTPServer(("127.0.0.1", 0), Handler) as web:
-            web.daemon_threads = True
-            web.socket = tls.wrap_socket(web.socket, server_side=True)
-            thread = threading.Thread(target=web.serve_forever)
-            thread.start()
-            port = web.server_address[1]
-            at, program = core(f"https://127.0.0.1:{port}/dns-query#skip-cert-verify=true",
-                               more="  prefer-h3: true")
-            try:
-                with program:
-                    for name in ("a.test", "b.test"):
-                        began = time.monotonic()
-                        self.assertEqual(dig(at, name), "192.0.2.7")
-                        self.assertLess(time.monotonic() - began, 5)
-            finally:
-                web.shutdown()
-                thread.join()
+        with web_server(Resolver, folder) as web:
+            at, program = core(
+                f"https://127.0.0.1:{web.server_port}/dns-query#skip-cert-verify=true",
+                more="  prefer-h3: true")
+            with program:
+                for name in ("a.test", "b.test"):
+                    began = time.monotonic()
+                    self.assertEqual(dig(at, name), "192.0.2.7")
+                    self.assertLess(time.monotonic() - began, 5)
 
 
 if __name__ == "__main__":

@@ -1,29 +1,23 @@
 """TLS to servers, as the running core speaks it."""
-import http.server
 import json
 import os
 import pathlib
 import socket
-import ssl
 import subprocess
 import tempfile
-import threading
 import unittest
 import unittest.mock
 
-from core_program import Core, curl, free_port
+from core_program import Core, Site, curl, free_port, web_server
 from dns_test import dig
 
 
-class Site(http.server.BaseHTTPRequestHandler):
+class Empty(Site):
     protocol_version = "HTTP/1.1"
 
     def do_HEAD(self):
         self.send_response(204)
         self.end_headers()
-
-    def log_message(self, *_):
-        pass
 
 
 def make_certificate(folder):
@@ -94,11 +88,7 @@ dns:
         with tempfile.TemporaryDirectory() as name:
             folder = pathlib.Path(name)
             make_certificate(folder)
-            context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-            context.load_cert_chain(folder / "certificate.pem", folder / "key.pem")
-            server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Site)
-            server.socket = context.wrap_socket(server.socket, server_side=True)
-            threading.Thread(target=server.serve_forever, daemon=True).start()
+            server = self.enterContext(web_server(Empty, folder))
             certificate = json.dumps((folder / "certificate.pem").read_text())
             in_profile = f"tls: {{custom-certificates: [{certificate}]}}"
             in_system = {"SSL_CERT_FILE": str(folder / "certificate.pem")}
@@ -107,8 +97,6 @@ dns:
                 with self.subTest(trust=trust, environment=environment), \
                         unittest.mock.patch.dict(os.environ, environment):
                     self.check(server.server_port, trust, trusted)
-            server.shutdown()
-            server.server_close()
 
     def check(self, site, trust, trusted):
         port, controller = free_port(), free_port()

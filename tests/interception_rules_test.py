@@ -1,22 +1,19 @@
 """What rules and scripts do to intercepted requests, with the server's own word for what arrived."""
 import base64
 import gzip
-import http.server
 import pathlib
 import re
-import ssl
 import tempfile
-import threading
 import unittest
 
 from camouflage_test import run
-from core_program import curl, free_port, skip_if_sanitized
+from core_program import Site, curl, free_port, skip_if_sanitized, web_server
 from gui_client import HostedCore
 
 BIG = 200 << 20
 
 
-class Site(http.server.BaseHTTPRequestHandler):
+class Listener(Site):
     protocol_version = "HTTP/1.1"
 
     def do_POST(self):
@@ -39,9 +36,6 @@ class Site(http.server.BaseHTTPRequestHandler):
 
     do_GET = do_POST
 
-    def log_message(self, *_):
-        pass
-
 
 class Rules(unittest.TestCase):
     @classmethod
@@ -50,14 +44,8 @@ class Rules(unittest.TestCase):
         run("openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj",
             "/CN=site.test", "-addext", "subjectAltName=DNS:site.test",
             "-keyout", cls.folder / "key.pem", "-out", cls.folder / "certificate.pem")
-        cls.site = cls.enterClassContext(http.server.ThreadingHTTPServer(("127.0.0.1", 0), Site))
+        cls.site = cls.enterClassContext(web_server(Listener, cls.folder))
         cls.site.heard = []
-        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-        context.load_cert_chain(cls.folder / "certificate.pem", cls.folder / "key.pem")
-        cls.site.socket = context.wrap_socket(cls.site.socket, server_side=True,
-                                              do_handshake_on_connect=False)
-        threading.Thread(target=cls.site.serve_forever, daemon=True).start()
-        cls.addClassCleanup(cls.site.shutdown)
 
         cls.core = cls.enterClassContext(HostedCore())
         resources = cls.core.home / "mitm/resources"

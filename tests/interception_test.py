@@ -7,10 +7,10 @@ import tempfile
 import unittest
 
 from camouflage_test import can_connect, run
-from core_program import curl, free_port, until
+from core_program import curl, free_port, until, web_server
 from datagrams import socks_association, udp_echo
 from gui_client import HostedCore, RpcError
-from proxy_port_test import BODY, web_server
+from proxy_port_test import BODY, Echo
 
 SITE = """
 daemon off;
@@ -36,7 +36,7 @@ http {{
         default_type text/plain;
         location / {{ return 200 "the site\\n"; }}
         location /echo {{
-            proxy_pass {echo};
+            proxy_pass http://localhost:{echo}/;
             proxy_http_version 1.1;
             proxy_request_buffering off;
             proxy_buffering off;
@@ -57,9 +57,9 @@ class Interception(unittest.TestCase):
             "/CN=site.test", "-addext", "subjectAltName=DNS:site.test,DNS:other.test",
             "-keyout", cls.folder / "key.pem", "-out", cls.folder / "certificate.pem")
         cls.site = free_port()
-        echo = cls.enterClassContext(web_server())
+        echo = cls.enterClassContext(web_server(Echo))
         (cls.folder / "nginx.conf").write_text(
-            SITE.format(folder=cls.folder, port=cls.site, echo=echo))
+            SITE.format(folder=cls.folder, port=cls.site, echo=echo.server_port))
         server = subprocess.Popen(["nginx", "-p", cls.folder, "-c", cls.folder / "nginx.conf"],
                                   stderr=subprocess.DEVNULL)
         cls.addClassCleanup(server.wait)

@@ -1,18 +1,15 @@
 """What modules of each text format do to connections that the core looks into."""
-import http.server
 import json
 import os
 import pathlib
-import ssl
 import subprocess
 import tempfile
-import threading
 import unittest
 
-from core_program import curl, free_port
+from core_program import Site, curl, free_port, web_server
 from gui_client import HostedCore
 
-class Origin(http.server.BaseHTTPRequestHandler):
+class Origin(Site):
     """Answers with what it was asked."""
 
     def do_GET(self):
@@ -23,9 +20,6 @@ class Origin(http.server.BaseHTTPRequestHandler):
         self.send_header("Content-Length", str(len(answer)))
         self.end_headers()
         self.wfile.write(answer)
-
-    def log_message(self, *_):
-        pass
 
 
 def modules(port):
@@ -75,22 +69,14 @@ http:
 
 class Modules(unittest.TestCase):
     def test_each_format_does_its_work(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        certificate, key = (str(pathlib.Path(folder.name, name)) for name in ("cert", "key"))
+        folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
+        certificate, key = str(folder / "certificate.pem"), folder / "key.pem"
         hosts = ["one.test", "two.test", "three.test", "four.test"]
         subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2",
                         "-subj", "/CN=test", "-keyout", key, "-out", certificate, "-addext",
                         "subjectAltName=" + ",".join("DNS:" + host for host in hosts)],
                        check=True, capture_output=True)
-        server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Origin)
-        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-        context.load_cert_chain(certificate, key)
-        server.socket = context.wrap_socket(server.socket, server_side=True,
-                                            do_handshake_on_connect=False)
-        threading.Thread(target=server.serve_forever, daemon=True).start()
-        self.addCleanup(server.server_close)
-        self.addCleanup(server.shutdown)
+        server = self.enterContext(web_server(Origin, folder))
         port, mixed = server.server_port, free_port()
 
         os.environ["SSL_CERT_FILE"] = certificate  # which the core then trusts
@@ -102,7 +88,7 @@ class Modules(unittest.TestCase):
         with HostedCore() as core:
             core.greet()
             core.call("core.init", home=str(core.home))
-            authority = pathlib.Path(folder.name, "authority")
+            authority = folder / "authority"
             authority.write_text(core.call("mitm.generateCertificate")["certificate"]["pem"])
             for host, text in texts.items():
                 view = core.call("mitm.readModule", text=text)

@@ -1,20 +1,18 @@
 """The proxy ports, as programs use them."""
 import contextlib
-import http.server
 import os
 import random
 import socket
 import struct
 import subprocess
-import threading
 import unittest
 
-from core_program import Core, curl, free_port, tcp_server
+from core_program import Core, Site, curl, free_port, tcp_server, web_server
 
 BODY = os.urandom(3_000_000)
 
 
-class Echo(http.server.BaseHTTPRequestHandler):
+class Echo(Site):
     """Answers with what it was sent, and with the same body to whoever only asks."""
     protocol_version = "HTTP/1.1"
 
@@ -26,17 +24,6 @@ class Echo(http.server.BaseHTTPRequestHandler):
         self.wfile.write(body)
 
     do_PUT = do_GET
-
-    def log_message(self, *_):
-        pass
-
-
-@contextlib.contextmanager
-def web_server():
-    with http.server.ThreadingHTTPServer(("127.0.0.1", 0), Echo) as server:
-        threading.Thread(target=server.serve_forever, daemon=True).start()
-        yield f"http://localhost:{server.server_address[1]}/"
-        server.shutdown()
 
 
 def answer_early(connection):
@@ -55,8 +42,9 @@ def break_down(connection):
 class ProxyPorts(unittest.TestCase):
     def test_curl_with_and_without_a_login(self):
         open_port, http_port, socks_port = free_port(), free_port(), free_port()
-        with web_server() as url, Core(f"mixed-port: {open_port}\n") as core, Core(
+        with web_server(Echo) as site, Core(f"mixed-port: {open_port}\n") as core, Core(
                 f"port: {http_port}\nsocks-port: {socks_port}\nauthentication: [ann:pw]\n"):
+            url = f"http://localhost:{site.server_port}/"
             file = core.home / "body"
             file.write_bytes(BODY)
             proxies = [f"{scheme}://127.0.0.1:{open_port}"
@@ -98,7 +86,8 @@ class ProxyPorts(unittest.TestCase):
         starts = [b"", b"\x05", b"\x05\x01\x00\x05\x01\x00", b"\x04\x01", b"GET http://127.0.0.1:1/ ",
                   b"POST http://127.0.0.1:1/ HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n"]
         port = free_port()
-        with web_server() as url, Core(f"mixed-port: {port}\n") as core:
+        with web_server(Echo) as site, Core(f"mixed-port: {port}\n") as core:
+            url = f"http://localhost:{site.server_port}/"
             for _ in range(300):
                 with socket.create_connection(("127.0.0.1", port)) as client:
                     with contextlib.suppress(OSError):

@@ -2,7 +2,6 @@
 import contextlib
 import gzip
 import hashlib
-import http.server
 import itertools
 import os
 import pathlib
@@ -18,7 +17,7 @@ from cryptography.hazmat.primitives.ciphers.aead import AESGCM
 
 import http3_peer
 import quic_peer
-from core_program import Core, free_port, tcp_server, until
+from core_program import Core, Site, free_port, tcp_server, until, web_server
 from datagrams import socks_association, udp_echo
 from https_test import make_certificate
 from primitives import blake3
@@ -361,7 +360,7 @@ listeners:
     def test_another_site(self):
         seen, at_once, most_at_once = [], [], [0]
 
-        class Site(http.server.BaseHTTPRequestHandler):
+        class Pages(Site):
             protocol_version = "HTTP/1.1"
 
             def do_POST(self):
@@ -399,14 +398,7 @@ listeners:
                 self.wfile.write(page)
                 self.close_connection = True
 
-            def log_message(self, *_):
-                pass
-
-        with http.server.ThreadingHTTPServer(("127.0.0.1", 0), Site) as web:
-            thread = threading.Thread(target=web.serve_forever)
-            thread.start()
-            self.addCleanup(thread.join)
-            self.addCleanup(web.shutdown)
+        with web_server(Pages) as web:
             _, client = self.start(f"http://127.0.0.1:{web.server_address[1]}/base?k=v")
             fields, page = self.ask(client, "/a?b", hysteria_auth="wrong", x_forwarded_for="1.1.1.1")
             self.assertEqual((fields[":status"], page), ("200", b"page " * 10_000))

@@ -1,11 +1,10 @@
 """What a running core downloads, and how that changes where connections go."""
-import http.server
 import json
 import subprocess
-import threading
 import unittest
 
-from core_program import Core, answer_with, ask_controller, curl, free_port, tcp_server
+from core_program import (Core, Site, answer_with, ask_controller, curl, free_port, tcp_server,
+                          web_server)
 
 
 def geosite(**lists):
@@ -15,7 +14,7 @@ def geosite(**lists):
                     for name, domain in lists.items())
 
 
-class Files(http.server.BaseHTTPRequestHandler):
+class Files(Site):
     """Serves what stands in `files` by path; a number cuts the body after so many bytes."""
     files = {}
 
@@ -25,9 +24,6 @@ class Files(http.server.BaseHTTPRequestHandler):
         self.send_header("Content-Length", str(len(body or b"")))
         self.end_headers()
         self.wfile.write((body or b"")[:cut])
-
-    def log_message(self, *_):
-        pass
 
 
 class Resources(unittest.TestCase):
@@ -43,10 +39,7 @@ class Resources(unittest.TestCase):
             return False
 
     def test_downloads_change_where_connections_go(self):
-        web = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Files)
-        threading.Thread(target=web.serve_forever, daemon=True).start()
-        self.addCleanup(web.server_close)
-        self.addCleanup(web.shutdown)
+        web = self.enterContext(web_server(Files))
         source = f"http://127.0.0.1:{web.server_port}"
         files = Files.files
         files["/set"] = (b"+.one.test\n", None)

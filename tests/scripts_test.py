@@ -1,20 +1,18 @@
 """Scripts of a profile, as a user runs them by hand."""
 import contextlib
 import gzip
-import http.server
 import json
 import os
 import signal
 import subprocess
-import threading
 import unittest
 
-from core_program import curl, free_port, until
+from core_program import Site, curl, free_port, until, web_server
 from dns_test import dig, dnsmasq
 from gui_client import HostedCore
 
 
-class Site(http.server.BaseHTTPRequestHandler):
+class Page(Site):
     def do_GET(self):
         body = b"You are " + self.headers.get("User-Agent", "nobody").encode()
         self.send_response(302 if self.path == "/" else 200)
@@ -26,17 +24,6 @@ class Site(http.server.BaseHTTPRequestHandler):
         self.send_header("Content-Length", str(len(body)))
         self.end_headers()
         self.wfile.write(body)
-
-    def log_message(self, *_):
-        pass
-
-
-@contextlib.contextmanager
-def site():
-    with http.server.ThreadingHTTPServer(("127.0.0.1", 0), Site) as server:
-        threading.Thread(target=server.serve_forever, daemon=True).start()
-        yield f"http://127.0.0.1:{server.server_address[1]}/"
-        server.shutdown()
 
 
 def workers(core):
@@ -61,8 +48,9 @@ class Scripts(unittest.TestCase):
             yield core
 
     def test_scripts_by_hand(self):
-        with site() as url, self.core(
-                ask=f"$httpClient.get({{url: '{url}', headers: {{'user-agent': 'me'}}}}, "
+        with web_server(Page) as site, self.core(
+                ask=f"$httpClient.get({{url: 'http://127.0.0.1:{site.server_port}/', "
+                    "headers: {'user-agent': 'me'}}, "
                     "(error, response, body) => { console.log(response.status); "
                     "$persistentStore.write(body, 'said'); $done({error, body}) })",
                 recall="$done($persistentStore.read('said'))",
@@ -85,7 +73,7 @@ class Scripts(unittest.TestCase):
 
     def test_scripts_find_names_and_judge_connections(self):
         port = free_port()
-        with site() as url, self.core(
+        with web_server(Page) as site, self.core(
                 f"""
 mixed-port: {port}
 dns: {{enable: true, nameserver: [127.0.0.1:1]}}
@@ -94,7 +82,7 @@ rules: ['SCRIPT,judge,REJECT', 'MATCH,DIRECT']""",
                 {"find": "dns", "judge": "rule"},
                 find="$done({address: '127.0.0.1'})",
                 judge="$done({matched: $request.hostname === 'bad.inner.test'})"):
-            url = url.replace("127.0.0.1", "good.inner.test") + "page"
+            url = f"http://good.inner.test:{site.server_port}/page"
             through = ["--fail", "--proxy", f"http://127.0.0.1:{port}", "--user-agent", "me"]
             self.assertEqual(curl(*through, url), b"You are me")
             with self.assertRaises(subprocess.CalledProcessError):
@@ -102,12 +90,12 @@ rules: ['SCRIPT,judge,REJECT', 'MATCH,DIRECT']""",
 
     def test_a_script_asks_under_the_names_that_it_finds(self):
         port = free_port()
-        with site() as url, dnsmasq("--host-record=own.test,127.0.0.1") as (_, upstream), self.core(
-                f"""
+        with web_server(Page) as site, \
+                dnsmasq("--host-record=own.test,127.0.0.1") as (_, upstream), self.core(f"""
 dns: {{enable: true, listen: '127.0.0.1:{port}', nameserver: ['127.0.0.1:{upstream}']}}
 hosts: {{'*.test': 'script:find'}}""",
                 {"find": "dns"},
-                find=f"$httpClient.get('{url.replace('127.0.0.1', 'own.test')}', (error, answer) => "
+                find=f"$httpClient.get('http://own.test:{site.server_port}/', (error, answer) => "
                      "$done({address: error ? '192.0.2.1' : '192.0.2.2'}))"):
             self.assertEqual(dig(port, "own.test"), "192.0.2.2")
 

@@ -1,14 +1,12 @@
 """The xhttp transport against peers that share no code with the core."""
 import http.client
-import http.server
 import queue
 import re
 import socket
-import threading
 import unittest
 import urllib.parse
 
-from core_program import Core, free_port, tcp_server
+from core_program import Core, Site, free_port, tcp_server, web_server
 from protocols_test import connect, receive
 from vless_test import USER, echo, request
 
@@ -143,13 +141,10 @@ listeners:
             self.assertEqual(heard.get(timeout=60), size)
 
 
-class Site(http.server.BaseHTTPRequestHandler):
+class Mirror(Site):
     """A strange server, which says everything back."""
     protocol_version = "HTTP/1.1"
     sessions = {}
-
-    def log_message(self, *_):
-        pass
 
     def parts(self):
         padding = urllib.parse.urlparse(self.headers["Referer"])
@@ -190,10 +185,8 @@ class Client(unittest.TestCase):
 
     def test_posts(self):
         port = free_port()
-        site = http.server.ThreadingHTTPServer(("127.0.0.1", 0), Site)
+        site = self.enterContext(web_server(Mirror))
         site.numbers, site.is_good = [], True
-        threading.Thread(target=site.serve_forever, daemon=True).start()
-        self.addCleanup(site.shutdown)
         with through(port, site.server_port):
             with connect(port, 1000) as client:
                 for word in b"one", b"two", 100_000 * b"three":
