@@ -12,11 +12,7 @@ void GzipReader::End::operator()(z_stream_s* stream) const {
 }
 
 GzipReader::GzipReader(Wrapping wrapping) : stream_(new z_stream_s{}) {
-    constexpr int kGzipOnly = 16;
-    const int window = wrapping == Wrapping::Gzip   ? MAX_WBITS + kGzipOnly
-                       : wrapping == Wrapping::Zlib ? MAX_WBITS
-                                                    : -MAX_WBITS;
-    if (inflateInit2(stream_.get(), window) != Z_OK) throw std::bad_alloc();
+    if (inflateInit2(stream_.get(), int(wrapping)) != Z_OK) throw std::bad_alloc();
 }
 
 Result<Buffer> GzipReader::read(Buffer& packed) {

@@ -10,8 +10,9 @@ struct z_stream_s;
 
 namespace torvale::http {
 
-// What stands around deflated data: the head and the sum of gzip, those of zlib, or nothing.
-enum class Wrapping : uint8_t { Gzip, Zlib, None };
+// What stands around deflated data: the head and the sum of gzip, those of zlib, or nothing. The
+// numbers are what the library calls window bits.
+enum class Wrapping : int8_t { Gzip = 16 + 15, Zlib = 15, None = -15 };
 
 // Unpacks gzip data, and its relatives, as it arrives, in pieces of bounded size, however much
 // there is in it.

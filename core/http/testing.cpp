@@ -1,6 +1,7 @@
 #include "http/testing.h"
 
 #include <nghttp2/nghttp2.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <cstring>
@@ -100,6 +101,20 @@ Task<> Http2Server::serve(std::unique_ptr<Stream> stream) {
         if (!data || data->empty()) co_return;
         if (nghttp2_session_mem_recv(made, data->data().data(), data->data().size()) < 0) co_return;
     }
+}
+
+std::string pack(std::string_view text, Wrapping wrapping) {
+    z_stream stream{};
+    deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, int(wrapping), 8, Z_DEFAULT_STRATEGY);
+    std::string packed(deflateBound(&stream, text.size()), 0);
+    stream.next_in = const_cast<Bytef*>(as_bytes(text).data());
+    stream.avail_in = uInt(text.size());
+    stream.next_out = reinterpret_cast<Bytef*>(packed.data());
+    stream.avail_out = uInt(packed.size());
+    deflate(&stream, Z_FINISH);
+    packed.resize(stream.total_out);
+    deflateEnd(&stream);
+    return packed;
 }
 
 Task<> echo(std::unique_ptr<Http2Exchange> exchange) {

@@ -3,10 +3,12 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "async/task.h"
 #include "async/task_scope.h"
 #include "dial/tunnel_dialer.h"
+#include "http/gzip.h"
 #include "http/http2_server.h"
 #include "http/server.h"
 #include "net/stream.h"
@@ -36,6 +38,8 @@ struct Web final : TunnelDialer {
     const TaskScope scope;
     const std::function<Task<Reply>(Request*)> answer;
 };
+
+std::string pack(std::string_view text, Wrapping wrapping = Wrapping::Gzip);
 
 // Gives a client of our own server what it says.
 Task<> echo(std::unique_ptr<Http2Exchange> exchange);

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <zlib.h>
 
 #include "async/runtime.h"
 #include "async/task_scope.h"
@@ -12,20 +11,6 @@ namespace torvale {
 namespace {
 
 using namespace std::chrono_literals;
-
-std::string gzip(std::string_view text) {
-    z_stream stream{};
-    deflateInit2(&stream, 9, Z_DEFLATED, MAX_WBITS + 16, 8, Z_DEFAULT_STRATEGY);
-    std::string packed(deflateBound(&stream, text.size()), 0);
-    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
-    stream.avail_in = uInt(text.size());
-    stream.next_out = reinterpret_cast<Bytef*>(packed.data());
-    stream.avail_out = uInt(packed.size());
-    deflate(&stream, Z_FINISH);
-    packed.resize(stream.total_out);
-    deflateEnd(&stream);
-    return packed;
-}
 
 // Answers by the path.
 Task<http::Reply> answer(std::vector<std::string>* requests, const http::RequestHead* head) {
@@ -53,7 +38,7 @@ Task<http::Reply> answer(std::vector<std::string>* requests, const http::Request
     } else if (path.starts_with("/packed")) {
         reply.headers.add("Content-Encoding", "GZIP");
         reply.headers.add("X-Kept", "1");
-        reply.body = gzip(std::string(100'000, 'x'));
+        reply.body = http::testing::pack(std::string(100'000, 'x'));
         if (path == "/packed/cut") reply.body.resize(reply.body.size() - 9);
     } else {
         reply.body = "0123456789";
