@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "api/values.h"
+#include "base/unless_empty.h"
 #include "ipc/dns.h"
 #include "ipc/proxies.h"
 

@@ -3,6 +3,7 @@
 #include "api/method.h"
 #include "api/values.h"
 #include "async/runtime.h"
+#include "base/unless_empty.h"
 #include "base/words.h"
 #include "engine/engine_error.h"
 #include "ipc/profiles.h"

@@ -10,6 +10,7 @@
 #include "async/runtime.h"
 #include "base/number_ranges.h"
 #include "base/text.h"
+#include "base/unless_empty.h"
 #include "ipc/proxies.h"
 #include "outbound/proxy_control.h"
 #include "platform/home.h"

@@ -4,8 +4,6 @@
 #include <chrono>
 #include <cstdint>
 #include <limits>
-#include <optional>
-#include <utility>
 
 // Single values as records have them.
 namespace torvale {
@@ -25,13 +23,6 @@ inline int64_t bounded(uint64_t bytes) {
 inline std::chrono::milliseconds test_limit(uint64_t millis) {
     constexpr uint64_t kLongest = 24 * 3'600'000;
     return std::chrono::milliseconds(std::min(millis, kLongest));
-}
-
-// Empty texts and lists are left out.
-template <class Value>
-std::optional<Value> unless_empty(Value value) {
-    if (value.empty()) return {};
-    return value;
 }
 
 }  // namespace torvale

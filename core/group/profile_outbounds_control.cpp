@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/unless_empty.h"
 #include "group/profile_outbounds.h"
 #include "group/smart_book.h"
 #include "log/log.h"
@@ -97,7 +98,7 @@ Result<bool> ProfileOutbounds::select(std::string_view group_name, std::string_v
     if (!member.empty() && !is_there)
         return fail(ErrorKind::NotFound, "proxy not found: " + std::string(member));
     const auto before = current_member(*group);
-    group->pin(member.empty() ? std::nullopt : std::optional(std::string(member)));
+    group->pin(unless_empty(std::string(member)));
     const bool has_changed = current_member(*group) != before;
     if (has_changed) tell_change();
     return has_changed;

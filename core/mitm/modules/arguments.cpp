@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/unless_empty.h"
 #include "mitm/modules/splitting.h"
 #include "mitm/rules/line_fields.h"
 #include "yaml/json.h"

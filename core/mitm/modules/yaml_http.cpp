@@ -8,6 +8,7 @@
 #include "base/hex.h"
 #include "base/number.h"
 #include "base/text.h"
+#include "base/unless_empty.h"
 #include "crypto/hash.h"
 #include "http_head/headers.h"
 #include "json/json.h"
@@ -194,7 +195,7 @@ Taken<Script::Kind> read_kind(const YamlMapping* item) {
     const std::string type = item ? text_at(*item, "type") : "";
     if (type == "request") return Script::Kind::HttpRequest;
     if (type == "response") return Script::Kind::HttpResponse;
-    return refuse(Reason::ScriptType, type.empty() ? std::nullopt : std::optional(type));
+    return refuse(Reason::ScriptType, unless_empty(type));
 }
 
 }  // namespace

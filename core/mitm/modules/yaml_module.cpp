@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/unless_empty.h"
 #include "mitm/modules/builder.h"
 #include "mitm/modules/formats.h"
 #include "mitm/modules/rule_lines.h"

@@ -149,11 +149,6 @@ std::string_view strip_quotes(std::string_view text) {
     return text;
 }
 
-std::optional<std::string> unless_empty(std::string text) {
-    if (text.empty()) return {};
-    return text;
-}
-
 Parsed<std::vector<uint8_t>> decode_base64(std::string_view text) {
     for (const Base64 alphabet : {Base64::Standard, Base64::UrlSafe})
         if (auto bytes = from_base64(text, alphabet, Base64Form::Lenient)) return std::move(*bytes);

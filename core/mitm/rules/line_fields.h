@@ -41,8 +41,6 @@ std::string_view strip_quotes(std::string_view text);
 // Without the quotes around the whole text, and with \" for quotes inside. Absent: it has none.
 std::optional<std::string> unquote(std::string_view text);
 
-std::optional<std::string> unless_empty(std::string text);
-
 // A header's name in its usual letter case, or why rules can't have it.
 Parsed<std::string> check_header_name(std::string_view name);
 Parsed<std::string> check_header_value(std::string_view value);

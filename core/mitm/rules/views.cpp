@@ -4,6 +4,7 @@
 #include <type_traits>
 
 #include "base/base64.h"
+#include "base/unless_empty.h"
 #include "mitm/rules/cron.h"
 #include "mitm/rules/line_fields.h"
 

@@ -6,6 +6,7 @@
 #include "async/race.h"
 #include "async/runtime.h"
 #include "async/task_set.h"
+#include "base/unless_empty.h"
 #include "base/utf8.h"
 #include "log/log.h"
 #include "mitm/scripts/texts.h"
@@ -201,15 +202,11 @@ class Conversation {
         for (const std::string* text : {&title, &subtitle, &body})
             if (!text->empty()) lines.append(lines.empty() ? "" : "\n").append(*text);
         if (call_.log) call_.log(lines);
-        const auto given = [](std::string& text) -> std::optional<std::string> {
-            if (text.empty()) return {};
-            return std::move(text);
-        };
         state_.host->notify({.script = rule_.name,
                              .title = std::move(title),
-                             .subtitle = given(subtitle),
-                             .body = given(body),
-                             .url = given(url),
+                             .subtitle = unless_empty(std::move(subtitle)),
+                             .body = unless_empty(std::move(body)),
+                             .url = unless_empty(std::move(url)),
                              .at = uint64_t(Clock::wall().time_since_epoch() / 1ms),
                              .connection = call_.connection,
                              .exchange = call_.exchange});
