@@ -15,7 +15,7 @@ constexpr size_t kRecordHead = 5;
 // The extension by which a server chooses TLS 1.3.
 constexpr uint8_t kTls13[] = {0, 0x2b, 0, 2, 3, 4};
 
-constexpr size_t kLongestContent = 8170;
+constexpr ptrdiff_t kLongestContent = 8170;
 
 bool begins_with(Bytes data, Bytes start) {
     return data.size() >= start.size() && std::ranges::equal(data.first(start.size()), start);
@@ -25,15 +25,14 @@ uint16_t number_at(Bytes data, size_t at) {
     return at + 2 <= data.size() ? big_endian<uint16_t>(data.subspan(at, 2)) : uint16_t{0};
 }
 
-// The next block's share of the payload. It ends before a record where that is possible, so that
-// the block behind it begins with one.
-Bytes next_content(Bytes payload) {
-    constexpr size_t kShortestCut = 21, kUsual = 4096;
-    if (payload.size() <= kLongestContent) return payload;
-    const auto record = std::ranges::find_end(payload, kSealedData);
-    const auto cut = size_t(record.begin() - payload.begin());
-    const bool is_good = !record.empty() && cut >= kShortestCut && cut <= kLongestContent + 1;
-    return payload.first(is_good ? cut : kUsual);
+// The next block's share of the payload. It ends before the last record where that is possible, so
+// that the block behind it begins with one.
+Bytes next_content(Bytes payload, const uint8_t* last_record) {
+    constexpr ptrdiff_t kShortestCut = 21, kUsual = 4096;
+    if (payload.size() <= size_t(kLongestContent)) return payload;
+    const auto cut = last_record - payload.data();
+    const bool is_good = cut >= kShortestCut && cut <= kLongestContent + 1;
+    return payload.first(is_good ? size_t(cut) : kUsual);
 }
 
 }  // namespace
@@ -74,8 +73,10 @@ VisionCommand VisionFilter::command_for(Bytes content) const {
 VisionCommand VisionBlocks::add(Bytes& payload, VisionFilter& filter, std::vector<uint8_t>& wire) {
     filter.observe(payload);
     if (payload.empty()) add_block(VisionCommand::Continue, {}, true, wire);
+    const auto record = std::ranges::find_end(payload, kSealedData);
+    const uint8_t* last_record = record.empty() ? payload.data() : record.data();
     while (!payload.empty()) {
-        const Bytes content = next_content(payload);
+        const Bytes content = next_content(payload, last_record);
         const VisionCommand command = filter.command_for(content);
         add_block(command, content, filter.is_tls(), wire);
         payload = payload.subspan(content.size());
