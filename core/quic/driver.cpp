@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "base/random.h"
 #include "quic/cubic.h"
 
@@ -499,9 +500,8 @@ Task<> Driver::wait_for_work() {
     auto until = expiry == UINT64_MAX ? Clock::now() + std::chrono::hours(1) : from_stamp(expiry);
     if (is_paced_out_) until = std::min(until, pacer_.next());
     if (is_let_go_) until = std::min(until, let_go_until_);
-    const auto wait = [](Driver* driver) -> Task<> { co_await driver->to_write_.wait(); };
     if (!std::exchange(is_woken_, false) && until > Clock::now())
-        (void)co_await race(wait(this), sleep(until - Clock::now()));  // whichever
+        (void)co_await race(wait_for(&to_write_), sleep(until - Clock::now()));  // whichever
     is_woken_ = false;
     if (failure_ || to_stamp(Clock::now()) < ngtcp2_conn_get_expiry(conn_)) co_return;
     const int code = ngtcp2_conn_handle_expiry(conn_, to_stamp(Clock::now()));

@@ -5,6 +5,7 @@
 
 #include "async/race.h"
 #include "async/sync.h"
+#include "async/wait_for.h"
 #include "base/clock.h"
 #include "base/number.h"
 #include "base/random.h"
@@ -35,8 +36,9 @@ class Hopping final : public PacketSession {
         for (;;) {
             const auto current = current_;
             const auto previous = previous_;
-            auto outcome = co_await race(
-                previous ? receive_both(current, previous) : receive_from(current), wait_for_hop());
+            auto outcome =
+                co_await race(previous ? receive_both(current, previous) : receive_from(current),
+                              wait_for(&hopped_));
             if (outcome.index() == 1) continue;
             auto [batch, from] = std::get<0>(std::move(outcome));
             if (batch) co_return std::move(batch);
@@ -58,7 +60,6 @@ class Hopping final : public PacketSession {
         if (outcome.index() == 0) co_return std::get<0>(std::move(outcome));
         co_return std::get<1>(std::move(outcome));
     }
-    Task<> wait_for_hop() { co_await hopped_.wait(); }
 
     Clock::duration wait() const {
         const auto spread = options_.longest_interval - options_.interval;

@@ -191,9 +191,7 @@ std::optional<IpAddress> dns_address(const IpNetwork& device) {
 Result<SocketAddress> parse_dns_hijack(std::string_view entry) {
     std::string text(entry.substr(entry.find("://") == entry.npos ? 0 : entry.find("://") + 3));
     if (const size_t any = text.find("any"); any != text.npos) text.replace(any, 3, "0.0.0.0");
-    const auto parts = parse_host_port(trim(text));
-    const auto ip = parts ? IpAddress::parse(parts->host) : std::nullopt;
-    if (ip) return SocketAddress{*ip, parts->port};
+    if (const auto address = parse_socket_address(trim(text))) return *address;
     return fail(ErrorKind::InvalidInput, "invalid dns-hijack entry " + std::string(entry));
 }
 
