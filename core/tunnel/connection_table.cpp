@@ -56,6 +56,7 @@ void ConnectionTable::remove(const std::shared_ptr<ConnectionEntry>& entry) {
                                                : ConnectionEnd::Reason::Finished);
     entry->closed.cancel();
     entries_.erase(entry->number);
+    if (entries_.empty()) emptied_.wake_all();
     if (entry->is_listed_ && observer_) observer_->connection_closed(entry);
 }
 
@@ -77,6 +78,11 @@ void ConnectionTable::close(uint64_t number) {
 void ConnectionTable::close_all() {
     assert(scope_.loop().is_here());
     std::exchange(all_closed_, scope_.token().child()).cancel();
+}
+
+Task<> ConnectionTable::all_ended() {
+    while (!entries_.empty())
+        co_await emptied_.wait();
 }
 
 TrafficTotals ConnectionTable::totals(TrafficScope scope) const {
