@@ -51,11 +51,16 @@ Result<> add_address(uint32_t interface, const IpNetwork& network) {
                   "give the device its address");
 }
 
-Result<> set_mtu(uint32_t interface, uint32_t mtu) {
+// The queue holds what many connections send at once: what it has no room for is lost, and nobody
+// repeats a reset.
+Result<> set_packets(uint32_t interface, uint32_t mtu) {
+    constexpr uint32_t kQueue = 5000;
     ifinfomsg head{};
     head.ifi_index = int(interface);
-    return change(RTM_NEWLINK, 0, NetlinkAttributes().put_value(IFLA_MTU, mtu).behind(head),
-                  "set the device's packet size");
+    return change(
+        RTM_NEWLINK, 0,
+        NetlinkAttributes().put_value(IFLA_MTU, mtu).put_value(IFLA_TXQLEN, kQueue).behind(head),
+        "set the device's packet size");
 }
 
 Result<> switch_on(uint32_t interface) {
@@ -102,7 +107,7 @@ Result<std::unique_ptr<TunDevice>> TunDevice::open(const Settings& settings) {
     std::unique_ptr<TunDevice> device(new TunDevice(file.release(), request.ifr_name));
     if (settings.offload) device->abilities_ = offload_to(device->fd_.get());
     device->interface_ = if_nametoindex(device->name_.c_str());
-    TRY(set_mtu(device->interface_, settings.mtu));
+    TRY(set_packets(device->interface_, settings.mtu));
     TRY(set_up_device(device->interface_, settings.v4, settings.v6));
     return device;
 }
