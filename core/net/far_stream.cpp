@@ -1,7 +1,7 @@
 #include "net/far_stream.h"
 
 #include <algorithm>
-#include <deque>
+#include <list>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -112,7 +112,7 @@ class Belt : public std::enable_shared_from_this<Belt> {
     }
 
     std::mutex mutex_;
-    std::deque<Result<Buffer>> items_;
+    std::list<Result<Buffer>> items_;  // a list, as it holds nothing while the stream is idle
     size_t memory_ = 0;
     std::optional<Result<>> closed_;
     Side giver_;

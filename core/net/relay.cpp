@@ -161,6 +161,23 @@ Task<> hear_remote_out(Flow flow) {
     } while (!flow.has_remote_ended() && flow.relay().result.download != heard);
 }
 
+// What follows the last byte.
+Task<Result<>> finish(Flow flow, bool was_refused) {
+    const std::optional<Error>& error = flow.relay().result.error;
+    if (was_refused) co_await sleep(kLastWords);  // the other direction ends it earlier
+    if (error) co_return fail(*error);
+    // Towards the destination, an end that ends both ways waits for the answer. Towards the client
+    // it never does: a client may wait for it.
+    if (flow.is_upload() && flow.to().ends_both_ways()) co_await hear_remote_out(flow);
+    const Writing writing(flow);
+    // A socket says its end by closing, which comes next when the other direction has ended before.
+    if (!flow.has_remote_ended() || !flow.to().tcp_socket()) CO_TRY(co_await flow.to().shutdown());
+    flow.end();
+    flow.relay().remote_ended.wake_all();
+    if (error) co_return fail(*error);  // refused meanwhile, and waiting for this direction
+    co_return Result<>{};
+}
+
 // Most connections are idle most of the time, waiting in this function: it keeps little.
 Task<Result<>> run(Flow flow) {
     if (flow.has_ended()) co_return Result<>{};  // on the loop where the relay was before
@@ -181,19 +198,14 @@ Task<Result<>> run(Flow flow) {
             co_await Yield{};
         }
     }
-    const std::optional<Error>& error = flow.relay().result.error;
-    if (step == Step::Refused) co_await sleep(kLastWords);  // the other direction ends it earlier
-    if (error) co_return fail(*error);
-    // Towards the destination, an end that ends both ways waits for the answer. Towards the client
-    // it never does: a client may wait for it.
-    if (flow.is_upload() && flow.to().ends_both_ways()) co_await hear_remote_out(flow);
-    const Writing writing(flow);
-    // A socket says its end by closing, which comes next when the other direction has ended before.
-    if (!flow.has_remote_ended() || !flow.to().tcp_socket()) CO_TRY(co_await flow.to().shutdown());
-    flow.end();
-    flow.relay().remote_ended.wake_all();
-    if (error) co_return fail(*error);  // refused meanwhile, and waiting for this direction
-    co_return Result<>{};
+    co_return co_await finish(flow, step == Step::Refused);
+}
+
+Task<> break_off(Relay* relay) {
+    for (Stream* side : {relay->client.get(), relay->remote.get()}) {
+        (void)co_await race(relay->stop.wait(), side->break_off(kLastWords));
+        co_await side->break_off(0s);
+    }
 }
 
 // To the end of the connection, or until the relay leaves the loop.
@@ -209,10 +221,7 @@ Task<> run_both(Relay* relay) {
         result.error = both.error();
     }
     if (result.end == RelayResult::End::Finished) co_return;
-    for (Stream* side : {relay->client.get(), relay->remote.get()}) {
-        (void)co_await race(relay->stop.wait(), side->break_off(kLastWords));
-        co_await side->break_off(0s);
-    }
+    co_await break_off(relay);
 }
 
 Task<RelayResult> run_on_new_loop(std::unique_ptr<Relay> relay) {
