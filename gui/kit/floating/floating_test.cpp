@@ -152,6 +152,8 @@ TEST(Menu, StaysOpenAfterATapAndClosesWithoutAChoice) {
     w.key("Down");
     w.key("Enter");
     EXPECT_EQ(w.chosen, "two");
+    w.key("Enter");  // on what has opened it
+    EXPECT_TRUE(w.can_reach("Two"));
 }
 
 TEST(Menu, ScrollsWhenItIsLong) {

@@ -19,10 +19,21 @@ bool Ui::can_reach(const Box* box) const {
 
 void Ui::set_focus(Box* box) {
     if (focus_ == box) return;
+    if (box && focus_ && !can_reach(focus_)) covered_focus_.push_back(focus_->weak_from_this());
     for (Box* one : {std::exchange(focus_, box), box})
         if (one) one->repaint();
     tell_flags();
     stir();
+}
+
+// What has covered the focus, and had it since, is gone.
+void Ui::return_focus() {
+    while (!covered_focus_.empty()) {
+        const auto box = covered_focus_.back().lock();
+        if (box && !can_reach(box.get())) return;
+        covered_focus_.pop_back();
+        if (box && !can_reach(focus_)) return set_focus(box.get());
+    }
 }
 
 void Ui::move_focus(std::string_view key) {

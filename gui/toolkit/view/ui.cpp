@@ -36,6 +36,7 @@ Rect Ui::frame(double time) {
     for (int pass = 0; pass < 3 && std::exchange(stale_, false); ++pass)
         root_->refresh(), root_->layout(size_);  // which may offer what builds have asked for
     removed_.clear();
+    return_focus();
     follow_pointer();
     if (stale_flags_) tell_flags();
     Rect damage, all{0, 0, size_.width, size_.height};

@@ -64,14 +64,16 @@ class Ui {
     void begin_gesture(const Input& input);
     bool follow_gesture(Input input);
     void set_focus(Box* box);
+    void return_focus();
     void move_focus(std::string_view key);  // a tab or an arrow
     void follow_pointer();
     void tell_flags();
 
     Size size_;
     Box* focus_ = nullptr;
-    std::vector<Box*> rivals_;                     // for the gesture under way
-    std::vector<std::pair<double, Point>> trail_;  // of the pointer
+    std::vector<std::weak_ptr<Box>> covered_focus_;  // the last one first to get it back
+    std::vector<Box*> rivals_;                       // for the gesture under way
+    std::vector<std::pair<double, Point>> trail_;    // of the pointer
     Point pressed_;
     double pressed_at_ = -1;
     int taps_ = 0;
