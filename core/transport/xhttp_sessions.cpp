@@ -34,19 +34,20 @@ Task<Result<Buffer>> XhttpSession::read() {
             changed_.wake_all();
             continue;
         }
-        if (is_closed_) co_return Buffer();
         if (stream_) co_return co_await read_stream();
+        if (is_closed_) co_return Buffer();
         if (packets_.size() > most_waiting_)
             co_return fail(ErrorKind::Other, "packet queue is too large");
         co_await changed_.wait();
     }
 }
 
+// A client that leaves before the stream has ended had more to say.
 Task<Result<Buffer>> XhttpSession::read_stream() {
     const auto stream = stream_;
-    auto come = co_await race(closed(), stream->read());
-    if (come.index() == 0) co_return Buffer();
-    co_return std::get<1>(std::move(come));
+    auto come = co_await race(stream->read(), closed());
+    if (come.index() == 1) co_return fail(ErrorKind::ConnectionReset);
+    co_return std::get<0>(std::move(come));
 }
 
 Task<std::expected<int64_t, XhttpSession::Refusal>> XhttpSession::push(uint64_t number,
@@ -79,8 +80,8 @@ Task<> XhttpSession::closed() {
 
 void XhttpSession::close(bool forgets) {
     is_closed_ = true;
-    stream_.reset();
     if (forgets) {
+        stream_.reset();
         packets_.clear();
         current_.clear();
     }

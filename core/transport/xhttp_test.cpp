@@ -96,6 +96,23 @@ TEST(XhttpSessions, TheOldestStrangersMakeWay) {
     }());
 }
 
+TEST(XhttpSessions, WhoLeavesInTheMidstOfAStreamWasCutOff) {
+    in_virtual_time([]() -> Task<> {
+        const auto sessions = std::make_shared<XhttpSessions>(30);
+        for (const bool has_ended : {true, false}) {
+            const auto session = *sessions->join("a");
+            auto [client, end] = make_pipe();
+            EXPECT_TRUE(session->attach(std::move(end)));
+            (void)co_await client->write(as_bytes("streamed"));
+            if (has_ended) (void)co_await client->shutdown();
+            sessions->remove(session);
+            EXPECT_EQ(co_await next(session.get()), "streamed");
+            EXPECT_EQ(co_await next(session.get()),
+                      has_ended ? "" : Error(ErrorKind::ConnectionReset).text());
+        }
+    }());
+}
+
 TEST(XhttpPadding, IsAsLongAsItCounts) {
     for (const size_t length : {1, 100, 1000})
         for (const char* method : {"", "tokenish"}) {
