@@ -7,6 +7,7 @@
 #include "kit/controls/key_target.h"
 #include "kit/controls/list.h"
 #include "kit/controls/switch.h"
+#include "toolkit/boxes/scroll.h"
 #include "toolkit/view/stage.h"
 
 namespace torvale {
@@ -121,6 +122,21 @@ TEST(Elastic, SwellsFullyEvenAfterAShortTap) {
     stage.wait(1);
     EXPECT_NEAR(elastic.value("lift"), 0, 0.01);
     EXPECT_TRUE(std::isinf(stage.ui.due()));
+}
+
+// The rows of a long list are painted as pictures, which mustn't cover each other's lines.
+TEST(ListRow, HasItsLineInALongListToo) {
+    const auto count_lines = [](int rows) {
+        const std::vector<View> same(rows, ListRow{.title = Text{"Tokyo"}});
+        const auto pixels =
+            Stage(Scroll{.children = {Group{same}}}, {420, 400}, 1.25).shown.bytes();
+        int lines = 0;
+        for (size_t y = 0; y < 500; ++y)
+            lines += pixels[4 * (525 * y + 400) + 1] != 0xFF;
+        return lines;
+    };
+    EXPECT_EQ(count_lines(20), 7);
+    EXPECT_EQ(count_lines(40), 7);
 }
 
 TEST(ListRow, LeavesAShortTitleAsItIsAndHalfOfTheRowToALongOne) {

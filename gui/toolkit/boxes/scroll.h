@@ -78,6 +78,7 @@ struct Scroll {  // any number of rows: only those in sight have boxes
                 Box& row = *box.children[i];
                 row.layered = s.lines.size() > 30;
                 double height = row.layout({offered.width - 2 * inset, fill}).height;
+                if (row.layered) height = box.ui.whole(height);  // pictures cover whole pixels
                 again |= std::exchange(seen[i]->height, height) != height;  // not as estimated
                 s.heights[seen[i]->key] = height;
                 row.at = {inset, seen[i]->top - box.ui.whole(offset)};
