@@ -144,7 +144,7 @@ class Client:
         self.keys = {}
         self.key_id = 0
         self.newest = None
-        self.has_renewed = False
+        self.token = "token"  # a new one with each renewal
         self.push_at = None
         self.begin_key(0)
 
@@ -246,8 +246,11 @@ class Client:
         self.previous, self.newest = self.newest, key
         self.keys[self.key_id] = key
         print("key", self.key_id, flush=True)
-        if password not in (self.settings.get("password", ""), "token"):
+        if password not in (self.settings.get("password", ""), self.token):
             self.tls.write(b"AUTH_FAILED,your card has expired\0")
+        elif self.key_id:
+            self.token = f"token{self.key_id}"
+            self.tls.write(f"PUSH_REPLY,auth-token {self.token}\0".encode())
 
     def answer(self):
         wait = self.settings.get("push_after", 0)
@@ -259,7 +262,7 @@ class Client:
             self.push()
 
     def push(self):
-        for part in self.settings["push"]:
+        for part in self.settings["push"] * self.settings.get("times", 1):
             self.tls.write(b"PUSH_REPLY," + part.encode() + b"\0")
         self.push_at = float("inf")
 

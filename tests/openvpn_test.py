@@ -128,7 +128,7 @@ rules: ['MATCH,vpn']
                     taken += len(data)
             self.assertEqual(taken, 30 << 20)
             logins = [json.loads(line[6:]) for line in server.lines if line.startswith("login")]
-            self.assertEqual([login[2] for login in logins], ["secret", "token", "token", "token"])
+            self.assertEqual([login[2] for login in logins], ["secret", "token", "token1", "token2"])
 
     def test_waits_for_a_slow_login(self):
         port = free_port()
@@ -160,11 +160,21 @@ rules: ['MATCH,vpn']
     def test_comes_back_when_the_server_has_started_anew(self):
         port = free_port()
         push = PUSH.format("AES-256-GCM").replace("ping 10,ping-restart 60", "ping 1,ping-restart 3")
-        with self.server(push=[push]) as server, Core(self.profile(port, "cipher: AES-256-GCM")) as core:
-            self.assertEqual(self.ask(port, b"who"), b"10.9.0.2")
-            server.process.send_signal(signal.SIGUSR2)
-            core.wait_for_log("ping-restart: no packet received for 3s")
-            until(lambda: self.answers(port, b"10.9.0.2"), 20)
+        for proto in ("udp", "tcp"):  # there the old connection must be gone
+            with self.subTest(proto), self.server(push=[push], tcp=proto == "tcp") as server, \
+                    Core(self.profile(port, "cipher: AES-256-GCM", f"proto: {proto}")) as core:
+                self.assertEqual(self.ask(port, b"who"), b"10.9.0.2")
+                server.process.send_signal(signal.SIGUSR2)
+                core.wait_for_log("ping-restart: no packet received for 3s")
+                until(lambda: self.answers(port, b"10.9.0.2"), 20)
+
+    def test_gives_up_an_answer_without_end(self):
+        port = free_port()
+        push = [",".join(["push-continuation 2", *["route 10.0.0.0 255.0.0.0"] * 2000])]
+        with self.server(push=push, times=30), \
+                Core(self.profile(port, "cipher: AES-256-GCM")) as core:
+            self.assert_out_of_reach(port)
+            core.wait_for_log("OpenVPN control text is too long", 10)
 
 
 if __name__ == "__main__":

@@ -27,7 +27,7 @@ class TunnelFlow final : public PacketSession {
 Task<> doubt_later(SessionPtr session) {
     constexpr auto kPatience = std::chrono::seconds(2);
     co_await sleep(kPatience);
-    session->carrier().doubt();
+    if (const auto carrier = session->carrier()) carrier->doubt();
     co_await Token().wait();
 }
 

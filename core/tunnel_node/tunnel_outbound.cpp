@@ -73,7 +73,7 @@ class TunnelOutbound final : public Outbound {
 
     void on_network_changed() override {
         const SessionPtr session = current();
-        if (session && session->carrier().follow_network()) return;
+        if (session && session->carrier()->follow_network()) return;
         session_.reset();
         if (session) session->close();
     }

@@ -27,14 +27,14 @@ Task<> run(std::shared_ptr<PacketCarrier> carrier, std::shared_ptr<TunnelStack> 
 TunnelSession::TunnelSession(const Settings& settings, std::shared_ptr<PacketCarrier> carrier,
                              const TaskScope& scope)
     : stack_(std::make_shared<TunnelStack>(settings.stack)),
-      carrier_(std::move(carrier)),
+      carrier_(carrier),
       congestion_(settings.congestion),
       has_detour_(settings.has_detour),
       over_(scope.token().child()) {
     const TaskScope own = scope.with_token(over_);
     if (!settings.dns_servers.empty())
         resolver_ = make_tunnel_resolver(stack_, settings.dns_servers, own);
-    own.start_until_cancelled(run(carrier_, stack_, over_));
+    own.start_until_cancelled(run(std::move(carrier), stack_, over_));
 }
 
 void TunnelSession::close() {

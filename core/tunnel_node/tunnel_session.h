@@ -45,14 +45,15 @@ class TunnelSession {
     void close();
 
     TunnelStack& stack() { return *stack_; }
-    PacketCarrier& carrier() { return *carrier_; }
+    // Null when the session has ended: whatever led to the server is closed then.
+    std::shared_ptr<PacketCarrier> carrier() const { return carrier_.lock(); }
     netstack::Congestion congestion() const { return congestion_; }
     bool has_detour() const { return has_detour_; }
     const std::shared_ptr<HostResolver>& resolver() const { return resolver_; }  // may be null
 
   private:
     const std::shared_ptr<TunnelStack> stack_;
-    const std::shared_ptr<PacketCarrier> carrier_;
+    const std::weak_ptr<PacketCarrier> carrier_;
     const netstack::Congestion congestion_;
     const bool has_detour_;
     const Token over_;

@@ -1,6 +1,7 @@
 #include "proxy/openvpn/session.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <utility>
@@ -21,8 +22,31 @@ constexpr auto kNextPart = 30s;  // of an answer that goes on
 constexpr auto kAskAgain = 5s;
 constexpr auto kRenewalLimit = 30s;
 constexpr auto kNoAnswer = 60s;  // where nobody has agreed on another time
+constexpr size_t kMostText = 1024 * 1024;
 
 constexpr std::string_view kNoName = "0.0.0.0";  // servers are known by their authority alone
+
+Result<> check_text(size_t size) {
+    if (size > kMostText) return fail(ErrorKind::Other, "OpenVPN control text is too long");
+    return {};
+}
+
+template <class T>
+std::vector<std::string> texts_of(const std::vector<T>& values) {
+    std::vector<std::string> texts;
+    for (const T& value : values)
+        texts.push_back(value.text());
+    return texts;
+}
+
+void tell(const PushReply& reply) {
+    constexpr uint32_t kNoPeer = 0xFFFFFF;
+    log_debug(
+        "openvpn handshake complete: prefixes={} routes={} peer-id={} dns=[{}] redirect={} "
+        "block-ipv6={}",
+        texts_of(reply.addresses), texts_of(reply.routes), reply.peer_id.value_or(kNoPeer),
+        fmt::join(texts_of(reply.dns_servers), ", "), reply.redirects_gateway, reply.blocks_ipv6);
+}
 
 }  // namespace
 
@@ -168,7 +192,7 @@ Task<Result<>> Session::read_text() {
         co_return fail(ErrorKind::UnexpectedEof, "the OpenVPN server has ended its TLS session");
     wait_longer(kPatience);
     text_ += as_text(bytes.data());
-    co_return Result<>{};
+    co_return check_text(text_.size());
 }
 
 Task<Result<KeyBlock>> Session::exchange_keys() {
@@ -201,10 +225,14 @@ Task<Result<>> Session::ask_for_reply() {
 
 Task<Result<PushReply>> Session::read_reply(Clock::time_point exchanged) {
     std::optional<PushReply> reply;
+    size_t heard = text_.size();
     for (;;) {
         auto message = CO_TRY(take_message(text_));
         if (!message) {
+            heard -= text_.size();
             CO_TRY(co_await read_text());
+            heard += text_.size();
+            CO_TRY(check_text(heard));  // an answer may go on for ever
             continue;
         }
         if (const auto* end = std::get_if<Termination>(&*message))
@@ -240,10 +268,8 @@ Task<Result<PushReply>> Session::get_reply() {
     auto key = CO_TRY(make_key(keys));
     overhead_ = key->overhead() + settings_->has_compression;
     data_.install(std::move(key));
-    if (!reply_.token.empty()) {
-        if (!reply_.token_user.empty()) credentials_.username = reply_.token_user;
-        credentials_.password = reply_.token;
-    }
+    take_token(reply_);
+    tell(reply_);
     const auto choose = [](auto own, auto pushed) {
         return own || (pushed && pushed->count() == 0) ? own : pushed;
     };
@@ -252,6 +278,12 @@ Task<Result<PushReply>> Session::get_reply() {
     last_sent_ = last_received_ = Clock::now();
     deadline_changed_.wake_all();
     co_return reply_;
+}
+
+void Session::take_token(const PushReply& reply) {
+    if (reply.token.empty()) return;
+    if (!reply.token_user.empty()) credentials_.username = reply.token_user;
+    credentials_.password = reply.token;
 }
 
 // The server has said something. Where the user has set a limit, that holds all the same.
@@ -293,9 +325,12 @@ Task<> Session::renewal_asked() {
 
 Task<Result<>> Session::read_messages() {
     for (;;) {
-        while (const auto message = CO_TRY(take_message(text_)))
+        while (const auto message = CO_TRY(take_message(text_))) {
             if (const auto* end = std::get_if<Termination>(&*message))
                 co_return fail(ErrorKind::PermissionDenied, end->reason);
+            if (const auto* reply = std::get_if<PushReply>(&*message))
+                take_token(*reply);  // each is good for a few renewals only
+        }
         CO_TRY(co_await read_text());
     }
 }

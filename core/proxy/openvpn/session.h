@@ -59,6 +59,7 @@ class Session {
     Task<Result<PushReply>> get_reply();
     Task<Result<>> ask_for_reply();
     void wait_longer(Clock::duration time);
+    void take_token(const PushReply& reply);
     Task<Result<>> lose_patience();
     Task<Result<>> renew_keys();
     Task<> renewal_asked();

@@ -34,7 +34,7 @@ Task<Result<std::shared_ptr<TunnelSession>>> open_tunnel(std::shared_ptr<const N
     const bool is_shared = node->tunnels && !context.barred_node;
     if (const auto session =
             is_shared ? node->tunnels->find(node->client, node->all_settings) : nullptr) {
-        static_cast<Carrier&>(session->carrier()).serve(std::move(context));
+        static_cast<Carrier&>(*session->carrier()).serve(std::move(context));
         co_return session;
     }
     const TunnelSettings& settings = *node->settings;
