@@ -333,8 +333,11 @@ TEST_F(ScriptTest, DroppedRunsFreeTheirSlots) {
 TEST_F(ScriptTest, NobodyGetsAWorkerThatHasDied) {
     in_loop([&]() -> Task<> {
         EXPECT_EQ(co_await run("$done(1)"), "1");
-        for (const pid_t worker : testing::children())
+        for (const pid_t worker : testing::children()) {
             kill(worker, SIGKILL);
+            siginfo_t death{};
+            EXPECT_EQ(waitid(P_PID, id_t(worker), &death, WEXITED | WNOWAIT), 0);
+        }
         EXPECT_EQ(co_await run("$done(2)"), "2");
         // The engine survives this, but not what comes after it.
         EXPECT_EQ(co_await run("try { JSON.parse('['.repeat(5e6)) } catch (e) {} $done(3)"), "3");
