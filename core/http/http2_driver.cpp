@@ -134,6 +134,16 @@ nghttp2_session_callbacks* Http2Driver::callbacks() {
                     Self(self)->in_batch_.push_back(frame->hd.stream_id);
                 return 0;
             });
+        // A head that is longer than the library sends. Its stream would never end.
+        nghttp2_session_callbacks_set_on_frame_not_send_callback(
+            list, [](nghttp2_session* session, const nghttp2_frame* frame, int, void* self) {
+                const int32_t id = frame->hd.stream_id;
+                if (Self(self)->serve_ && frame->hd.type == NGHTTP2_HEADERS &&
+                    nghttp2_session_get_stream_local_close(session, id) == 0)
+                    nghttp2_submit_rst_stream(session, NGHTTP2_FLAG_NONE, id,
+                                              NGHTTP2_INTERNAL_ERROR);
+                return 0;
+            });
         nghttp2_session_callbacks_set_on_stream_close_callback(
             list, [](nghttp2_session*, int32_t id, uint32_t code, void* self) {
                 Self(self)->closed(id, code);

@@ -221,6 +221,27 @@ TEST(Http2Server, ClientsHearTheAnswerWhileTheyUpload) {
     }());
 }
 
+TEST(Http2Server, AnswersTooLongToSendFailAtOnce) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        for (const bool has_body : {false, true}) {
+            auto [near, far] = make_pipe();
+            std::unique_ptr<Http2Exchange> kept;
+            scope().spawn_until_cancelled(serve_http2(std::move(far), [&](auto exchange) {
+                Headers headers;
+                headers.add("long", std::string(100'000, 'x'));
+                must(exchange->answer(200, headers, has_body));
+                if (has_body) kept = std::move(exchange);
+            }));
+            const auto connection = Http2Connection::over(std::move(near), scope(), {});
+            const auto stream = must(connection->ask(get("/")));
+            EXPECT_EQ((co_await timeout(1s, stream->head())).error().kind,
+                      ErrorKind::ConnectionReset);
+            EXPECT_TRUE(connection->is_open());  // for others
+            kept.reset();
+        }
+    }());
+}
+
 TEST(Http2Server, ClosesWhatNobodyUses) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Served served;
