@@ -163,6 +163,7 @@ TEST_F(ProfileRules, RunScriptsOnlyWhereTheConnectionItselfDecidesNothing) {
     const std::pair<const char*, bool> cases[] = {
         {"AND,((SCRIPT,s),(DOMAIN,other)),X", false},
         {"OR,((SCRIPT,s),(SCRIPT,t),(NOT,((DOMAIN,other)))),X", false},
+        {"AND,((SCRIPT,s),(OR,((DOMAIN,other),(DST-PORT,1)))),X", false},
         {"AND,((SCRIPT,s),(DOMAIN,name)),X", true},
     };
     const InboundRequest request{.inbound = std::make_shared<InboundInfo>(),

@@ -43,6 +43,10 @@ bool is_known_at_once(const Condition& condition) {
     using namespace criterion;
     if (const auto* opposite = std::get_if<Not>(&condition.test))
         return is_known_at_once(*opposite->condition);
+    if (const auto* all = std::get_if<And>(&condition.test))
+        return std::ranges::all_of(all->conditions, is_known_at_once);
+    if (const auto* any = std::get_if<Or>(&condition.test))
+        return std::ranges::all_of(any->conditions, is_known_at_once);
     return is_any<Host, HostPattern, DomainList, Port, Dscp, Transport, InboundTypes, Names>(
         condition);
 }
