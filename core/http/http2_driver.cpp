@@ -22,6 +22,7 @@ constexpr auto kIdleLimit = 30s;    // of a client
 constexpr auto kFarewell = 1s;
 constexpr size_t kLargestHead = 256 * 1024;
 constexpr size_t kBatch = 64 * 1024;  // of frames that leave together
+constexpr size_t kMostUnsent = 1000;  // frames without data
 
 // Each stream has a window of its own, so that a slow one is in nobody's way.
 constexpr int32_t kConnectionWindow = (1 << 30) + 65535;
@@ -206,6 +207,9 @@ void Http2Driver::end(Error error) {
 
 Task<Result<>> Http2Driver::read_frames() {
     for (unsigned round = 1;; ++round) {
+        // A client can cause frames faster than it takes them.
+        while (serve_ && nghttp2_session_get_outbound_queue_size(session_) > kMostUnsent)
+            co_await batch_written_.wait();
         const Buffer data = CO_TRY(co_await below_->read());
         if (data.empty())
             co_return fail(ErrorKind::ConnectionReset, "the peer has closed the HTTP/2 connection");
@@ -238,6 +242,7 @@ Task<Result<>> Http2Driver::write_frames() {
             CO_TRY(limits_.stall ? co_await timeout(*limits_.stall, std::move(written))
                                  : co_await std::move(written));
         }
+        batch_written_.wake_all();
         for (int32_t id : in_batch)
             if (Http2Body* stream = find(id))
                 stream->batch_left();

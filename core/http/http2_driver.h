@@ -108,6 +108,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     Buffer batch_;
     std::vector<int32_t> in_batch_;  // whose heads and data it holds
     WaitList to_write_;
+    WaitList batch_written_;
 
     Clock::time_point last_read_ = Clock::now();
     std::optional<Clock::time_point> asked_;  // since something was read

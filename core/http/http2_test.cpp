@@ -12,6 +12,7 @@ namespace torvale::http {
 namespace {
 
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 using namespace std::string_view_literals;
 using namespace torvale::testing;
 using http::testing::Http2Server;
@@ -239,6 +240,22 @@ TEST(Http2Server, AnswersTooLongToSendFailAtOnce) {
             EXPECT_TRUE(connection->is_open());  // for others
             kept.reset();
         }
+    }());
+}
+
+TEST(Http2Server, HoldsUpClientsThatReadNothing) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        scope().spawn_until_cancelled(serve_http2(std::move(far), [](auto) {}));
+        std::string asked = "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n\0\0\0\4\0\0\0\0\0"s;
+        for (uint32_t id = 1; id < 200'000; id += 2) {  // each is refused
+            asked += "\0\0\6\1\5\0"s;
+            for (const int shift : {16, 8, 0})
+                asked += char(id >> shift);
+            asked += "\x82\x84\x87\x41\1a"s;
+        }
+        const auto written = co_await timeout(1s, near->write(as_bytes(asked)));
+        EXPECT_FALSE(written) << "the server keeps an answer to each";
     }());
 }
 
