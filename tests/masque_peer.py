@@ -111,7 +111,7 @@ def main():
     device = open_device(settings["device"], settings["addresses"], settings.get("mtu", 1280))
     context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
     context.load_cert_chain(settings["certificate"], settings["private_key"])
-    context.set_alpn_protocols(["h2"])
+    context.set_alpn_protocols(settings.get("protocols", ["h2"]))
     listener = socket.create_server(("", settings["port"]))
     client = None
     orders = []

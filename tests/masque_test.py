@@ -62,6 +62,7 @@ rules: ['MATCH,masque']
 
     def test_tells_why_there_is_no_tunnel(self):
         for server, node, reason in (({"status": 403}, {}, "MASQUE CONNECT rejected: 403 Forbidden"),
+                                     ({"protocols": ["http/1.1"]}, {}, "MASQUE server did not negotiate h2"),
                                      ({}, {"key": "other.pub"}, "MASQUE endpoint public key does not match")):
             port = free_port()
             with self.subTest(reason), self.server(**server), Core(self.profile(port, **node)) as core:

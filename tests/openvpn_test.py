@@ -11,6 +11,7 @@ import time
 import unittest
 
 from core_program import Core, free_port, until
+from datagrams import socks_association
 from tunnels import BehindTunnels, TunnelServer
 
 SERVER = 1194
@@ -167,6 +168,22 @@ rules: ['MATCH,vpn']
                 server.process.send_signal(signal.SIGUSR2)
                 core.wait_for_log("ping-restart: no packet received for 3s")
                 until(lambda: self.answers(port, b"10.9.0.2"), 20)
+
+    def test_notices_a_dead_server_while_the_line_is_full(self):
+        port = free_port()
+        push = PUSH.format("AES-256-GCM").replace("ping 10,ping-restart 60", "ping 1,ping-restart 3")
+        with self.server(push=[push], tcp=True) as server, \
+                Core(self.profile(port, "cipher: AES-256-GCM", "proto: tcp")) as core, \
+                socks_association(port) as client:
+            self.assertEqual(self.ask(port, b"who"), b"10.9.0.2")
+            server.process.send_signal(signal.SIGSTOP)
+
+            def is_noticed():
+                for _ in range(100):
+                    client.send(b"\0\0\0\1\xcb\0\x71\7\0\7" + bytes(1200))
+                return "ping-restart: no packet received for 3s" in core.log
+
+            until(is_noticed, 20)
 
     def test_gives_up_an_answer_without_end(self):
         port = free_port()

@@ -89,7 +89,9 @@ Task<Result<std::shared_ptr<PacketCarrier>>> open_over_http2(std::shared_ptr<con
     const auto connector = CO_TRY(node->tls->get(settings.tls));
     auto secured = CO_TRY(
         co_await open_tls([&] { return dial_node_server(node->dial, context, settings.server); },
-                          connector, settings.server.host_text(), context, "h2"));
+                          connector, settings.server.host_text(), context));
+    if (secured.alpn != "h2")
+        co_return fail(ErrorKind::Other, "MASQUE server did not negotiate h2");
     // A way that has died in silence is noticed by this alone.
     const auto connection =
         http::Http2Connection::over(std::move(secured.stream), node->scope,

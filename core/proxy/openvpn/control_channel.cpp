@@ -14,6 +14,7 @@ constexpr size_t kLongestPayload = 1100;
 constexpr size_t kMostEarly = 12;
 constexpr size_t kMostUnread = 1024 * 1024;
 constexpr size_t kAcksBesideData = 4;
+constexpr size_t kMostAcksDue = 64;  // sound servers wait for far fewer
 
 SessionId draw_session() {
     SessionId id;
@@ -89,7 +90,7 @@ void ControlChannel::serve(Clock::time_point now) {
 }
 
 Result<std::vector<Buffer>> ControlChannel::take_packets() {
-    if (!acks_.empty())
+    while (!acks_.empty())
         put_out(make(Opcode::Ack,
                      take_acks(has_own_key_ ? ControlPacket::kMostAcks : kAcksBesideData)));
     if (failure_) return fail(*failure_);
@@ -99,7 +100,8 @@ Result<std::vector<Buffer>> ControlChannel::take_packets() {
 // -- Acknowledgements --
 
 void ControlChannel::add_ack(uint32_t number) {
-    if (std::ranges::find(acks_, number) == acks_.end()) acks_.push_back(number);
+    if (acks_.size() < kMostAcksDue && std::ranges::find(acks_, number) == acks_.end())
+        acks_.push_back(number);
 }
 
 // New ones, and behind them those that were sent last.

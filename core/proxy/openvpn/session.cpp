@@ -92,6 +92,7 @@ Task<Error> Session::run() {
     TaskSet<Result<>> parts;
     parts.start(receive());
     parts.start(keep_time());
+    parts.start(speak());
     co_return (co_await parts.next()).second.error();
 }
 
@@ -107,7 +108,6 @@ Task<Result<>> Session::receive() {
             else if (!way_.loses_packets)
                 co_return fail(ErrorKind::InvalidData, "empty OpenVPN TCP packet");
         }
-        CO_TRY(co_await send_control());
         if (turn % 32 == 0) co_await Yield{};
     }
 }
@@ -117,6 +117,7 @@ void Session::take_packet(std::span<uint8_t> packet, Clock::time_point now) {
     if (opcode != Opcode::Data && opcode != Opcode::DataWithPeer) {
         control_.receive(packet, now);
         arrived_.wake_all();
+        speak_soon();
         return;
     }
     const auto opened = data_.open(packet, now);
@@ -172,12 +173,29 @@ Task<Result<>> Session::keep_time() {
         const auto now = Clock::now();
         CO_TRY(check_time(now));
         control_.serve(now);
+        if (ping_ && now - last_sent_ >= *ping_) {
+            last_sent_ = now;
+            is_ping_due_ = true;
+        }
+        speak_soon();
+    }
+}
+
+void Session::speak_soon() {
+    has_to_speak_ = true;
+    to_speak_.wake_all();
+}
+
+// Apart from what listens and what keeps the time: neither may wait for a line that takes no more.
+Task<Result<>> Session::speak() {
+    for (;;) {
+        while (!std::exchange(has_to_speak_, false))
+            co_await to_speak_.wait();
         CO_TRY(co_await send_control());
-        if (!ping_ || now - last_sent_ < *ping_) continue;
-        last_sent_ = now;
+        if (!std::exchange(is_ping_due_, false)) continue;
         Buffer ping =
             Buffer::copy_of(DataChannel::ping(), Buffer::kDatagramHeadRoom, DataKey::kTailRoom);
-        if (!CO_TRY(data_.seal(ping, now))) continue;
+        if (!CO_TRY(data_.seal(ping, Clock::now()))) continue;
         DatagramBatch batch;
         batch.push_back({std::move(ping), way_.server});
         CO_TRY(co_await send(std::move(batch)));
@@ -187,11 +205,12 @@ Task<Result<>> Session::keep_time() {
 // -- Login --
 
 Task<Result<>> Session::read_text() {
-    const Buffer bytes = CO_TRY(co_await tls_->read());
-    if (bytes.empty())
+    const auto bytes = co_await tls_->read();
+    if (!bytes) co_return fail(bytes.error().while_doing("openvpn tls handshake"));
+    if (bytes->empty())
         co_return fail(ErrorKind::UnexpectedEof, "the OpenVPN server has ended its TLS session");
     wait_longer(kPatience);
-    text_ += as_text(bytes.data());
+    text_ += as_text(bytes->data());
     co_return check_text(text_.size());
 }
 

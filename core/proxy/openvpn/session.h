@@ -49,6 +49,8 @@ class Session {
 
     Task<Result<>> receive();
     Task<Result<>> keep_time();
+    Task<Result<>> speak();
+    void speak_soon();
     Task<Result<>> send_control();
     Task<Result<>> send(DatagramBatch packets);
     void take_packet(std::span<uint8_t> packet, Clock::time_point now);
@@ -78,6 +80,8 @@ class Session {
     std::unique_ptr<Stream> tls_;  // over the control channel
     std::string text_;             // that has come in it
     WaitList arrived_;             // something for the control channel
+    bool has_to_speak_ = false;
+    WaitList to_speak_;
     Credentials credentials_;
     PushReply reply_;
     bool has_reply_ = false;
@@ -88,6 +92,7 @@ class Session {
     std::shared_ptr<TunnelStack> stack_;  // null before the login
     std::optional<std::chrono::seconds> ping_;
     std::optional<std::chrono::seconds> ping_restart_;
+    bool is_ping_due_ = false;
     Clock::time_point last_sent_;
     Clock::time_point last_received_;  // that was genuine
     std::optional<Clock::time_point> unanswered_since_;
