@@ -1,15 +1,14 @@
 #include "net/far_stream.h"
 
-#include <algorithm>
 #include <list>
 #include <mutex>
 #include <optional>
 #include <utility>
 
-#include "async/race.h"
 #include "async/runtime.h"
 #include "async/sync.h"
 #include "async/task_slot.h"
+#include "net/last_words.h"
 
 namespace torvale {
 namespace {
@@ -49,7 +48,6 @@ class Belt : public std::enable_shared_from_this<Belt> {
                 const std::lock_guard lock(mutex_);
                 if (!items_.empty()) co_return take_first();
                 taker_.waits = true;
-                call(giver_);
             }
             co_await taker_.called.wait();
         }
@@ -74,16 +72,10 @@ class Belt : public std::enable_shared_from_this<Belt> {
         }
     }
 
-    // For the giver: until the taker has nothing left to do.
-    Task<> idle() {
-        for (;;) {
-            {
-                const std::lock_guard lock(mutex_);
-                if (closed_ || (items_.empty() && taker_.waits)) co_return;
-                giver_.waits = true;
-            }
-            co_await giver_.called.wait();
-        }
+    // What the taker has still to do.
+    size_t left() {
+        const std::lock_guard lock(mutex_);
+        return closed_ ? 0 : memory_ + !taker_.waits;
     }
 
   private:
@@ -195,10 +187,8 @@ class FarStream final : public Stream {
     }
 
     Task<> break_off(Clock::duration patience) override {
-        const auto deadline = Clock::now() + patience;
-        (void)co_await race(out_->idle(), sleep(patience));
-        const auto left = std::max(deadline - Clock::now(), Clock::duration::zero());
-        co_await on(loop_, FarEnd::break_off(end_, left));
+        co_await until_delivered([this] { return out_->left(); }, patience);
+        co_await on(loop_, FarEnd::break_off(end_, patience));
     }
 
     bool ends_both_ways() const override { return ends_both_ways_; }

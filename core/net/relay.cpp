@@ -16,8 +16,8 @@ namespace {
 using namespace std::chrono_literals;
 using Side = RelayResult::Side;
 
-// For what a side that takes no more has said before, and again for what the other still has to
-// receive.
+// So long nothing moves before it is given up: what a side that takes no more has said before, and
+// what the other still has to receive.
 constexpr auto kLastWords = 10s;
 
 // After so many buffers others get their turn, and the relay may leave the loop: for most
@@ -161,10 +161,20 @@ Task<> hear_remote_out(Flow flow) {
     } while (!flow.has_remote_ended() && flow.relay().result.download != heard);
 }
 
+// While the other direction still moves something. Its end ends this earlier.
+Task<> let_other_speak(Flow flow) {
+    const RelayResult& result = flow.relay().result;
+    uint64_t before = 0;
+    do {
+        before = result.upload + result.download;
+        co_await sleep(kLastWords);
+    } while (result.upload + result.download != before);
+}
+
 // What follows the last byte.
 Task<Result<>> finish(Flow flow, bool was_refused) {
     const std::optional<Error>& error = flow.relay().result.error;
-    if (was_refused) co_await sleep(kLastWords);  // the other direction ends it earlier
+    if (was_refused) co_await let_other_speak(flow);
     if (error) co_return fail(*error);
     // Towards the destination, an end that ends both ways waits for the answer. Towards the client
     // it never does: a client may wait for it.

@@ -7,6 +7,7 @@
 #include "async/race.h"
 #include "net/far_stream.h"
 #include "net/headed_stream.h"
+#include "net/last_words.h"
 #include "net/pipe.h"
 #include "net/prefixed_stream.h"
 #include "net/stream_reader.h"
@@ -203,6 +204,18 @@ TEST(RelayOfTcp, PassesAFailureOnBehindWhatWasSaidBefore) {
                     co_await relayed.tracker->close_and_wait();
                     EXPECT_EQ(relayed.result.end, RelayResult::End::Failed);
                 }(make, is_early, upload, answer));
+}
+
+TEST(LastWords, AreHeardByWhoeverIsSlowButNotForEver) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto begin = Clock::now();
+        const auto left = [begin] {  // a byte every 9 s, and the last two never
+            return size_t(std::max<int64_t>(10 - (Clock::now() - begin) / 9s, 2));
+        };
+        co_await until_delivered(left, 10s);
+        EXPECT_GE(Clock::now() - begin, 82s);
+        EXPECT_LE(Clock::now() - begin, 83s);
+    }());
 }
 
 // A framing that can't end one direction alone.

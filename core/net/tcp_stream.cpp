@@ -11,6 +11,7 @@
 #include <chrono>
 
 #include "async/race.h"
+#include "net/last_words.h"
 #include "net/socket_address.h"
 
 namespace torvale {
@@ -19,13 +20,14 @@ namespace {
 // How long a fast-open connection waits for its first bytes once somebody reads from it.
 constexpr auto kPatience = std::chrono::milliseconds(20);
 
-// Whether the peer has still to receive some of what was written.
-bool has_undelivered(int fd) {
+// How many bytes of what was written the peer has still to receive.
+size_t undelivered(int fd) {
     tcp_info info{};
     socklen_t size = sizeof info;
     int bytes = 0;
-    return getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
-           info.tcpi_state != TCP_CLOSE && ioctl(fd, SIOCOUTQ, &bytes) == 0 && bytes > 0;
+    const bool is_there = getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
+                          info.tcpi_state != TCP_CLOSE && ioctl(fd, SIOCOUTQ, &bytes) == 0;
+    return is_there ? size_t(bytes) : 0;
 }
 
 }  // namespace
@@ -120,10 +122,7 @@ Task<Result<>> TcpStream::shutdown() {
 }
 
 Task<> TcpStream::break_off(Clock::duration patience) {
-    // The system tells nobody when the last byte has arrived, and a reset takes back what hasn't.
-    const auto deadline = Clock::now() + patience;
-    while (has_undelivered(fd_.get()) && Clock::now() < deadline)
-        co_await sleep(std::chrono::milliseconds(10));
+    co_await until_delivered([this] { return undelivered(fd_.get()); }, patience);
     const linger reset{1, 0};
     setsockopt(fd_.get(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
 }

@@ -206,6 +206,7 @@ TEST(Netstack, FailsWhereThePeerIsGone) {
         const auto read = read_all(wire, near);
         ASSERT_FALSE(read);
         EXPECT_EQ(read.error().kind, one.kind);
+        EXPECT_EQ(near.undelivered(), 0u) << "nobody is left to wait for";
     }
 }
 

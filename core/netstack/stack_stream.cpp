@@ -1,8 +1,8 @@
 #include "netstack/stack_stream.h"
 
 #include "async/loop.h"
-#include "async/race.h"
 #include "async/sync.h"
+#include "net/last_words.h"
 
 namespace torvale::netstack {
 namespace {
@@ -48,9 +48,8 @@ class StackStream final : public Stream, private TcpWatcher {
         };
     }
 
-    // The reset would overtake what the peer still has to receive.
     Task<> break_off(Clock::duration patience) override {
-        (void)co_await race(acknowledged(), sleep(patience));
+        co_await until_delivered([this] { return socket_.undelivered(); }, patience);
         socket_.abort();
     }
 
@@ -73,10 +72,6 @@ class StackStream final : public Stream, private TcpWatcher {
             data = data.subspan(CO_TRY(socket_.write(data)));
         }
         co_return Result<>{};
-    }
-    Task<> acknowledged() {
-        while (!socket_.is_all_acknowledged())
-            co_await sleep(std::chrono::milliseconds(10));
     }
 
     TcpSocket socket_;

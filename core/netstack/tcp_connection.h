@@ -93,7 +93,7 @@ class TcpConnection : public std::enable_shared_from_this<TcpConnection> {
     void abort() {
         if (state_ != State::Closed) reset(ErrorKind::ConnectionReset);
     }
-    bool is_all_acknowledged() const;
+    size_t undelivered() const;
     void shape_reads(FrameHint room) { receiver_.shape(room); }
 
     // For the stack's own lists.

@@ -56,8 +56,8 @@ void TcpConnection::shutdown() {
     if (stack_) stack_->schedule(*this);
 }
 
-bool TcpConnection::is_all_acknowledged() const {
-    return sender_.is_all_acknowledged() && sender_.unsent() == 0;
+size_t TcpConnection::undelivered() const {
+    return state_ == State::Closed ? 0 : sender_.next() - sender_.oldest() + sender_.unsent();
 }
 
 TcpSocket::TcpSocket(std::shared_ptr<TcpConnection> connection)
@@ -100,8 +100,8 @@ void TcpSocket::shutdown() {
 void TcpSocket::abort() {
     connection_->abort();
 }
-bool TcpSocket::is_all_acknowledged() const {
-    return connection_->is_all_acknowledged();
+size_t TcpSocket::undelivered() const {
+    return connection_->undelivered();
 }
 
 }  // namespace torvale::netstack

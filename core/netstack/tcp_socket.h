@@ -60,8 +60,8 @@ class TcpSocket {
     // Resets the connection; the peer meets a failure.
     void abort();
 
-    // Whether the peer has acknowledged all that was written.
-    bool is_all_acknowledged() const;
+    // How much of what was written the peer has still to acknowledge.
+    size_t undelivered() const;
 
   private:
     std::shared_ptr<TcpConnection> connection_;
