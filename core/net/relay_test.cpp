@@ -218,6 +218,27 @@ TEST(LastWords, AreHeardByWhoeverIsSlowButNotForEver) {
     }());
 }
 
+TEST(RelayOfTcp, FailsWhereTheOtherLoopCannotWatchTheSocket) {
+    struct Unwatched final : LayeredStream {
+        using LayeredStream::LayeredStream;
+        Task<Result<Buffer>> read() override { return below_->read(); }
+        Task<Result<>> write(Bytes data) override { return below_->write(data); }
+        Task<Result<>> shutdown() override { return below_->shutdown(); }
+        void join_loop() override { throw std::system_error(ENOSPC, std::generic_category()); }
+    };
+    Runtime(1).run([]() -> Task<> {
+        auto [near, far] = tcp_pair();
+        near->leave_loop();
+        auto stream = serve_on(Loop::here().runtime().next_worker(),
+                               std::make_unique<Unwatched>(std::move(near)));
+        EXPECT_EQ((co_await stream->read()).error().os_code, ENOSPC);
+        EXPECT_EQ((co_await stream->shutdown()).error().os_code, ENOSPC);
+        co_await stream->break_off(10s);
+        stream.reset();
+        EXPECT_FALSE(co_await far->read());
+    }());
+}
+
 // A framing that can't end one direction alone.
 struct EndsBothWays final : LayeredStream {
     using LayeredStream::LayeredStream;
