@@ -41,7 +41,7 @@ void ByteQueue::append(Bytes part, Buffer& of, FrameHint room) {
     if (2 * part.size() < of.capacity()) return append(part, room);
     of.consume(size_t(part.data() - of.data().data()));
     of.shorten(of.size() - part.size());
-    append(std::exchange(of, {}));
+    append(std::move(of));
 }
 
 void ByteQueue::append(ByteQueue&& other) {
