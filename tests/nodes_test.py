@@ -5,7 +5,7 @@ import unittest
 
 from core_program import Core, answer_with, curl, free_port, tcp_server
 from datagrams import check_bursts, socks_association, udp_echo
-from dns_test import dnsmasq
+from dns_test import dig, dnsmasq
 
 
 def entry(port, servers, password="b:c"):
@@ -81,6 +81,25 @@ dns:
         port = free_port()
         with udp_echo() as echo, Core(entry(port, self.servers)), socks_association(port) as client:
             check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
+
+    def test_nodes_without_a_server_ignore_that_all_are_to_multiplex(self):
+        port, names = free_port(), free_port()
+        with tcp_server(answer_with(b"hello")) as server, Core(f"""
+mixed-port: {port}
+hosts: {{"*.test": 127.0.0.1}}
+dns: {{enable: true, nameserver: [127.0.0.1]}}
+proxies:
+  - {{name: out, type: direct, smux: &many {{enabled: true}}}}
+  - {{name: again, type: rematch, target-rematch-name: second, smux: *many}}
+  - {{name: names, type: dns, smux: *many}}
+tunnels: ["tcp/udp,127.0.0.1:{names},192.0.2.1:53,names"]
+rules: ["REMATCH-NAME,second,out", "MATCH,again"]
+"""):
+            url = f"http://127.0.0.1:{server}/"
+            self.assertEqual(curl("--proxy", f"socks5h://127.0.0.1:{port}", url), b"hello")
+            for way in ("+tcp", "+notcp"):
+                with self.subTest(way):
+                    self.assertEqual(dig(names, "a.test", way), "127.0.0.1")
 
 
 if __name__ == "__main__":

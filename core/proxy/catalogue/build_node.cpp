@@ -13,7 +13,9 @@ Result<std::shared_ptr<Outbound>> build_node(const NodeConfig& node, const NodeS
         return fail(ErrorKind::Unsupported,
                     "nodes of the type " + node.type + " can't be used yet");
     auto outbound = TRY(kind->node.build(node, supplies));
-    if (!node.mux) return outbound;
+    // Nobody would take the streams apart where a node has no server, or one that carries packets.
+    const bool has_proxy = !outbound->node_info().server.empty() && !outbound->dials_addresses();
+    if (!node.mux || !has_proxy) return outbound;
     return multiplex(std::move(outbound), *node.mux, supplies);
 }
 
