@@ -3,11 +3,10 @@
 #include <utility>
 
 #include "dial/refusal.h"
+#include "outbound/dial_attempt.h"
 
 namespace torvale {
 namespace {
-
-using Millis = std::chrono::milliseconds;
 
 FlowKey flow_to(const Address& to) {
     FlowKey flow;
@@ -44,14 +43,12 @@ Task<Result<std::unique_ptr<Stream>>> NamedDialer::dial_tcp(std::string name, Di
     if (!outbounds) co_return fail(refuse_dial(DialRefusal::Reason::UnknownNode, name));
     const FlowKey flow = flow_to(to);
     const Route route = CO_TRY(route_through(*outbounds, name, flow));
-    const auto start = Clock::now();
+    const DialAttempt attempt(*outbounds, flow);
     auto stream = co_await route.outbound->dial_tcp(std::move(context), to);
-    if (!stream) {
-        failed(*outbounds, route, flow, stream.error(), start);
-        co_return fail(stream.error());
-    }
-    co_return outbounds->dial_succeeded(
-        route, std::chrono::duration_cast<Millis>(Clock::now() - start), std::move(*stream));
+    if (stream) co_return attempt.report_success(route, std::move(*stream));
+    report_circle(stream.error());
+    attempt.report_failure(route, stream.error());
+    co_return stream;
 }
 
 Task<Result<std::unique_ptr<PacketSession>>> NamedDialer::open_udp(std::string name,
@@ -62,19 +59,18 @@ Task<Result<std::unique_ptr<PacketSession>>> NamedDialer::open_udp(std::string n
     const FlowKey flow = flow_to(first);
     const Route route = CO_TRY(route_through(*outbounds, name, flow));
     if (!route.udp) co_return fail(refuse_dial(DialRefusal::Reason::UdpUnsupported, name));
-    const auto start = Clock::now();
+    const DialAttempt attempt(*outbounds, flow);
     auto session = co_await route.outbound->open_udp(std::move(context), first);
-    if (!session) failed(*outbounds, route, flow, session.error(), start);
+    if (session) co_return session;
+    report_circle(session.error());
+    attempt.report_failure(route, session.error());
     co_return session;
 }
 
-void NamedDialer::failed(OutboundRegistry& outbounds, const Route& route, const FlowKey& flow,
-                         const Error& error, Clock::time_point start) const {
+void NamedDialer::report_circle(const Error& error) const {
     const auto* refusal = error.find<DialRefusal>();
     if (events_ && refusal && refusal->reason == DialRefusal::Reason::DialerLoop)
         events_->deliver(DialerLoop{refusal->subject});
-    outbounds.dial_failed(route, flow, error,
-                          std::chrono::duration_cast<Millis>(Clock::now() - start), false);
 }
 
 }  // namespace torvale

@@ -21,8 +21,7 @@ class NamedDialer final : public OutboundDialer {
                                                           Address first) override;
 
   private:
-    void failed(OutboundRegistry& outbounds, const Route& route, const FlowKey& flow,
-                const Error& error, Clock::time_point start) const;
+    void report_circle(const Error& error) const;
 
     const std::weak_ptr<OutboundRegistry> outbounds_;
     const std::shared_ptr<EventSink> events_;  // hears of nodes that are dialed in a circle

@@ -30,10 +30,11 @@ ConnectionGuard::~ConnectionGuard() {
 ConnectionTable::ConnectionTable(TaskScope scope)
     : scope_(std::move(scope)), all_closed_(scope_.token().child()) {}
 
-std::optional<ConnectionGuard> ConnectionTable::add(std::shared_ptr<ConnectionEntry> entry,
-                                                    Token all_closed) {
+Result<ConnectionGuard> ConnectionTable::add(std::shared_ptr<ConnectionEntry> entry,
+                                             Token all_closed) {
     assert(scope_.loop().is_here());
-    if (all_closed.is_cancelled()) return {};
+    if (all_closed.is_cancelled())
+        return fail(ErrorKind::Cancelled, "every connection was closed while this one was dialing");
     entry->closed = all_closed_.child();
     entry->meter_ = meter_;
     entry->is_direct_ = is_direct_kind(entry->decision.route.outbound->node_info().kind);

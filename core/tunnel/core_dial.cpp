@@ -7,7 +7,6 @@
 #include "async/race.h"
 #include "dial/plan.h"
 #include "tunnel/destination.h"
-#include "tunnel/dial_target.h"
 #include "tunnel/router.h"
 #include "tunnel/tracked.h"
 
@@ -80,27 +79,27 @@ Task<Result<TunnelStream>> dial_for_core(ConnectionStart start, TunnelDial asked
     if (asked.through.empty() && asked.resolver && asked.to.domain())
         asked.to = CO_TRY(co_await resolve(&asked, start.snapshot->dial_services->ipv6));
     auto entry = CO_TRY(describe(asked, Network::Tcp, *start.snapshot->dns));
-    Upstream upstream = CO_TRY(co_await dial_upstream(std::move(start), entry, &asked));
+    Upstream upstream = CO_TRY(co_await dial_upstream(&start, entry, &asked));
+    start.connections->publish(entry);
     co_return TunnelStream{track(std::move(upstream)), entry->decision.route.chain};
 }
 
 Task<Result<std::unique_ptr<PacketSession>>> open_udp_for_core(ConnectionStart start,
                                                                TunnelDial asked) {
     auto entry = CO_TRY(describe(asked, Network::Udp, *start.snapshot->dns));
-    CO_TRY(co_await find_route(&start, entry.get()));
+    const DialJob job{&start, entry.get(), &asked};
+    CO_TRY(co_await find_route(job));
     ConnectionTrace& trace = *entry->metadata.trace;
     trace.mark(ConnectionPhase::DialStart);
     auto deadline = Clock::now() + kOpenLimit;
     if (asked.deadline) deadline = std::min(deadline, *asked.deadline);
-    auto open = open_session({&start, entry.get(), &asked}, deadline);
-    auto session = CO_TRY(co_await timeout(deadline - Clock::now(), std::move(open)));
+    auto session = CO_TRY(co_await timeout(deadline - Clock::now(), open_session(job, deadline)));
     trace.mark(ConnectionPhase::DialEnd);
 
     entry->remote = entry->decision.route.outbound->node_info().server;
-    auto guard = start.connections->add(entry, start.all_closed);
-    if (!guard) co_return fail(all_were_closed());
+    auto guard = CO_TRY(start.connections->add(entry, start.all_closed));
     start.connections->publish(entry);
-    co_return track(std::move(session), std::move(*guard));
+    co_return track(std::move(session), std::move(guard));
 }
 
 }  // namespace torvale

@@ -19,12 +19,12 @@ Task<Result<InterceptedUpstream>> InterceptedUpstream::route(ConnectionStart sta
                                                              Metadata metadata) {
     auto entry = std::make_shared<ConnectionEntry>(metadata.request);
     entry->metadata = std::move(metadata);
-    CO_TRY(co_await find_route(&start, entry.get()));
+    CO_TRY(co_await find_route({&start, entry.get()}));
     co_return InterceptedUpstream(std::move(start), std::move(entry));
 }
 
 Task<Result<InterceptedUpstream::Dialed>> InterceptedUpstream::dial() {
-    Upstream upstream = CO_TRY(co_await dial_route(&start_, entry_, nullptr));
+    Upstream upstream = CO_TRY(co_await dial_upstream(&start_, entry_, nullptr));
     co_return Dialed{track(std::move(upstream)), DeferredListing(start_.connections, entry_)};
 }
 

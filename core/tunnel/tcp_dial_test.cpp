@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include "log/log_watch.h"
-#include "tunnel/router.h"
 #include "tunnel/testing.h"
 
 namespace torvale {
@@ -29,11 +28,11 @@ const IpAddress kIp = *IpAddress::parse("192.0.2.1");
 Task<std::string> dial_to(TestTunnel* test, Address to, std::string target) {
     InboundInfo inbound{.kind = InboundKind::Socks5, .special_proxy = std::move(target)};
     const ConnectionStart start{test->snapshot, test->tunnel.connections().shared_from_this()};
-    ConnectionEntry entry({.inbound = std::make_shared<const InboundInfo>(std::move(inbound)),
-                           .destination = std::move(to)});
-    entry.decision = must(co_await choose_route(test->snapshot.get(), &entry.metadata));
-    const auto stream = co_await dial({&start, &entry, nullptr});
-    co_return stream ? entry.decision.route.chain.front() : stream.error().text();
+    const auto entry = std::make_shared<ConnectionEntry>(
+        InboundRequest{.inbound = std::make_shared<const InboundInfo>(std::move(inbound)),
+                       .destination = std::move(to)});
+    const auto upstream = co_await dial_upstream(&start, entry, nullptr);
+    co_return upstream ? entry->decision.route.chain.front() : upstream.error().text();
 }
 
 TEST(Dialer, TriesOtherMembersAndReportsEach) {

@@ -1,6 +1,5 @@
 #include "tunnel/udp_dial.h"
 
-#include <chrono>
 #include <utility>
 
 #include "async/race.h"
@@ -8,7 +7,6 @@
 #include "dial/plan.h"
 #include "tunnel/route_log.h"
 #include "tunnel/router.h"
-#include "tunnel/tcp_dial.h"
 
 namespace torvale {
 namespace {
@@ -47,32 +45,25 @@ Task<Result<std::unique_ptr<PacketSession>>> open_udp_route(const ConnectionStar
                                                             std::shared_ptr<ConnectionEntry> entry,
                                                             DialTarget target,
                                                             Clock::time_point deadline) {
-    const RuntimeSnapshot& snapshot = *start->snapshot;
     const Metadata& metadata = entry->metadata;
     const Route& route = entry->decision.route;
-    if (const auto& own_sockets = snapshot.dial_services->own_sockets)
+    if (const auto& own_sockets = start->snapshot->dial_services->own_sockets)
         CO_TRY(own_sockets->refuse_own_datagram(metadata.request.source));
-    DialContext context = CO_TRY(start_dial({start, entry.get(), nullptr}, target, deadline));
+    const DialJob job{start, entry.get()};
+    DialContext context = CO_TRY(start_dial(job, target, deadline));
 
-    const auto proxied_download = [&] {
-        return start->connections->totals(TrafficScope::Proxied).download;
-    };
-    const uint64_t download_before = proxied_download();
-    const auto begin = Clock::now();
+    const DialAttempt attempt = begin_attempt(job);
     metadata.trace->mark(ConnectionPhase::DialStart);
-    auto session = co_await timeout(
-        deadline - begin, route.outbound->open_udp(std::move(context), std::move(target.address)));
+    auto session =
+        co_await timeout(deadline - Clock::now(),
+                         route.outbound->open_udp(std::move(context), std::move(target.address)));
     if (session) {
         metadata.trace->mark(ConnectionPhase::DialEnd);
         co_return session;
     }
-    const Error& error = session.error();
-    const auto elapsed =
-        std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - begin);
-    snapshot.outbounds->dial_failed(route, flow_of(metadata), error, elapsed,
-                                    proxied_download() > download_before);
-    log_failed_dial(entry->decision, metadata, error);
-    report_failure(*start->connections, std::move(entry), error);
+    attempt.report_failure(route, session.error());
+    log_failed_dial(entry->decision, metadata, session.error());
+    report_failure(*start->connections, std::move(entry), session.error());
     co_return session;
 }
 

@@ -12,7 +12,6 @@
 #include "tunnel/destination.h"
 #include "tunnel/route_log.h"
 #include "tunnel/sniffer.h"
-#include "tunnel/tcp_dial.h"
 #include "tunnel/udp_dial.h"
 
 namespace torvale {
@@ -149,10 +148,10 @@ Task<Result<>> UdpNat::connect(const ConnectionStart* start, std::shared_ptr<Con
         if (start->snapshot->sniffer->apply_quic(std::move(search->name), entry->metadata))
             (void)recover_destination(entry->metadata, *start->snapshot->dns);  // as it was before
     }
-    CO_TRY(co_await find_route(start, entry.get()));
+    CO_TRY(co_await find_route({start, entry.get()}));
     const auto deadline = Clock::now() + kOpenLimit;
-    DialTarget target = CO_TRY(
-        co_await timeout(kOpenLimit, find_udp_target({start, entry.get(), nullptr}, deadline)));
+    DialTarget target =
+        CO_TRY(co_await timeout(kOpenLimit, find_udp_target({start, entry.get()}, deadline)));
     const SocketAddress to = *target.address.socket();
     auto link = CO_TRY(co_await find_link(start, entry, client, std::move(target), deadline));
     auto remote = link->session->map_destination(to);
@@ -211,9 +210,8 @@ Task<Result<std::shared_ptr<UdpLink>>> UdpNat::find_link(const ConnectionStart* 
     entry->metadata.destination_ip = to.ip;
     if (const auto server = parse_host_port(outbound.node_info().server))
         entry->remote = server->host;
-    auto guard = start->connections->add(entry, start->all_closed);
-    if (!guard) co_return fail(all_were_closed());
-    auto link = std::make_shared<UdpLink>(key, std::move(session), std::move(*guard),
+    auto guard = CO_TRY(start->connections->add(entry, start->all_closed));
+    auto link = std::make_shared<UdpLink>(key, std::move(session), std::move(guard),
                                           client->replies, DatagramQueue(space_));
     start->connections->publish(entry);
     opening.slot->link = link;

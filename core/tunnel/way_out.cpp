@@ -1,10 +1,11 @@
-#include "tunnel/dial_target.h"
+#include "tunnel/way_out.h"
 
 #include <utility>
 
 #include "dial/mesh_route_view.h"
 #include "dial/plan.h"
 #include "dial/refusal.h"
+#include "log/log.h"
 #include "tunnel/destination.h"
 #include "tunnel/router.h"
 
@@ -33,6 +34,20 @@ Result<DialTarget> move_into_mesh(const DialJob& job, std::string peer, IpAddres
 }
 
 }  // namespace
+
+Task<Result<>> find_route(DialJob job) {
+    Metadata& metadata = job.entry->metadata;
+    auto decision = co_await choose_route(job.start->snapshot.get(), &metadata);
+    if (!decision) {
+        const bool is_udp = metadata.request.network == Network::Udp;
+        log_warning("{}: {}", is_udp ? "[UDP] Parse metadata failed" : "[Metadata] parse failed",
+                    decision.error().text());
+        co_return fail(std::move(decision).error());
+    }
+    metadata.trace->mark(ConnectionPhase::Routed);
+    job.entry->decision = std::move(*decision);
+    co_return Result<>{};
+}
 
 Task<Result<DialTarget>> find_target(DialJob job) {
     const RuntimeSnapshot& snapshot = *job.start->snapshot;
@@ -104,6 +119,22 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
     context.deadline = deadline;
     if (job.asked) context.chain = job.asked->chain;
     return context;
+}
+
+DialAttempt begin_attempt(const DialJob& job) {
+    return {*job.start->snapshot->outbounds, flow_of(job.entry->metadata),
+            [connections = job.start->connections.get()] {
+                return connections->totals(TrafficScope::Proxied).download;
+            }};
+}
+
+void report_failure(ConnectionTable& connections, std::shared_ptr<ConnectionEntry> entry,
+                    const Error& error) {
+    if (!connections.is_observed()) return;
+    entry->failure = describe_failure(error);
+    const Outbound* outbound = entry->decision.route.outbound.get();  // null when there is no route
+    if (outbound) entry->remote = outbound->node_info().server;
+    connections.report_failure(std::move(entry));
 }
 
 }  // namespace torvale
