@@ -12,7 +12,7 @@
 
 namespace torvale {
 
-class KeptTunnels;
+class KeptVpnSessions;
 class OwnSockets;
 class ProcessFinder;
 class RoutingMarks;
@@ -104,7 +104,7 @@ class CoreEngine final : public Engine, public std::enable_shared_from_this<Core
     const std::shared_ptr<RunningSnapshot> running_;
     const std::shared_ptr<Tunnel> tunnel_;
     const std::shared_ptr<OwnSockets> own_sockets_;
-    const std::shared_ptr<KeptTunnels> tunnels_;
+    const std::shared_ptr<KeptVpnSessions> vpn_sessions_;
     const std::shared_ptr<RoutingMarks> marks_;
     const std::shared_ptr<ProcessFinder> processes_;
     const std::shared_ptr<mitm::CaptureStore> captures_;

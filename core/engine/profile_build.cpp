@@ -117,7 +117,7 @@ Task<Result<std::shared_ptr<ProfileOutbounds>>> build_outbounds(
                               .nodes = {.scope = environment->scope,
                                         .tls = std::move(tls),
                                         .home = environment->upkeep.home,
-                                        .tunnels = environment->tunnels},
+                                        .vpn_sessions = environment->vpn_sessions},
                               .upkeep = environment->upkeep,
                               .choice_lost = environment->choice_lost,
                               .test_url = environment->test_url,

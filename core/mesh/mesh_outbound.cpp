@@ -7,7 +7,7 @@
 #include "dial/address_dial.h"
 #include "dial/dial.h"
 #include "dial/direct_udp.h"
-#include "tunnel_node/inside_tunnel.h"
+#include "vpn/connect_inside.h"
 
 namespace torvale::mesh {
 namespace {
@@ -86,9 +86,9 @@ class MeshOutbound final : public Outbound {
     Task<Result<std::unique_ptr<PacketSession>>> open_udp(DialContext context,
                                                           Address first) override {
         CO_TRY(begin(context));
-        const auto tunnel = CO_TRY(co_await slot_->tunnel(*context.deadline));
+        const auto session = CO_TRY(co_await slot_->session(*context.deadline));
         const DialPlan plan = CO_TRY(co_await within(context.deadline, plan_way(context, first)));
-        auto flow = std::make_unique<CheckedFlow>(CO_TRY(open_udp_inside(tunnel)), slot_);
+        auto flow = std::make_unique<CheckedFlow>(CO_TRY(open_udp_inside(session)), slot_);
         co_return std::make_unique<DirectUdp>(std::move(flow), std::move(context), first,
                                               plan.first);
     }
@@ -132,7 +132,7 @@ class MeshOutbound final : public Outbound {
     }
 
     Task<Result<std::unique_ptr<Stream>>> dial(DialContext context, Address to) {
-        CO_TRY(co_await slot_->tunnel(*context.deadline));
+        CO_TRY(co_await slot_->session(*context.deadline));
         const bool at_once = context.services->race_addresses;
         const auto deadline = *context.deadline;
         DialPlan plan = CO_TRY(co_await plan_way(std::move(context), to));
@@ -145,9 +145,9 @@ class MeshOutbound final : public Outbound {
     // address elsewhere.
     Task<Result<std::unique_ptr<Stream>>> connect(SocketAddress to, Clock::time_point deadline) {
         for (;;) {
-            const auto tunnel = CO_TRY(co_await slot_->tunnel(deadline));
-            auto stream = co_await connect_inside(tunnel, to);
-            if (!tunnel->is_open()) continue;
+            const auto session = CO_TRY(co_await slot_->session(deadline));
+            auto stream = co_await connect_inside(session, to);
+            if (!session->is_open()) continue;
             if (!stream) co_return stream;
             const Way way = co_await find_way(slot_.get(), to.ip);
             if (!is_open(way)) co_return fail(refusal(to, way));

@@ -109,7 +109,7 @@ struct FakeLibrary {
     bool has_room = false;
     std::string request;
     std::string reply = "{}";
-    std::unique_ptr<TunnelStack> peer;
+    std::unique_ptr<VpnStack> peer;
     std::jthread talker;
     RxRing ring{};
     std::array<std::array<uint8_t, kRxBatch * kRxStride>, kRxSlots> data{};
@@ -138,7 +138,7 @@ struct MeshTest {
         co_await start();
         library.tell(NodeEvent::Netmap, digest);
         library.tell(NodeEvent::Addresses, R"({"ipv4":"100.64.0.1"})");
-        must(co_await mesh.slot()->tunnel(Clock::now() + 5s));
+        must(co_await mesh.slot()->session(Clock::now() + 5s));
     }
     Task<> end() {
         co_await mesh.stop();
@@ -173,7 +173,7 @@ std::string error_of(const auto& result) {
 TEST(Mesh, CarriesConnections) {
     Runtime().run([]() -> Task<> {
         MeshTest test;
-        test.library.peer.reset(new TunnelStack({.addresses = {kPeer}}));
+        test.library.peer.reset(new VpnStack({.addresses = {kPeer}}));
         test.library.peer->listen(7,
                                   [scope = test.scope](std::unique_ptr<Stream> s, SocketAddress) {
                                       scope.spawn_until_cancelled(echo(std::move(s)));
@@ -269,7 +269,7 @@ TEST(Mesh, KeepsNamesToItself) {
         EXPECT_EQ(before->claim_state("nas.corp.example"), Claimed);
         test.library.tell(NodeEvent::Netmap, R"({"state":"Running","self":{}})");
         test.library.tell(NodeEvent::Addresses, R"({"ipv4":"100.64.0.1"})");
-        must(co_await test.mesh.slot()->tunnel(Clock::now() + 5s));
+        must(co_await test.mesh.slot()->session(Clock::now() + 5s));
         EXPECT_EQ(claims(), (std::array{NotClaimed, NotClaimed}));
         co_await test.end();
     }());
@@ -283,7 +283,7 @@ TEST(Mesh, StartsNoNodeBesideOneThatStillStops) {
         for (int i = 1; i <= 50; ++i) {
             co_await test.start();
             EXPECT_EQ(test.library.stopped, i - 1);
-            if (i % 2) must(co_await test.mesh.slot()->tunnel(Clock::now() + 5s));
+            if (i % 2) must(co_await test.mesh.slot()->session(Clock::now() + 5s));
             test.mesh.slot()->stop();
         }
         co_await test.end();

@@ -22,7 +22,7 @@ class Node::Link final : public PacketCarrier {
 
     // Connections may hold the tunnel for longer than the node should live, so it's only the task
     // that holds the node.
-    Task<> carry(std::shared_ptr<TunnelStack> stack) override {
+    Task<> carry(std::shared_ptr<VpnStack> stack) override {
         const auto library = std::exchange(library_, nullptr);
         (void)co_await race(send(library.get(), stack.get()),
                             receive(library->ring(), stack.get()));
@@ -32,7 +32,7 @@ class Node::Link final : public PacketCarrier {
     WaitList room;
 
   private:
-    Task<> send(const LibraryNode* library, TunnelStack* stack) {
+    Task<> send(const LibraryNode* library, VpnStack* stack) {
         for (;;) {
             const std::vector<Buffer> packets_out = co_await stack->packets_to_send();
             for (std::span<const Buffer> left = packets_out; !left.empty();) {
@@ -43,7 +43,7 @@ class Node::Link final : public PacketCarrier {
         }
     }
 
-    Task<> receive(RxRingReader* ring, TunnelStack* stack) {
+    Task<> receive(RxRingReader* ring, VpnStack* stack) {
         for (;;) {
             if (ring->drain([&](Bytes packet) { stack->receive(packet); })) {
                 co_await Yield{};
@@ -84,13 +84,13 @@ struct Node::Question {
 void Node::run(std::shared_ptr<LibraryNode> library) {
     library_ = std::move(library);
     if (!addresses_) return;
-    open_tunnel();  // it was quicker than the call that started it
+    open_session();  // it was quicker than the call that started it
     changed();
 }
 
 void Node::stop() {
     owner_.reset();
-    close_tunnel();
+    close_session();
     library_.reset();
     for (auto* questions : {&queries_, &requests_})
         for (const auto& [number, question] : *questions)
@@ -146,7 +146,7 @@ void Node::told_login(const std::string& text) {
     if (login_ == *report) return;
     login_ = std::move(*report);
     addresses_.reset();
-    close_tunnel();
+    close_session();
     changed();
 }
 
@@ -158,15 +158,15 @@ void Node::told_addresses(const std::string& text) {
                 if (const auto ip = IpAddress::parse(*address)) addresses.push_back(*ip);
     trouble_.clear();
     login_.reset();
-    if (!tunnel_ || addresses != addresses_) {
+    if (!session_ || addresses != addresses_) {
         addresses_ = std::move(addresses);
-        if (library_) open_tunnel();
+        if (library_) open_session();
     }
     changed();
 }
 
-void Node::open_tunnel() {
-    close_tunnel();
+void Node::open_session() {
+    close_session();
     if (!library_->ring()) {
         log_warning("[Tailscale](TAILSCALE) RX ring unavailable; failing node");
         if (const auto owner = owner_.lock()) owner->node_failed("RX ring unavailable");
@@ -174,23 +174,23 @@ void Node::open_tunnel() {
     }
     library_->ring()->reset();
     link_ = std::make_shared<Link>(library_);
-    tunnel_ = std::make_shared<TunnelSession>(
-        TunnelSession::Settings{.stack = {.addresses = *addresses_}}, link_, scope_);
-    library_->host().via().use_tunnel(tunnel_);
-    tunnel_->stack().listen(kPeerApiPort, [weak = weak_from_this()](std::unique_ptr<Stream> stream,
-                                                                    SocketAddress peer) {
+    session_ = std::make_shared<VpnSession>(
+        VpnSession::Settings{.stack = {.addresses = *addresses_}}, link_, scope_);
+    library_->host().via().use_session(session_);
+    session_->stack().listen(kPeerApiPort, [weak = weak_from_this()](std::unique_ptr<Stream> stream,
+                                                                     SocketAddress peer) {
         const auto node = weak.lock();
-        if (!node || !node->tunnel_) return;
+        if (!node || !node->session_) return;
         for (const IpAddress& own : *node->addresses_)
             if (own.family == peer.ip.family)
                 return node->library_->serve(std::move(stream), {own, kPeerApiPort}, peer);
     });
 }
 
-void Node::close_tunnel() {
-    if (!tunnel_) return;
-    library_->host().via().use_tunnel(nullptr);
-    std::exchange(tunnel_, nullptr)->close();
+void Node::close_session() {
+    if (!session_) return;
+    library_->host().via().use_session(nullptr);
+    std::exchange(session_, nullptr)->close();
     link_.reset();
 }
 

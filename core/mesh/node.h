@@ -13,7 +13,7 @@
 #include "base/error.h"
 #include "mesh/library_node.h"
 #include "mesh/tailnet_records.h"
-#include "tunnel_node/tunnel_session.h"
+#include "vpn/session.h"
 
 namespace torvale::mesh {
 
@@ -42,7 +42,7 @@ class Node final : public NodeListener, public std::enable_shared_from_this<Node
     bool is_stopped() const { return owner_.expired(); }
 
     // The way into the tailnet. Null until the machine is in it.
-    const std::shared_ptr<TunnelSession>& tunnel() const { return tunnel_; }
+    const std::shared_ptr<VpnSession>& session() const { return session_; }
 
     // Absent while the library has said nothing of it, and when the machine is in.
     const std::optional<LoginReport::Any>& login() const { return login_; }
@@ -68,8 +68,8 @@ class Node final : public NodeListener, public std::enable_shared_from_this<Node
 
     void told_login(const std::string& text);
     void told_addresses(const std::string& text);
-    void open_tunnel();
-    void close_tunnel();
+    void open_session();
+    void close_session();
     void changed() const;
 
     const TaskScope scope_;
@@ -80,7 +80,7 @@ class Node final : public NodeListener, public std::enable_shared_from_this<Node
     std::string trouble_;
     std::optional<std::vector<IpAddress>> addresses_;  // absent while the machine isn't in
     std::shared_ptr<Link> link_;                       // the tunnel's
-    std::shared_ptr<TunnelSession> tunnel_;
+    std::shared_ptr<VpnSession> session_;
 
     uint64_t last_question_ = 0;
     Questions queries_;

@@ -232,7 +232,7 @@ void MeshSlot::node_failed(std::string reason) {
 }
 
 void MeshSlot::node_changed() {
-    if (node_->tunnel() && tailnet_->digest.is_ready()) before_ = {};
+    if (node_->session() && tailnet_->digest.is_ready()) before_ = {};
     changed();
 }
 
@@ -309,7 +309,7 @@ std::vector<std::string> MeshSlot::search_names(std::string_view name) const {
 Task<Result<std::vector<uint8_t>>> MeshSlot::query(std::string name, std::vector<uint8_t> message) {
     const auto deadline = Clock::now() + kNameLimit;
     const auto self = shared_from_this();
-    CO_TRY(co_await tunnel(deadline));
+    CO_TRY(co_await session(deadline));
     if (!tailnet_->tables.has_name(normalize_domain_name(name)))
         co_return fail(ErrorKind::NotConnected, "tailnet name is currently unavailable");
     const auto node = node_;
@@ -348,11 +348,11 @@ Error MeshSlot::not_running_yet() const {
     return {ErrorKind::TimedOut, std::move(text)};
 }
 
-Task<Result<std::shared_ptr<TunnelSession>>> MeshSlot::tunnel(Clock::time_point deadline) {
+Task<Result<std::shared_ptr<VpnSession>>> MeshSlot::session(Clock::time_point deadline) {
     const auto self = shared_from_this();
     for (;;) {
         if (auto refused = refusal()) co_return fail(std::move(*refused));
-        if (node_ && node_->tunnel()) co_return node_->tunnel();
+        if (node_ && node_->session()) co_return node_->session();
         if (!co_await timeout(deadline - Clock::now(), claims_changed()))
             co_return fail(not_running_yet());
     }

@@ -71,7 +71,7 @@ class MeshSlot final : public MeshRouteView,
     const std::string& failure() const { return failure_; }
 
     // The way into the tailnet. Waits while the node is still on its way.
-    Task<Result<std::shared_ptr<TunnelSession>>> tunnel(Clock::time_point deadline);
+    Task<Result<std::shared_ptr<VpnSession>>> session(Clock::time_point deadline);
 
     // Whether packets to the address are the tailnet's business, and why not. `Settling`: that will
     // be known after the next change.

@@ -10,7 +10,7 @@
 #include "dial/refusal.h"
 #include "log/log.h"
 #include "mesh/node_abi.h"
-#include "tunnel_node/tunnel_session.h"
+#include "vpn/session.h"
 
 namespace torvale::mesh {
 namespace {
@@ -92,7 +92,7 @@ uint64_t ViaService::dial(uint32_t flags, std::string_view address, std::optiona
     const bool is_inside = flags & kViaTailnet;
     const bool is_datagrams = flags & kViaDatagrams;
     const auto to = parse_host_port(address);
-    if (!to || (is_inside ? !has_tunnel_ : proxy_.empty())) return 0;
+    if (!to || (is_inside ? !has_session_ : proxy_.empty())) return 0;
     const auto [number, pipe] = add(is_datagrams, !is_datagrams ? 1
                                                   : is_inside   ? kTailnetDatagrams
                                                                 : kProxyDatagrams);
@@ -167,17 +167,17 @@ void ViaService::shut_down() {
         pipe->close();
 }
 
-void ViaService::use_tunnel(const std::shared_ptr<TunnelSession>& tunnel) {
-    tunnel_ = tunnel;
-    has_tunnel_ = tunnel != nullptr;
+void ViaService::use_session(const std::shared_ptr<VpnSession>& session) {
+    session_ = session;
+    has_session_ = session != nullptr;
 }
 
 Task<Result<std::unique_ptr<Stream>>> ViaService::connect(const Job* job) {
     if (job->is_inside) {
-        const auto tunnel = tunnel_.lock();
-        if (!tunnel) co_return fail(ErrorKind::NotConnected);
+        const auto session = session_.lock();
+        if (!session) co_return fail(ErrorKind::NotConnected);
         if (!job->to.socket()) co_return fail(ErrorKind::InvalidInput);
-        co_return co_await tunnel->stack().connect(*job->to.socket());
+        co_return co_await session->stack().connect(*job->to.socket());
     }
     DialContext context = context_();
     if (!context.services) co_return fail(ErrorKind::NotConnected);
@@ -187,9 +187,9 @@ Task<Result<std::unique_ptr<Stream>>> ViaService::connect(const Job* job) {
 
 Task<Result<std::unique_ptr<PacketSession>>> ViaService::open(const Job* job) {
     if (job->is_inside) {
-        const auto tunnel = tunnel_.lock();
-        if (!tunnel) co_return fail(ErrorKind::NotConnected);
-        co_return tunnel->stack().open_udp();
+        const auto session = session_.lock();
+        if (!session) co_return fail(ErrorKind::NotConnected);
+        co_return session->stack().open_udp();
     }
     DialContext context = context_();
     if (!context.services) co_return fail(ErrorKind::NotConnected);

@@ -2,7 +2,7 @@
 
 #include "options/bandwidth.h"
 #include "options/node_tls.h"
-#include "options/tunnel_node.h"
+#include "options/vpn_node.h"
 
 namespace torvale {
 namespace {

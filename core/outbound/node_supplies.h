@@ -7,7 +7,7 @@
 namespace torvale {
 
 class Home;
-class KeptTunnels;
+class KeptVpnSessions;
 class TlsConnectors;
 
 // What the clients of all nodes are built from, beside the options of each.
@@ -16,9 +16,9 @@ struct NodeSupplies {
     // with the core, so whoever owns a session ends it.
     TaskScope scope;
 
-    std::shared_ptr<TlsConnectors> tls;    // null: no TLS
-    std::shared_ptr<const Home> home;      // for files that options name; may be null
-    std::shared_ptr<KeptTunnels> tunnels;  // that outlive a profile; null: none do
+    std::shared_ptr<TlsConnectors> tls;             // null: no TLS
+    std::shared_ptr<const Home> home;               // for files that options name; may be null
+    std::shared_ptr<KeptVpnSessions> vpn_sessions;  // that outlive a profile; null: none do
 };
 
 }  // namespace torvale

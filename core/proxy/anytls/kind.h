@@ -1,10 +1,10 @@
 #pragma once
 
 #include "proxy/anytls/client.h"
-#include "proxy/anytls/link.h"
 #include "proxy/anytls/listener.h"
 #include "proxy/anytls/node.h"
 #include "proxy/anytls/server.h"
+#include "proxy/anytls/share_link.h"
 #include "proxy/kind.h"
 
 namespace torvale {

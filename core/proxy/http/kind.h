@@ -1,9 +1,9 @@
 #pragma once
 
 #include "proxy/http/client.h"
-#include "proxy/http/link.h"
 #include "proxy/http/node.h"
 #include "proxy/http/server.h"
+#include "proxy/http/share_link.h"
 #include "proxy/kind.h"
 
 namespace torvale {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "proxy/hysteria/client.h"
-#include "proxy/hysteria/link.h"
 #include "proxy/hysteria/node.h"
+#include "proxy/hysteria/share_link.h"
 #include "proxy/kind.h"
 
 namespace torvale {

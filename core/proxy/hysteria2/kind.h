@@ -1,12 +1,12 @@
 #pragma once
 
 #include "proxy/hysteria2/client.h"
-#include "proxy/hysteria2/link.h"
 #include "proxy/hysteria2/listener.h"
 #include "proxy/hysteria2/node.h"
 #include "proxy/hysteria2/realm_listener.h"
 #include "proxy/hysteria2/realm_service.h"
 #include "proxy/hysteria2/server.h"
+#include "proxy/hysteria2/share_link.h"
 #include "proxy/kind.h"
 
 namespace torvale {

@@ -6,13 +6,13 @@
 #include "http/http3.h"
 #include "proxy/masque/settings.h"
 #include "tls/connector.h"
-#include "tunnel_node/tunnel_session.h"
+#include "vpn/session.h"
 
 namespace torvale::masque {
 
 // What a node's sessions are opened with.
 struct Node {
-    std::shared_ptr<const TunnelSettings> settings;
+    std::shared_ptr<const VpnSettings> settings;
     std::shared_ptr<TlsConnectors> tls;
     NodeDialSettings dial;
     TaskScope scope;

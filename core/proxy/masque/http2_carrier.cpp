@@ -20,12 +20,12 @@ class Http2Carrier final : public PacketCarrier {
     Http2Carrier(std::unique_ptr<http::Http2Stream> stream, size_t mtu)
         : stream_(std::move(stream)), reader_(*stream_), mtu_(mtu) {}
 
-    Task<> carry(std::shared_ptr<TunnelStack> stack) override {
+    Task<> carry(std::shared_ptr<VpnStack> stack) override {
         (void)co_await race(send(stack), receive(stack));
     }
 
   private:
-    Task<Result<>> send(std::shared_ptr<TunnelStack> stack) {
+    Task<Result<>> send(std::shared_ptr<VpnStack> stack) {
         for (;;) {
             std::vector<uint8_t> capsules;
             for (Buffer& packet : co_await stack->packets_to_send()) {
@@ -39,7 +39,7 @@ class Http2Carrier final : public PacketCarrier {
         }
     }
 
-    Task<Result<>> receive(std::shared_ptr<TunnelStack> stack) {
+    Task<Result<>> receive(std::shared_ptr<VpnStack> stack) {
         for (;;) {
             QuicReader head(reader_.buffered());
             const uint64_t type = head.number();
@@ -85,7 +85,7 @@ Result<> check_answer(uint16_t status) {
 
 Task<Result<std::shared_ptr<PacketCarrier>>> open_over_http2(std::shared_ptr<const Node> node,
                                                              DialContext context) {
-    const TunnelSettings& settings = *node->settings;
+    const VpnSettings& settings = *node->settings;
     const auto connector = CO_TRY(node->tls->get(settings.tls));
     auto secured = CO_TRY(
         co_await open_tls([&] { return dial_node_server(node->dial, context, settings.server); },

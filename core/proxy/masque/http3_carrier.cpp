@@ -28,7 +28,7 @@ class Http3Carrier final : public PacketCarrier {
     Http3Carrier(std::shared_ptr<http::Http3Client> client, http::Http3Client::Request request)
         : client_(std::move(client)), request_(std::move(request)) {}
 
-    Task<> carry(std::shared_ptr<TunnelStack> stack) override {
+    Task<> carry(std::shared_ptr<VpnStack> stack) override {
         TaskSet<Result<>> parts;
         parts.start(send(stack));
         parts.start(receive(stack));
@@ -45,7 +45,7 @@ class Http3Carrier final : public PacketCarrier {
     }
 
   private:
-    Task<Result<>> send(std::shared_ptr<TunnelStack> stack) {
+    Task<Result<>> send(std::shared_ptr<VpnStack> stack) {
         for (;;) {
             auto packets = co_await stack->packets_to_send();
             const size_t longest = longest_packet();
@@ -66,7 +66,7 @@ class Http3Carrier final : public PacketCarrier {
         }
     }
 
-    Task<Result<>> receive(std::shared_ptr<TunnelStack> stack) {
+    Task<Result<>> receive(std::shared_ptr<VpnStack> stack) {
         for (size_t turn = 1;; ++turn) {
             for (Buffer& datagram : CO_TRY(co_await client_->connection().receive_datagrams()))
                 if (http::take_request(datagram) == request_.id && !datagram.empty() &&
@@ -101,7 +101,7 @@ Task<Result<std::shared_ptr<http::Http3Client>>> connect_http3(std::shared_ptr<c
                                                                DialContext context,
                                                                bool has_datagrams) {
     constexpr uint64_t kLongestHead = 10 * 1024 * 1024;
-    const TunnelSettings& settings = *node->settings;
+    const VpnSettings& settings = *node->settings;
     const quic::NodeOptions options{.dial = node->dial,
                                     .server = settings.server,
                                     .tls = CO_TRY(node->tls->get(settings.tls)),

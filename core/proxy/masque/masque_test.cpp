@@ -22,7 +22,7 @@
 #include "tls/connector.h"
 #include "tls/testing.h"
 #include "tls/trust_store.h"
-#include "tunnel_stack/tunnel_stack.h"
+#include "vpn/stack.h"
 
 namespace torvale::masque {
 namespace {
@@ -153,7 +153,7 @@ struct Server {
     TaskScope scope{Loop::here(), tasks, Token()};
     SocketAddress address;
     std::unique_ptr<quic::Listener> listener;
-    TunnelStack far{{.addresses = {kFar}, .mtu = 1280}};
+    VpnStack far{{.addresses = {kFar}, .mtu = 1280}};
     std::string status = "200";
     std::string asked;
     std::string capsules;

@@ -1,7 +1,7 @@
 #include "proxy/masque/node.h"
 
 #include "options/duration.h"
-#include "options/tunnel_node.h"
+#include "options/vpn_node.h"
 
 namespace torvale {
 

@@ -8,8 +8,8 @@
 #include "dial/refusal.h"
 #include "dial/session_slot.h"
 #include "http/status.h"
-#include "tunnel_node/session_stream.h"
-#include "tunnel_stack/tunnel_dns.h"
+#include "vpn/resolver.h"
+#include "vpn/session_stream.h"
 
 namespace torvale::masque {
 namespace {

@@ -11,7 +11,7 @@
 #include "base/text.h"
 #include "http/url.h"
 #include "quic/controllers.h"
-#include "tunnel_node/tunnel_outbound.h"
+#include "vpn/outbound.h"
 
 namespace torvale::masque {
 namespace {
@@ -149,7 +149,7 @@ std::string Endpoint::authority_with_port() const {
     return authority + ":443";
 }
 
-Result<TunnelSettings> read_settings(const MasqueOptions& options) {
+Result<VpnSettings> read_settings(const MasqueOptions& options) {
     constexpr size_t kUsualMtu = 1280;
     constexpr size_t kLeastMtu = 40;
     constexpr size_t kMostMtu = 65535;
@@ -164,7 +164,7 @@ Result<TunnelSettings> read_settings(const MasqueOptions& options) {
     const size_t mtu = options.mtu ? options.mtu : kUsualMtu;
     if (mtu < kLeastMtu || mtu > kMostMtu) return refuse("masque MTU must fit an IP packet");
     const auto congestion = TRY(read_stack_controller(options.stack_congestion_controller));
-    return TunnelSettings{
+    return VpnSettings{
         .mode = mode,
         .server = Address::from_host_port(options.server.server, options.server.port),
         .tls = {.server_name = options.server_name.empty() ? std::string(kUsualServerName)

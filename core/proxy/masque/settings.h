@@ -6,7 +6,7 @@
 
 #include "base/address.h"
 #include "netstack/congestion.h"
-#include "options/tunnel_node.h"
+#include "options/vpn_node.h"
 #include "proxy/masque/node.h"
 #include "quic/options.h"
 #include "tls/client_options.h"
@@ -29,7 +29,7 @@ struct Endpoint {
 };
 
 // All that a node's tunnel needs, checked.
-struct TunnelSettings {
+struct VpnSettings {
     Mode mode = Mode::Http3;
     Address server;
     TlsClientOptions tls;
@@ -42,6 +42,6 @@ struct TunnelSettings {
     std::vector<PlainDnsServer> dns_servers;  // inside; none: names are resolved outside
 };
 
-Result<TunnelSettings> read_settings(const MasqueOptions& options);
+Result<VpnSettings> read_settings(const MasqueOptions& options);
 
 }  // namespace torvale::masque

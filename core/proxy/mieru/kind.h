@@ -2,10 +2,10 @@
 
 #include "proxy/kind.h"
 #include "proxy/mieru/client.h"
-#include "proxy/mieru/link.h"
 #include "proxy/mieru/listener.h"
 #include "proxy/mieru/node.h"
 #include "proxy/mieru/server.h"
+#include "proxy/mieru/share_link.h"
 
 namespace torvale {
 

@@ -2,8 +2,8 @@
 
 #include "proxy/kind.h"
 #include "proxy/naive/client.h"
-#include "proxy/naive/link.h"
 #include "proxy/naive/node.h"
+#include "proxy/naive/share_link.h"
 
 namespace torvale {
 

@@ -10,17 +10,17 @@
 #include "outbound/node_stack.h"
 #include "proxy/openvpn/session.h"
 #include "proxy/openvpn/settings.h"
-#include "tunnel_node/tunnel_outbound.h"
+#include "vpn/outbound.h"
 
 namespace torvale {
 namespace {
 
 using openvpn::PushReply;
 using openvpn::Session;
-using openvpn::TunnelSettings;
+using openvpn::VpnSettings;
 
 struct Node {
-    std::shared_ptr<const TunnelSettings> settings;
+    std::shared_ptr<const VpnSettings> settings;
     std::shared_ptr<TlsConnector> connector;
     NodeDialSettings dial;
     TaskScope scope;
@@ -51,7 +51,7 @@ class Carrier final : public PacketCarrier {
         co_return std::get<0>(std::move(outcome));
     }
 
-    Task<> carry(std::shared_ptr<TunnelStack> stack) override {
+    Task<> carry(std::shared_ptr<VpnStack> stack) override {
         TaskSet<Result<>> parts;
         parts.start(session_->send_packets(std::move(stack)));
         parts.start(session_->obey_server());
@@ -111,14 +111,14 @@ size_t tcp_mtu(const Session& session, const SocketAddress& server) {
     return kFitsEverywhere - headers - session.overhead();
 }
 
-Task<Result<std::shared_ptr<TunnelSession>>> log_in(const Node* node, DialContext context) {
+Task<Result<std::shared_ptr<VpnSession>>> log_in(const Node* node, DialContext context) {
     CO_TRY(context.enter(node->dial.name));  // else it dials itself
     Session::Way way = CO_TRY(co_await open_way(node, context));
     const SocketAddress server = way.server;
     const bool is_cut = way.loses_packets;
     const auto carrier = std::make_shared<Carrier>(*node, std::move(context), std::move(way));
     const PushReply reply = CO_TRY(co_await carrier->log_in());
-    TunnelSession::Settings settings{
+    VpnSession::Settings settings{
         .stack = {.mtu = node->settings->mtu,
                   .tcp_mtu = is_cut ? tcp_mtu(carrier->session(), server) : 0},
         .congestion = node->settings->congestion,
@@ -126,11 +126,11 @@ Task<Result<std::shared_ptr<TunnelSession>>> log_in(const Node* node, DialContex
         .has_detour = !node->dial.dialer_proxy.empty()};
     for (const IpNetwork& network : reply.addresses)
         settings.stack.addresses.push_back(network.address);
-    co_return std::make_shared<TunnelSession>(settings, carrier, node->scope);
+    co_return std::make_shared<VpnSession>(settings, carrier, node->scope);
 }
 
-Task<Result<std::shared_ptr<TunnelSession>>> open_tunnel(std::shared_ptr<Node> node,
-                                                         DialContext context) {
+Task<Result<std::shared_ptr<VpnSession>>> open_session(std::shared_ptr<Node> node,
+                                                       DialContext context) {
     constexpr auto kRefusalHolds = std::chrono::seconds(2);
     if (const auto& last = node->last_refusal; last && Clock::now() - last->came < kRefusalHolds)
         co_return fail(last->why);
@@ -149,16 +149,15 @@ Result<std::shared_ptr<Outbound>> build_openvpn(const NodeConfig& node,
                                                 const NodeSupplies& supplies) {
     if (!supplies.tls) return fail(ErrorKind::Unsupported, "there is no TLS here");
     const auto& options = static_cast<const OpenVpnOptions&>(*node.options);
-    const auto settings =
-        std::make_shared<const TunnelSettings>(TRY(openvpn::read_settings(options)));
+    const auto settings = std::make_shared<const VpnSettings>(TRY(openvpn::read_settings(options)));
     auto connector = TRY(supplies.tls->get(settings->tls));
     const auto own = std::make_shared<Node>(settings, std::move(connector), dial_settings_of(node),
                                             supplies.scope);
-    return make_tunnel_outbound(
-        {.info = tunnel_node_info(node, own->dial, settings->server),
+    return make_vpn_outbound(
+        {.info = vpn_node_info(node, own->dial, settings->server),
          .has_detour = !own->dial.dialer_proxy.empty(),
          .resolves_inside = !settings->dns_servers.empty()},
-        [own](DialContext context) { return open_tunnel(own, std::move(context)); },
+        [own](DialContext context) { return open_session(own, std::move(context)); },
         supplies.scope);
 }
 

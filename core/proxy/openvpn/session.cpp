@@ -72,7 +72,7 @@ class Session::ControlStream final : public Stream {
     Session& session_;
 };
 
-Session::Session(std::shared_ptr<const TunnelSettings> settings,
+Session::Session(std::shared_ptr<const VpnSettings> settings,
                  std::shared_ptr<TlsConnector> connector, DialContext context, Way way)
     : settings_(std::move(settings)),
       connector_(std::move(connector)),
@@ -376,7 +376,7 @@ Task<Result<>> Session::renew_keys() {
     co_return Result<>{};
 }
 
-Task<Result<>> Session::send_packets(std::shared_ptr<TunnelStack> stack) {
+Task<Result<>> Session::send_packets(std::shared_ptr<VpnStack> stack) {
     stack_ = stack;
     for (;;) {
         auto packets = co_await stack->packets_to_send();

@@ -12,7 +12,7 @@
 #include "proxy/openvpn/data_channel.h"
 #include "proxy/openvpn/settings.h"
 #include "tls/connector.h"
-#include "tunnel_stack/tunnel_stack.h"
+#include "vpn/stack.h"
 
 namespace torvale::openvpn {
 
@@ -27,7 +27,7 @@ class Session {
         bool takes_strangers = false;  // only the server's packets come this way
     };
 
-    Session(std::shared_ptr<const TunnelSettings> settings, std::shared_ptr<TlsConnector> connector,
+    Session(std::shared_ptr<const VpnSettings> settings, std::shared_ptr<TlsConnector> connector,
             DialContext context, Way way);
     ~Session();
 
@@ -39,7 +39,7 @@ class Session {
 
     // Afterwards: takes the server's messages and new keys, and carries the packets of a stack.
     Task<Result<>> obey_server();
-    Task<Result<>> send_packets(std::shared_ptr<TunnelStack> stack);
+    Task<Result<>> send_packets(std::shared_ptr<VpnStack> stack);
 
     // How much longer packets get on their way.
     size_t overhead() const { return overhead_; }
@@ -70,7 +70,7 @@ class Session {
     Result<> check_time(Clock::time_point now) const;
     std::optional<Clock::time_point> next_deadline() const;
 
-    const std::shared_ptr<const TunnelSettings> settings_;
+    const std::shared_ptr<const VpnSettings> settings_;
     const std::shared_ptr<TlsConnector> connector_;
     const DialContext context_;
     const Way way_;
@@ -89,7 +89,7 @@ class Session {
 
     DataChannel data_;
     size_t overhead_ = 0;
-    std::shared_ptr<TunnelStack> stack_;  // null before the login
+    std::shared_ptr<VpnStack> stack_;  // null before the login
     std::optional<std::chrono::seconds> ping_;
     std::optional<std::chrono::seconds> ping_restart_;
     bool is_ping_due_ = false;

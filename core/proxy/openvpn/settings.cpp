@@ -10,7 +10,7 @@
 #include "base/hex.h"
 #include "base/text.h"
 #include "tls/trust_store.h"
-#include "tunnel_node/tunnel_outbound.h"
+#include "vpn/outbound.h"
 
 namespace torvale::openvpn {
 namespace {
@@ -153,7 +153,7 @@ std::optional<std::chrono::seconds> if_set(std::chrono::seconds time) {
 
 }  // namespace
 
-Result<TunnelSettings> read_settings(const OpenVpnOptions& options) {
+Result<VpnSettings> read_settings(const OpenVpnOptions& options) {
     constexpr size_t kUsualMtu = 1500;
     constexpr size_t kLeastMtu = 1280;
     constexpr size_t kMostMtu = 65495;
@@ -169,7 +169,7 @@ Result<TunnelSettings> read_settings(const OpenVpnOptions& options) {
     if (options.dns && options.dns->empty())
         return fail(ErrorKind::Unsupported,
                     "none of the openvpn dns servers is a plain udp or tcp server");
-    return TunnelSettings{
+    return VpnSettings{
         .server = Address::from_host_port(options.server.server, options.server.port),
         .network = options.network,
         .wrap = std::move(wrap),

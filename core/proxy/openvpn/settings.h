@@ -9,7 +9,7 @@
 #include "base/address.h"
 #include "crypto/hash.h"
 #include "netstack/congestion.h"
-#include "options/tunnel_node.h"
+#include "options/vpn_node.h"
 #include "proxy/openvpn/control_wrap.h"
 #include "proxy/openvpn/key_exchange.h"
 #include "proxy/openvpn/node.h"
@@ -19,7 +19,7 @@
 namespace torvale::openvpn {
 
 // All that a node's tunnel needs, checked. Absent times are not set.
-struct TunnelSettings {
+struct VpnSettings {
     Address server;
     Network network = Network::Udp;
     WrapKeys wrap;
@@ -39,6 +39,6 @@ struct TunnelSettings {
     std::vector<PlainDnsServer> dns_servers;  // inside; none: names are resolved outside
 };
 
-Result<TunnelSettings> read_settings(const OpenVpnOptions& options);
+Result<VpnSettings> read_settings(const OpenVpnOptions& options);
 
 }  // namespace torvale::openvpn

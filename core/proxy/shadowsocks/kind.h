@@ -2,10 +2,10 @@
 
 #include "proxy/kind.h"
 #include "proxy/shadowsocks/client.h"
-#include "proxy/shadowsocks/link.h"
 #include "proxy/shadowsocks/listener.h"
 #include "proxy/shadowsocks/node.h"
 #include "proxy/shadowsocks/server.h"
+#include "proxy/shadowsocks/share_link.h"
 
 namespace torvale {
 

@@ -2,9 +2,9 @@
 
 #include "proxy/kind.h"
 #include "proxy/socks5/client.h"
-#include "proxy/socks5/link.h"
 #include "proxy/socks5/node.h"
 #include "proxy/socks5/server.h"
+#include "proxy/socks5/share_link.h"
 
 namespace torvale {
 

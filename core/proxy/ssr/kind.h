@@ -2,8 +2,8 @@
 
 #include "proxy/kind.h"
 #include "proxy/ssr/client.h"
-#include "proxy/ssr/link.h"
 #include "proxy/ssr/node.h"
+#include "proxy/ssr/share_link.h"
 
 namespace torvale {
 

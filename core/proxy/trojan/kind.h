@@ -2,10 +2,10 @@
 
 #include "proxy/kind.h"
 #include "proxy/trojan/client.h"
-#include "proxy/trojan/link.h"
 #include "proxy/trojan/listener.h"
 #include "proxy/trojan/node.h"
 #include "proxy/trojan/server.h"
+#include "proxy/trojan/share_link.h"
 
 namespace torvale {
 

@@ -2,10 +2,10 @@
 
 #include "proxy/kind.h"
 #include "proxy/tuic/client.h"
-#include "proxy/tuic/link.h"
 #include "proxy/tuic/listener.h"
 #include "proxy/tuic/node.h"
 #include "proxy/tuic/server.h"
+#include "proxy/tuic/share_link.h"
 
 namespace torvale {
 

@@ -2,10 +2,10 @@
 
 #include "proxy/kind.h"
 #include "proxy/vless/client.h"
-#include "proxy/vless/link.h"
 #include "proxy/vless/listener.h"
 #include "proxy/vless/node.h"
 #include "proxy/vless/server.h"
+#include "proxy/vless/share_link.h"
 
 namespace torvale {
 

@@ -2,10 +2,10 @@
 
 #include "proxy/kind.h"
 #include "proxy/vmess/client.h"
-#include "proxy/vmess/link.h"
 #include "proxy/vmess/listener.h"
 #include "proxy/vmess/node.h"
 #include "proxy/vmess/server.h"
+#include "proxy/vmess/share_link.h"
 
 namespace torvale {
 

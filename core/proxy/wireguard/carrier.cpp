@@ -34,7 +34,7 @@ std::chrono::system_clock::time_point growing_wall_time() {
     return last;
 }
 
-Carrier::Carrier(std::shared_ptr<const TunnelSettings> settings, NodeDialSettings dial,
+Carrier::Carrier(std::shared_ptr<const VpnSettings> settings, NodeDialSettings dial,
                  DialContext context)
     : settings_(std::move(settings)),
       dial_(std::move(dial)),
@@ -43,7 +43,7 @@ Carrier::Carrier(std::shared_ptr<const TunnelSettings> settings, NodeDialSetting
                settings_->disguise},
               Clock::now(), growing_wall_time()) {}
 
-Task<Result<std::shared_ptr<Carrier>>> Carrier::open(std::shared_ptr<const TunnelSettings> settings,
+Task<Result<std::shared_ptr<Carrier>>> Carrier::open(std::shared_ptr<const VpnSettings> settings,
                                                      NodeDialSettings dial, DialContext context) {
     std::shared_ptr<Carrier> carrier(
         new Carrier(std::move(settings), std::move(dial), std::move(context)));
@@ -113,7 +113,7 @@ void Carrier::doubt() {
     deadline_changed_.wake_all();  // which sends what that has made
 }
 
-Task<> Carrier::carry(std::shared_ptr<TunnelStack> stack) {
+Task<> Carrier::carry(std::shared_ptr<VpnStack> stack) {
     TaskSet<std::monostate> parts;
     const auto start = [&parts](Task<> part) {
         parts.start([](Task<> task) -> Task<std::monostate> {
@@ -129,7 +129,7 @@ Task<> Carrier::carry(std::shared_ptr<TunnelStack> stack) {
     (void)co_await parts.next();
 }
 
-Task<> Carrier::receive(std::shared_ptr<TunnelStack> stack) {
+Task<> Carrier::receive(std::shared_ptr<VpnStack> stack) {
     for (;;) {
         const auto start = Clock::now();
         (void)co_await race(receive_from_all(ports_, stack.get()), network_changed());
@@ -152,13 +152,13 @@ Task<> Carrier::network_changed() {
         co_await network_changed_.wait();
 }
 
-Task<> Carrier::receive_from_all(Ports ports, TunnelStack* stack) {
+Task<> Carrier::receive_from_all(Ports ports, VpnStack* stack) {
     if (!ports[0] || !ports[1] || ports[0] == ports[1])
         co_return co_await receive_from(ports[0] ? ports[0] : ports[1], stack);
     (void)co_await race(receive_from(ports[0], stack), receive_from(ports[1], stack));
 }
 
-Task<> Carrier::receive_from(std::shared_ptr<Port> port, TunnelStack* stack) {
+Task<> Carrier::receive_from(std::shared_ptr<Port> port, VpnStack* stack) {
     for (size_t turn = 1;; ++turn) {
         auto batch = co_await port->socket->receive();
         if (!batch) {
@@ -177,7 +177,7 @@ Task<> Carrier::receive_from(std::shared_ptr<Port> port, TunnelStack* stack) {
     }
 }
 
-Task<> Carrier::send_packets(std::shared_ptr<TunnelStack> stack) {
+Task<> Carrier::send_packets(std::shared_ptr<VpnStack> stack) {
     for (;;) {
         auto packets = co_await stack->packets_to_send();
         const auto now = Clock::now();
@@ -201,7 +201,7 @@ Task<> Carrier::keep_time() {
 }
 
 // Who hasn't used the tunnel for a while shouldn't keep it up.
-Task<> Carrier::watch_use(std::shared_ptr<TunnelStack> stack) {
+Task<> Carrier::watch_use(std::shared_ptr<VpnStack> stack) {
     uint64_t opened = 0;
     for (bool was_idle = false;;) {
         co_await sleep(kLookAtUse);
@@ -213,7 +213,7 @@ Task<> Carrier::watch_use(std::shared_ptr<TunnelStack> stack) {
     }
 }
 
-Task<> Carrier::refresh_peers(std::shared_ptr<TunnelStack> stack) {
+Task<> Carrier::refresh_peers(std::shared_ptr<VpnStack> stack) {
     uint64_t opened = stack->usage().opened;
     for (;;) {
         co_await sleep(settings_->refresh_interval);

@@ -7,7 +7,7 @@
 #include "async/sync.h"
 #include "dial/dial.h"
 #include "proxy/wireguard/engine.h"
-#include "tunnel_node/tunnel_session.h"
+#include "vpn/session.h"
 
 namespace torvale::wireguard {
 
@@ -20,10 +20,10 @@ std::chrono::system_clock::time_point growing_wall_time();
 class Carrier final : public PacketCarrier {
   public:
     // Fails when a peer's name can't be looked up or no socket is to be had.
-    static Task<Result<std::shared_ptr<Carrier>>> open(
-        std::shared_ptr<const TunnelSettings> settings, NodeDialSettings dial, DialContext context);
+    static Task<Result<std::shared_ptr<Carrier>>> open(std::shared_ptr<const VpnSettings> settings,
+                                                       NodeDialSettings dial, DialContext context);
 
-    Task<> carry(std::shared_ptr<TunnelStack> stack) override;
+    Task<> carry(std::shared_ptr<VpnStack> stack) override;
     bool follow_network() override;
     void doubt() override;
 
@@ -39,25 +39,25 @@ class Carrier final : public PacketCarrier {
     };
     using Ports = std::array<std::shared_ptr<Port>, 2>;  // for each family; one may serve both
 
-    Carrier(std::shared_ptr<const TunnelSettings> settings, NodeDialSettings dial,
+    Carrier(std::shared_ptr<const VpnSettings> settings, NodeDialSettings dial,
             DialContext context);
 
     Task<Result<std::vector<SocketAddress>>> find_peers() const;
     Task<Result<Ports>> open_ports(std::vector<SocketAddress> peers);
     Task<Result<>> move();
 
-    Task<> receive(std::shared_ptr<TunnelStack> stack);
-    Task<> receive_from(std::shared_ptr<Port> port, TunnelStack* stack);
-    Task<> receive_from_all(Ports ports, TunnelStack* stack);
-    Task<> send_packets(std::shared_ptr<TunnelStack> stack);
+    Task<> receive(std::shared_ptr<VpnStack> stack);
+    Task<> receive_from(std::shared_ptr<Port> port, VpnStack* stack);
+    Task<> receive_from_all(Ports ports, VpnStack* stack);
+    Task<> send_packets(std::shared_ptr<VpnStack> stack);
     Task<> keep_time();
-    Task<> watch_use(std::shared_ptr<TunnelStack> stack);
-    Task<> refresh_peers(std::shared_ptr<TunnelStack> stack);
+    Task<> watch_use(std::shared_ptr<VpnStack> stack);
+    Task<> refresh_peers(std::shared_ptr<VpnStack> stack);
     Task<> flush();
     Task<> send_through(std::shared_ptr<Port> port, DatagramBatch datagrams);
     Task<> network_changed();
 
-    const std::shared_ptr<const TunnelSettings> settings_;
+    const std::shared_ptr<const VpnSettings> settings_;
     const NodeDialSettings dial_;
     DialContext context_;
     bool has_detour_ = false;

@@ -48,13 +48,13 @@ TEST(WireGuardCarrier, LooksForANewWayInItsOwnTime) {
         const auto sockets = std::make_shared<GoneInterface>();
         const auto services = std::make_shared<DialServices>();
         services->sockets = sockets;
-        const auto settings = std::make_shared<TunnelSettings>(
-            TunnelSettings{.key = X25519PrivateKey::generate(), .mtu = 1408});
+        const auto settings = std::make_shared<VpnSettings>(
+            VpnSettings{.key = X25519PrivateKey::generate(), .mtu = 1408});
         settings->peers = {{.server = Address::from_host_port("192.0.2.1", 51820),
                             .public_key = X25519PrivateKey::generate().public_key()}};
         const auto carrier = must(co_await Carrier::open(
             settings, {.name = std::make_shared<const std::string>("wg")}, {services}));
-        (void)co_await race(carrier->carry(std::make_shared<TunnelStack>(TunnelStack::Settings())),
+        (void)co_await race(carrier->carry(std::make_shared<VpnStack>(VpnStack::Settings())),
                             change_network(carrier.get()));
         EXPECT_GE(sockets->asked, 5);
         EXPECT_LE(sockets->asked, 12);

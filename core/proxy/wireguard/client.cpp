@@ -10,47 +10,47 @@
 #include "outbound/node_stack.h"
 #include "proxy/wireguard/carrier.h"
 #include "proxy/wireguard/settings.h"
-#include "tunnel_node/kept_tunnels.h"
-#include "tunnel_node/tunnel_outbound.h"
+#include "vpn/kept_sessions.h"
+#include "vpn/outbound.h"
 
 namespace torvale {
 namespace {
 
 using wireguard::Carrier;
-using wireguard::TunnelSettings;
+using wireguard::VpnSettings;
 
 struct Node {
-    std::shared_ptr<const TunnelSettings> settings;
+    std::shared_ptr<const VpnSettings> settings;
     NodeDialSettings dial;
     TaskScope scope;
-    std::shared_ptr<KeptTunnels> tunnels;  // may be null
-    std::string client;                    // as the servers know it
+    std::shared_ptr<KeptVpnSessions> sessions;  // may be null
+    std::string client;                         // as the servers know it
     std::string all_settings;
 };
 
-Task<Result<std::shared_ptr<TunnelSession>>> open_tunnel(std::shared_ptr<const Node> node,
-                                                         DialContext context) {
+Task<Result<std::shared_ptr<VpnSession>>> open_session(std::shared_ptr<const Node> node,
+                                                       DialContext context) {
     CO_TRY(context.enter(node->dial.name));  // else it dials itself
-    const bool is_shared = node->tunnels && !context.barred_node;
+    const bool is_shared = node->sessions && !context.barred_node;
     if (const auto session =
-            is_shared ? node->tunnels->find(node->client, node->all_settings) : nullptr) {
+            is_shared ? node->sessions->find(node->client, node->all_settings) : nullptr) {
         static_cast<Carrier&>(*session->carrier()).serve(std::move(context));
         co_return session;
     }
-    const TunnelSettings& settings = *node->settings;
+    const VpnSettings& settings = *node->settings;
     auto carrier = CO_TRY(co_await Carrier::open(node->settings, node->dial, std::move(context)));
     const bool has_detour = carrier->has_detour();
-    const auto session = std::make_shared<TunnelSession>(
-        TunnelSession::Settings{{.addresses = settings.addresses, .mtu = settings.mtu},
-                                settings.congestion,
-                                settings.dns_servers,
-                                has_detour},
+    const auto session = std::make_shared<VpnSession>(
+        VpnSession::Settings{{.addresses = settings.addresses, .mtu = settings.mtu},
+                             settings.congestion,
+                             settings.dns_servers,
+                             has_detour},
         std::move(carrier), node->scope);
-    if (is_shared) node->tunnels->keep(node->client, node->all_settings, session);
+    if (is_shared) node->sessions->keep(node->client, node->all_settings, session);
     co_return session;
 }
 
-std::string client_of(const TunnelSettings& settings, const WireGuardOptions& options) {
+std::string client_of(const VpnSettings& settings, const WireGuardOptions& options) {
     std::string client = to_base64(settings.key.public_key());
     for (const WireGuardPeer& peer : options.peers)
         client += fmt::format(" {}@{}:{}", peer.public_key, peer.server.server, peer.server.port);
@@ -80,16 +80,16 @@ Result<std::shared_ptr<Outbound>> build_wireguard(const NodeConfig& node,
                                                   const NodeSupplies& supplies) {
     const auto& options = static_cast<const WireGuardOptions&>(*node.options);
     const auto settings =
-        std::make_shared<const TunnelSettings>(TRY(wireguard::read_settings(options)));
-    const auto own = std::make_shared<const Node>(settings, dial_settings_of(node), supplies.scope,
-                                                  supplies.tunnels, client_of(*settings, options),
-                                                  all_settings_of(node, options));
-    return make_tunnel_outbound(
-        {.info = tunnel_node_info(node, own->dial, settings->peers[0].server),
+        std::make_shared<const VpnSettings>(TRY(wireguard::read_settings(options)));
+    const auto own = std::make_shared<const Node>(
+        settings, dial_settings_of(node), supplies.scope, supplies.vpn_sessions,
+        client_of(*settings, options), all_settings_of(node, options));
+    return make_vpn_outbound(
+        {.info = vpn_node_info(node, own->dial, settings->peers[0].server),
          .has_detour = !own->dial.dialer_proxy.empty(),
          .resolves_inside = !settings->dns_servers.empty(),
          .follows_network = own->dial.dialer_proxy.empty()},
-        [own](DialContext context) { return open_tunnel(own, std::move(context)); },
+        [own](DialContext context) { return open_session(own, std::move(context)); },
         supplies.scope);
 }
 

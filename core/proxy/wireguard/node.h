@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "options/endpoint.h"
-#include "options/tunnel_node.h"
+#include "options/vpn_node.h"
 #include "outbound/node_config.h"
 
 namespace torvale {

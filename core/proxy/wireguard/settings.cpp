@@ -10,7 +10,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "proxy/wireguard/message.h"
-#include "tunnel_node/tunnel_outbound.h"
+#include "vpn/outbound.h"
 
 namespace torvale::wireguard {
 namespace {
@@ -210,7 +210,7 @@ bool DisguiseSettings::changes_nothing() const {
            first_packets.empty() && later_packets.empty() && !header_key && !has_trailers;
 }
 
-Result<TunnelSettings> read_settings(const WireGuardOptions& options) {
+Result<VpnSettings> read_settings(const WireGuardOptions& options) {
     constexpr size_t kUsualMtu = 1408;
     constexpr size_t kLeastMtu = 1280;
     constexpr size_t kMostMtu = 65495;
@@ -227,7 +227,7 @@ Result<TunnelSettings> read_settings(const WireGuardOptions& options) {
     const X25519PrivateKey key(TRY(decode_key(options.private_key, "private key")));
     TRY(check_keys(key, peers));
     const bool has_keepalive = options.persistent_keepalive <= UINT16_MAX;
-    return TunnelSettings{
+    return VpnSettings{
         .key = key,
         .addresses = std::move(addresses),
         .peers = std::move(peers),

@@ -11,7 +11,7 @@
 #include "crypto/secret.h"
 #include "crypto/x25519.h"
 #include "netstack/congestion.h"
-#include "options/tunnel_node.h"
+#include "options/vpn_node.h"
 #include "proxy/wireguard/node.h"
 #include "proxy/wireguard/packet_template.h"
 
@@ -57,7 +57,7 @@ struct PeerSettings {
 };
 
 // All that a node's tunnel needs, checked.
-struct TunnelSettings {
+struct VpnSettings {
     X25519PrivateKey key;
     std::vector<IpAddress> addresses;  // inside
     std::vector<PeerSettings> peers;
@@ -69,6 +69,6 @@ struct TunnelSettings {
     std::shared_ptr<const DisguiseSettings> disguise;  // null: none
 };
 
-Result<TunnelSettings> read_settings(const WireGuardOptions& options);
+Result<VpnSettings> read_settings(const WireGuardOptions& options);
 
 }  // namespace torvale::wireguard

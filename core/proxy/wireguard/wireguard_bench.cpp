@@ -14,7 +14,7 @@
 #include "net/udp_socket.h"
 #include "proxy/wireguard/client.h"
 #include "proxy/wireguard/engine.h"
-#include "tunnel_stack/tunnel_stack.h"
+#include "vpn/stack.h"
 
 namespace torvale::wireguard {
 namespace {
@@ -67,7 +67,7 @@ class Peer {
         socket_ = std::move(socket);
         const auto tracker = std::make_shared<TaskTracker>();
         const TaskScope scope(Loop::here(), tracker, over_);
-        TunnelStack stack({.addresses = {kFar}, .mtu = kPacket});
+        VpnStack stack({.addresses = {kFar}, .mtu = kPacket});
         stack.listen(1, [&](std::unique_ptr<Stream> stream, SocketAddress) {
             scope.spawn_until_cancelled(give(std::move(stream)));
         });
@@ -92,7 +92,7 @@ class Peer {
         }
         (void)co_await stream->shutdown();
     }
-    Task<> send(TunnelStack* stack) {
+    Task<> send(VpnStack* stack) {
         for (;;) {
             for (Buffer& packet : co_await stack->packets_to_send())
                 engine_.send(std::move(packet), Clock::now());
@@ -103,7 +103,7 @@ class Peer {
         const auto lock = co_await sending_.lock();
         (void)co_await socket_->send(engine_.take_datagrams());
     }
-    Task<> receive(TunnelStack* stack) {
+    Task<> receive(VpnStack* stack) {
         for (;;) {
             auto batch = co_await socket_->receive();
             if (!batch) co_return;

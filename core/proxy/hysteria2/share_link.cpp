@@ -1,4 +1,4 @@
-#include "proxy/hysteria2/link.h"
+#include "proxy/hysteria2/share_link.h"
 
 #include "base/percent.h"
 #include "base/utf8.h"

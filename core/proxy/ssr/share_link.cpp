@@ -1,4 +1,4 @@
-#include "proxy/ssr/link.h"
+#include "proxy/ssr/share_link.h"
 
 #include <algorithm>
 #include <vector>

@@ -1,4 +1,4 @@
-#include "tunnel_node/tunnel_outbound.h"
+#include "vpn/outbound.h"
 
 #include <utility>
 
@@ -9,13 +9,13 @@
 #include "dial/direct_udp.h"
 #include "dial/refusal.h"
 #include "dial/session_slot.h"
-#include "tunnel_node/inside_tunnel.h"
-#include "tunnel_stack/tunnel_dns.h"
+#include "vpn/connect_inside.h"
+#include "vpn/resolver.h"
 
 namespace torvale {
 namespace {
 
-using SessionPtr = std::shared_ptr<TunnelSession>;
+using SessionPtr = std::shared_ptr<VpnSession>;
 
 Task<Result<std::unique_ptr<Stream>>> connect_to_name(SessionPtr session, DialContext context,
                                                       IpStrategy strategy, Address to) {
@@ -26,14 +26,14 @@ Task<Result<std::unique_ptr<Stream>>> connect_to_name(SessionPtr session, DialCo
 }
 
 // Looks names up where the tunnel's host does.
-DialContext inside(const TunnelSession& session, DialContext context) {
+DialContext inside(const VpnSession& session, DialContext context) {
     if (!session.resolver()) return context;
     return resolving_by(session.resolver(), std::move(context));
 }
 
-class TunnelOutbound final : public Outbound {
+class VpnOutbound final : public Outbound {
   public:
-    TunnelOutbound(TunnelNode node, OpenTunnel open, TaskScope scope)
+    VpnOutbound(VpnNode node, OpenVpnSession open, TaskScope scope)
         : node_(std::move(node)), open_(std::move(open)), session_(std::move(scope)) {}
 
     const NodeInfo& node_info() const override { return node_.info; }
@@ -111,20 +111,20 @@ class TunnelOutbound final : public Outbound {
         co_return co_await session_.acquire(std::move(context), std::move(opened));
     }
 
-    const TunnelNode node_;
-    const OpenTunnel open_;
-    SessionSlot<TunnelSession> session_;
-    std::weak_ptr<TunnelSession> left_;  // to its connections
+    const VpnNode node_;
+    const OpenVpnSession open_;
+    SessionSlot<VpnSession> session_;
+    std::weak_ptr<VpnSession> left_;  // to its connections
 };
 
 }  // namespace
 
-std::shared_ptr<Outbound> make_tunnel_outbound(TunnelNode node, OpenTunnel open, TaskScope scope) {
-    return std::make_shared<TunnelOutbound>(std::move(node), std::move(open), std::move(scope));
+std::shared_ptr<Outbound> make_vpn_outbound(VpnNode node, OpenVpnSession open, TaskScope scope) {
+    return std::make_shared<VpnOutbound>(std::move(node), std::move(open), std::move(scope));
 }
 
-NodeInfo tunnel_node_info(const NodeConfig& node, const NodeDialSettings& dial,
-                          const Address& server) {
+NodeInfo vpn_node_info(const NodeConfig& node, const NodeDialSettings& dial,
+                       const Address& server) {
     return {.name = dial.name,
             .kind = node.kind,
             .server = server.text(),

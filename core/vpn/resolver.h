@@ -8,16 +8,16 @@
 #include "dial/context.h"
 #include "dial/host_resolver.h"
 #include "dns/upstream_dialer.h"
-#include "options/tunnel_node.h"
-#include "tunnel_stack/tunnel_stack.h"
+#include "options/vpn_node.h"
+#include "vpn/stack.h"
 
 namespace torvale {
 
 // Looks names up inside a tunnel, by the servers that it brings, so that neither question nor
 // answer leaves it. Fails once the tunnel's stack has gone.
-std::shared_ptr<HostResolver> make_tunnel_resolver(std::weak_ptr<TunnelStack> stack,
-                                                   const std::vector<PlainDnsServer>& servers,
-                                                   TaskScope scope);
+std::shared_ptr<HostResolver> make_vpn_resolver(std::weak_ptr<VpnStack> stack,
+                                                const std::vector<PlainDnsServer>& servers,
+                                                TaskScope scope);
 
 // The same over any way into the network behind a node.
 std::shared_ptr<HostResolver> make_inside_resolver(std::shared_ptr<dns::ServerDialer> way,

@@ -1,4 +1,4 @@
-#include "proxy/vless/link.h"
+#include "proxy/vless/share_link.h"
 
 #include "base/utf8.h"
 #include "links/stream_node.h"

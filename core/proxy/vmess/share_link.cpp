@@ -1,4 +1,4 @@
-#include "proxy/vmess/link.h"
+#include "proxy/vmess/share_link.h"
 
 #include <algorithm>
 

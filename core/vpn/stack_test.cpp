@@ -1,4 +1,4 @@
-#include "tunnel_stack/tunnel_stack.h"
+#include "vpn/stack.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include "async/task_scope.h"
 #include "dns/message.h"
 #include "net/testing.h"
-#include "tunnel_stack/tunnel_dns.h"
+#include "vpn/resolver.h"
 
 namespace torvale {
 namespace {
@@ -25,7 +25,7 @@ struct Tunnel {
         scope.spawn_until_cancelled(carry(&far, &near));
     }
 
-    static Task<> carry(TunnelStack* from, TunnelStack* to) {
+    static Task<> carry(VpnStack* from, VpnStack* to) {
         for (;;)
             for (const Buffer& packet : co_await from->packets_to_send())
                 to->receive(packet.data());
@@ -36,8 +36,8 @@ struct Tunnel {
         co_await tracker->close_and_wait();
     }
 
-    TunnelStack near{{.addresses = {kNear}}};
-    TunnelStack far{{.addresses = {kFar}}};
+    VpnStack near{{.addresses = {kNear}}};
+    VpnStack far{{.addresses = {kFar}}};
     std::shared_ptr<TaskTracker> tracker = std::make_shared<TaskTracker>();
     TaskScope scope{Loop::here(), tracker, Token()};
 };
@@ -56,7 +56,7 @@ Task<> write_and_end(Stream* stream, std::string data) {
     must(co_await stream->shutdown());
 }
 
-TEST(TunnelStack, MakesStreamsOfPackets) {
+TEST(VpnStack, MakesStreamsOfPackets) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Tunnel tunnel;
         tunnel.far.listen(7, [scope = tunnel.scope](std::unique_ptr<Stream> stream, SocketAddress) {
@@ -98,7 +98,7 @@ Task<> answer_questions(std::unique_ptr<PacketSession>* out, IpAddress address, 
     }
 }
 
-TEST(TunnelStack, CarriesDatagramsAndLooksNamesUpInside) {
+TEST(VpnStack, CarriesDatagramsAndLooksNamesUpInside) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Tunnel tunnel;
         auto server = must(tunnel.far.open_udp());
@@ -120,8 +120,8 @@ TEST(TunnelStack, CarriesDatagramsAndLooksNamesUpInside) {
         int questions = 0;
         const IpAddress address = IpAddress::parse("192.0.2.7").value();
         tunnel.scope.spawn_until_cancelled(answer_questions(&server, address, &questions));
-        const std::shared_ptr<TunnelStack> stack(&tunnel.near, [](auto*) {});
-        const auto resolver = make_tunnel_resolver(stack, {{server_address}}, tunnel.scope);
+        const std::shared_ptr<VpnStack> stack(&tunnel.near, [](auto*) {});
+        const auto resolver = make_vpn_resolver(stack, {{server_address}}, tunnel.scope);
         for (const char* name : {"example.test", "EXAMPLE.test"}) {
             const auto answer = must(co_await resolver->resolve_host(name, IpStrategy::Ipv4, {}));
             EXPECT_EQ(answer.v4, std::vector{address});
@@ -131,10 +131,10 @@ TEST(TunnelStack, CarriesDatagramsAndLooksNamesUpInside) {
     }());
 }
 
-TEST(TunnelStack, SendsWithAnyMtu) {
+TEST(VpnStack, SendsWithAnyMtu) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         for (const size_t mtu : {0, 24, 40}) {
-            TunnelStack stack({.addresses = {kNear}, .mtu = mtu});
+            VpnStack stack({.addresses = {kNear}, .mtu = mtu});
             const auto session = must(stack.open_udp());
             DatagramBatch batch;
             batch.push_back({Buffer::copy_of(as_bytes("hello")), SocketAddress{kFar, 7}});
@@ -144,9 +144,9 @@ TEST(TunnelStack, SendsWithAnyMtu) {
     }());
 }
 
-TEST(TunnelStack, FailsWhatItLeavesBehind) {
+TEST(VpnStack, FailsWhatItLeavesBehind) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        auto stack = std::make_unique<TunnelStack>(TunnelStack::Settings{.addresses = {kNear}});
+        auto stack = std::make_unique<VpnStack>(VpnStack::Settings{.addresses = {kNear}});
         const auto session = must(stack->open_udp());
         const auto tracker = std::make_shared<TaskTracker>();
         TaskScope(Loop::here(), tracker, Token()).spawn([](PacketSession* session) -> Task<> {

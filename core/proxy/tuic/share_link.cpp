@@ -1,4 +1,4 @@
-#include "proxy/tuic/link.h"
+#include "proxy/tuic/share_link.h"
 
 #include "links/link_url.h"
 

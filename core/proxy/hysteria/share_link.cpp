@@ -1,4 +1,4 @@
-#include "proxy/hysteria/link.h"
+#include "proxy/hysteria/share_link.h"
 
 #include "links/link_url.h"
 

@@ -1,4 +1,4 @@
-#include "tunnel_stack/tunnel_dns.h"
+#include "vpn/resolver.h"
 
 #include <utility>
 
@@ -8,9 +8,9 @@
 namespace torvale {
 namespace {
 
-class InsideTunnel final : public dns::ServerDialer {
+class InsideVpn final : public dns::ServerDialer {
   public:
-    explicit InsideTunnel(std::weak_ptr<TunnelStack> stack) : stack_(std::move(stack)) {}
+    explicit InsideVpn(std::weak_ptr<VpnStack> stack) : stack_(std::move(stack)) {}
 
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(Address server, Asker) override {
         const auto stack = stack_.lock();
@@ -27,7 +27,7 @@ class InsideTunnel final : public dns::ServerDialer {
     }
 
   private:
-    const std::weak_ptr<TunnelStack> stack_;
+    const std::weak_ptr<VpnStack> stack_;
 };
 
 class InsideResolver : public HostResolver {
@@ -48,9 +48,9 @@ class InsideResolver : public HostResolver {
 };
 
 // Doesn't ask for addresses that the tunnel can't reach.
-class TunnelResolver final : public InsideResolver {
+class VpnResolver final : public InsideResolver {
   public:
-    TunnelResolver(std::weak_ptr<TunnelStack> stack, std::shared_ptr<dns::Resolver> resolver)
+    VpnResolver(std::weak_ptr<VpnStack> stack, std::shared_ptr<dns::Resolver> resolver)
         : InsideResolver(std::move(resolver)), stack_(std::move(stack)) {}
 
     Task<Result<ResolvedAddresses>> resolve_host(std::string host, IpStrategy strategy,
@@ -63,7 +63,7 @@ class TunnelResolver final : public InsideResolver {
     }
 
   private:
-    const std::weak_ptr<TunnelStack> stack_;
+    const std::weak_ptr<VpnStack> stack_;
 };
 
 std::shared_ptr<dns::Resolver> make_resolver(const std::shared_ptr<dns::ServerDialer>& way,
@@ -78,11 +78,11 @@ std::shared_ptr<dns::Resolver> make_resolver(const std::shared_ptr<dns::ServerDi
 
 }  // namespace
 
-std::shared_ptr<HostResolver> make_tunnel_resolver(std::weak_ptr<TunnelStack> stack,
-                                                   const std::vector<PlainDnsServer>& servers,
-                                                   TaskScope scope) {
-    auto resolver = make_resolver(std::make_shared<InsideTunnel>(stack), servers, std::move(scope));
-    return std::make_shared<TunnelResolver>(std::move(stack), std::move(resolver));
+std::shared_ptr<HostResolver> make_vpn_resolver(std::weak_ptr<VpnStack> stack,
+                                                const std::vector<PlainDnsServer>& servers,
+                                                TaskScope scope) {
+    auto resolver = make_resolver(std::make_shared<InsideVpn>(stack), servers, std::move(scope));
+    return std::make_shared<VpnResolver>(std::move(stack), std::move(resolver));
 }
 
 std::shared_ptr<HostResolver> make_inside_resolver(std::shared_ptr<dns::ServerDialer> way,

@@ -1,4 +1,4 @@
-#include "proxy/http/link.h"
+#include "proxy/http/share_link.h"
 
 #include "base/text.h"
 #include "links/login_link.h"

@@ -1,4 +1,4 @@
-#include "proxy/socks5/link.h"
+#include "proxy/socks5/share_link.h"
 
 #include "links/login_link.h"
 

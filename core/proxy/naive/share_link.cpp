@@ -1,4 +1,4 @@
-#include "proxy/naive/link.h"
+#include "proxy/naive/share_link.h"
 
 #include "base/number.h"
 #include "base/text.h"

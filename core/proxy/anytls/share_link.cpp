@@ -1,4 +1,4 @@
-#include "proxy/anytls/link.h"
+#include "proxy/anytls/share_link.h"
 
 #include "links/link_url.h"
 

@@ -2,13 +2,13 @@
 
 #include <memory>
 
-#include "tunnel_node/tunnel_session.h"
+#include "vpn/session.h"
 
 namespace torvale {
 
 // Connections and datagrams inside a session, which lasts as long as they do.
-Task<Result<std::unique_ptr<Stream>>> connect_inside(std::shared_ptr<TunnelSession> session,
+Task<Result<std::unique_ptr<Stream>>> connect_inside(std::shared_ptr<VpnSession> session,
                                                      SocketAddress to);
-Result<std::unique_ptr<PacketSession>> open_udp_inside(std::shared_ptr<TunnelSession> session);
+Result<std::unique_ptr<PacketSession>> open_udp_inside(std::shared_ptr<VpnSession> session);
 
 }  // namespace torvale

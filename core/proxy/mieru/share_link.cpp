@@ -1,4 +1,4 @@
-#include "proxy/mieru/link.h"
+#include "proxy/mieru/share_link.h"
 
 #include "base/number.h"
 #include "links/link_url.h"

@@ -1,4 +1,4 @@
-#include "proxy/shadowsocks/link.h"
+#include "proxy/shadowsocks/share_link.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "proxy/trojan/link.h"
+#include "proxy/trojan/share_link.h"
 
 #include "base/text.h"
 #include "base/utf8.h"

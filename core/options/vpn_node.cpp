@@ -1,4 +1,4 @@
-#include "options/tunnel_node.h"
+#include "options/vpn_node.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>

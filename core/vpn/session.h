@@ -6,8 +6,8 @@
 #include "async/task_scope.h"
 #include "dial/host_resolver.h"
 #include "netstack/congestion.h"
-#include "options/tunnel_node.h"
-#include "tunnel_stack/tunnel_stack.h"
+#include "options/vpn_node.h"
+#include "vpn/stack.h"
 
 namespace torvale {
 
@@ -17,7 +17,7 @@ class PacketCarrier {
     virtual ~PacketCarrier() = default;
 
     // Carries what the stack sends and gets, until the tunnel is of no more use. Runs once.
-    virtual Task<> carry(std::shared_ptr<TunnelStack> stack) = 0;
+    virtual Task<> carry(std::shared_ptr<VpnStack> stack) = 0;
 
     // The machine's network is another one now. True: the tunnel goes on over it.
     virtual bool follow_network() { return false; }
@@ -28,23 +28,23 @@ class PacketCarrier {
 
 // The tunnel that all connections through a node share: a host of their own at its far side, and
 // what carries that host's packets. The connections hold it, so that it lasts as long as they do.
-class TunnelSession {
+class VpnSession {
   public:
     struct Settings {
-        TunnelStack::Settings stack;
+        VpnStack::Settings stack;
         netstack::Congestion congestion = netstack::Congestion::Cubic;
         std::vector<PlainDnsServer> dns_servers;  // inside; none: names are resolved outside
         bool has_detour = false;                  // other nodes carry it
     };
 
-    TunnelSession(const Settings& settings, std::shared_ptr<PacketCarrier> carrier,
-                  const TaskScope& scope);
-    ~TunnelSession() { close(); }
+    VpnSession(const Settings& settings, std::shared_ptr<PacketCarrier> carrier,
+               const TaskScope& scope);
+    ~VpnSession() { close(); }
 
     bool is_open() const { return !over_.is_cancelled(); }
     void close();
 
-    TunnelStack& stack() { return *stack_; }
+    VpnStack& stack() { return *stack_; }
     // Null when the session has ended: whatever led to the server is closed then.
     std::shared_ptr<PacketCarrier> carrier() const { return carrier_.lock(); }
     netstack::Congestion congestion() const { return congestion_; }
@@ -52,7 +52,7 @@ class TunnelSession {
     const std::shared_ptr<HostResolver>& resolver() const { return resolver_; }  // may be null
 
   private:
-    const std::shared_ptr<TunnelStack> stack_;
+    const std::shared_ptr<VpnStack> stack_;
     const std::weak_ptr<PacketCarrier> carrier_;
     const netstack::Congestion congestion_;
     const bool has_detour_;

@@ -1,19 +1,19 @@
-#include "tunnel_node/inside_tunnel.h"
+#include "vpn/connect_inside.h"
 
 #include <chrono>
 #include <utility>
 
 #include "async/race.h"
-#include "tunnel_node/session_stream.h"
+#include "vpn/session_stream.h"
 
 namespace torvale {
 namespace {
 
-using SessionPtr = std::shared_ptr<TunnelSession>;
+using SessionPtr = std::shared_ptr<VpnSession>;
 
-class TunnelFlow final : public PacketSession {
+class VpnFlow final : public PacketSession {
   public:
-    TunnelFlow(std::unique_ptr<PacketSession> below, SessionPtr session)
+    VpnFlow(std::unique_ptr<PacketSession> below, SessionPtr session)
         : session_(std::move(session)), below_(std::move(below)) {}
 
     Task<Result<>> send(DatagramBatch batch) override { return below_->send(std::move(batch)); }
@@ -42,7 +42,7 @@ Task<Result<std::unique_ptr<Stream>>> connect_inside(SessionPtr session, SocketA
 
 Result<std::unique_ptr<PacketSession>> open_udp_inside(SessionPtr session) {
     auto flow = TRY(session->stack().open_udp());
-    return std::make_unique<TunnelFlow>(std::move(flow), std::move(session));
+    return std::make_unique<VpnFlow>(std::move(flow), std::move(session));
 }
 
 }  // namespace torvale

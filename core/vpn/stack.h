@@ -16,7 +16,7 @@ namespace torvale {
 // A host of its own at the far side of a tunnel that carries IP packets, with the tunnel's
 // addresses there: it makes streams and datagrams of them. The tunnel gives it what comes out and
 // fetches what has to go in. What was opened may outlive it, and fails then.
-class TunnelStack {
+class VpnStack {
   public:
     struct Settings {
         std::vector<IpAddress> addresses;  // the first of each family counts
@@ -25,8 +25,8 @@ class TunnelStack {
         size_t tail_room = 64;  // behind each packet, for the tunnel's own bytes
     };
 
-    explicit TunnelStack(const Settings& settings);
-    ~TunnelStack();
+    explicit VpnStack(const Settings& settings);
+    ~VpnStack();
 
     Task<Result<std::unique_ptr<Stream>>> connect(
         SocketAddress to, netstack::Congestion congestion = netstack::Congestion::Cubic);

@@ -1,4 +1,4 @@
-#include "tunnel_stack/tunnel_stack.h"
+#include "vpn/stack.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -24,9 +24,9 @@ constexpr uint16_t kPorts = 28232;
 
 }  // namespace
 
-class TunnelStack::Core final : public std::enable_shared_from_this<Core>,
-                                netstack::Link,
-                                netstack::Host {
+class VpnStack::Core final : public std::enable_shared_from_this<Core>,
+                             netstack::Link,
+                             netstack::Host {
   public:
     class Session;
 
@@ -84,7 +84,7 @@ class TunnelStack::Core final : public std::enable_shared_from_this<Core>,
     size_t batches_ = 0;
 };
 
-class TunnelStack::Core::Session final : public PacketSession {
+class VpnStack::Core::Session final : public PacketSession {
   public:
     Session(std::shared_ptr<Core> core, uint16_t port) : core_(std::move(core)), port_(port) {
         core_->sessions_[port] = this;
@@ -133,8 +133,8 @@ class TunnelStack::Core::Session final : public PacketSession {
     WaitList arrived_;
 };
 
-Task<Result<std::unique_ptr<Stream>>> TunnelStack::Core::connect(SocketAddress to,
-                                                                 netstack::Congestion congestion) {
+Task<Result<std::unique_ptr<Stream>>> VpnStack::Core::connect(SocketAddress to,
+                                                              netstack::Congestion congestion) {
     const auto own = own_address(to.ip.family);
     if (!own) co_return fail(ErrorKind::AddressNotAvailable, "no route inside the tunnel");
     if (is_closed_) co_return fail(ErrorKind::NotConnected);
@@ -147,7 +147,7 @@ Task<Result<std::unique_ptr<Stream>>> TunnelStack::Core::connect(SocketAddress t
         CO_TRY(stack_.connect(source, to, Clock::now(), congestion)));
 }
 
-Result<std::unique_ptr<PacketSession>> TunnelStack::Core::open_udp() {
+Result<std::unique_ptr<PacketSession>> VpnStack::Core::open_udp() {
     if (is_closed_) return fail(ErrorKind::NotConnected);
     uint16_t port = next_port();
     for (size_t tried = 1; sessions_.contains(port); ++tried) {
@@ -157,13 +157,13 @@ Result<std::unique_ptr<PacketSession>> TunnelStack::Core::open_udp() {
     return std::make_unique<Session>(shared_from_this(), port);
 }
 
-std::optional<IpAddress> TunnelStack::Core::own_address(IpAddress::Family family) const {
+std::optional<IpAddress> VpnStack::Core::own_address(IpAddress::Family family) const {
     const auto found = std::ranges::find(settings_.addresses, family, &IpAddress::family);
     if (found == settings_.addresses.end()) return {};
     return *found;
 }
 
-Task<std::vector<Buffer>> TunnelStack::Core::packets_to_send() {
+Task<std::vector<Buffer>> VpnStack::Core::packets_to_send() {
     constexpr size_t kBatchesInARow = 32;
     for (;;) {
         has_work_ = false;
@@ -183,17 +183,17 @@ Task<std::vector<Buffer>> TunnelStack::Core::packets_to_send() {
     }
 }
 
-void TunnelStack::Core::has_work() {
+void VpnStack::Core::has_work() {
     has_work_ = true;
     work_.wake_all();
 }
 
-Task<> TunnelStack::Core::wait_for_work() {
+Task<> VpnStack::Core::wait_for_work() {
     while (!has_work_)
         co_await work_.wait();
 }
 
-void TunnelStack::Core::close() {
+void VpnStack::Core::close() {
     is_closed_ = true;
     stack_.reset_all();
     packets_.clear();
@@ -203,7 +203,7 @@ void TunnelStack::Core::close() {
         session->close();
 }
 
-bool TunnelStack::Core::send(const netstack::OutPacket& packet) {
+bool VpnStack::Core::send(const netstack::OutPacket& packet) {
     if (is_closed_ || packets_.size() >= kMostPackets) return false;
     Buffer copy = Buffer::take(packet.size, Buffer::kDatagramHeadRoom, settings_.tail_room);
     for (const Bytes piece : packet.pieces) {
@@ -214,56 +214,56 @@ bool TunnelStack::Core::send(const netstack::OutPacket& packet) {
     return true;
 }
 
-netstack::Host::Admission TunnelStack::Core::admit(const SocketAddress&,
-                                                   const SocketAddress& destination) {
+netstack::Host::Admission VpnStack::Core::admit(const SocketAddress&,
+                                                const SocketAddress& destination) {
     return listeners_.contains(destination.port) ? Admission::Accept : Admission::Refuse;
 }
 
-void TunnelStack::Core::accepted(netstack::TcpSocket socket) {
+void VpnStack::Core::accepted(netstack::TcpSocket socket) {
     const auto listener = listeners_.find(socket.own_address().port);
     if (listener == listeners_.end()) return;
     const SocketAddress peer = socket.peer_address();
     listener->second(netstack::make_stream(std::move(socket)), peer);
 }
 
-void TunnelStack::Core::received(const netstack::UdpPacket& packet) {
+void VpnStack::Core::received(const netstack::UdpPacket& packet) {
     const auto session = sessions_.find(packet.destination.port);
     if (session != sessions_.end()) session->second->take(packet);
 }
 
-void TunnelStack::Core::received_echo_request(const netstack::IpPacket& request) {
+void VpnStack::Core::received_echo_request(const netstack::IpPacket& request) {
     if (own_address(request.destination.family) == request.destination)
         netstack::answer_echo(request, *this);
 }
 
-TunnelStack::TunnelStack(const Settings& settings) : core_(std::make_shared<Core>(settings)) {}
-TunnelStack::~TunnelStack() {
+VpnStack::VpnStack(const Settings& settings) : core_(std::make_shared<Core>(settings)) {}
+VpnStack::~VpnStack() {
     core_->close();
 }
 
-Task<Result<std::unique_ptr<Stream>>> TunnelStack::connect(SocketAddress to,
-                                                           netstack::Congestion congestion) {
+Task<Result<std::unique_ptr<Stream>>> VpnStack::connect(SocketAddress to,
+                                                        netstack::Congestion congestion) {
     return core_->connect(to, congestion);
 }
-Result<std::unique_ptr<PacketSession>> TunnelStack::open_udp() {
+Result<std::unique_ptr<PacketSession>> VpnStack::open_udp() {
     return core_->open_udp();
 }
-void TunnelStack::listen(uint16_t port, Accept accept) {
+void VpnStack::listen(uint16_t port, Accept accept) {
     core_->listen(port, std::move(accept));
 }
-void TunnelStack::receive(Bytes packet) {
+void VpnStack::receive(Bytes packet) {
     core_->receive(packet);
 }
-Task<std::vector<Buffer>> TunnelStack::packets_to_send() {
+Task<std::vector<Buffer>> VpnStack::packets_to_send() {
     return core_->packets_to_send();
 }
-bool TunnelStack::has_address(IpAddress::Family family) const {
+bool VpnStack::has_address(IpAddress::Family family) const {
     return core_->own_address(family).has_value();
 }
-TunnelStack::Usage TunnelStack::usage() const {
+VpnStack::Usage VpnStack::usage() const {
     return core_->usage();
 }
-void TunnelStack::close() {
+void VpnStack::close() {
     core_->close();
 }
 
