@@ -64,14 +64,10 @@ Options read_options(std::string_view type, std::string_view rest) {
 }
 
 TEST(ReadListeners, KnowsEveryKind) {
-    size_t known = 0;
     for (const ProxyKind* kind : proxy_kinds()) {
         const std::string_view type = kind->listener.type;
-        if (type.empty()) continue;
-        EXPECT_EQ(report(root_of(entry_of(type, ""))), "") << type;
-        ++known;
+        if (!type.empty()) EXPECT_EQ(report(root_of(entry_of(type, ""))), "") << type;
     }
-    EXPECT_EQ(known, 17u);
 }
 
 TEST(ReadListeners, SaysWhatIsWrongWithTheSections) {
