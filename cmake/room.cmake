@@ -8,11 +8,33 @@ function(house name)
     set_property(GLOBAL PROPERTY torvale_rooms_of_${name} ${ARG_GROUND})
 endfunction()
 
+# rooms_included(RESULT ROOMS FILES) picks those of the rooms whose headers the files include. CMake
+# runs again when one of the files changes, as that may include another room.
+function(rooms_included result rooms files)
+    set(folders)
+    foreach(file ${files})
+        file(STRINGS ${file} includes REGEX "^ *# *include \"")
+        list(TRANSFORM includes REPLACE "^[^\"]*\"(.*)/[^/]*$" "\\1")
+        list(APPEND folders ${includes})
+    endforeach()
+    string(REPLACE "/" "_" folders "${folders}")
+    set(included)
+    foreach(room ${rooms})
+        string(REGEX REPLACE "^${house}_" "" folder ${room})
+        if(folder IN_LIST folders)
+            list(APPEND included ${room})
+        endif()
+    endforeach()
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${files})
+    set(${result} ${included} PARENT_SCOPE)
+endfunction()
+
 # room(FOLDER [THREADS] [ONLY rooms...] [LINKS libraries...]) makes one library of the folder, and of
 # its *_test.cpp files one test program. Rooms are declared from the ground up: a room may use every
-# room of the house declared before it, or just those named by ONLY. Under the thread sanitizer, only
-# tests of rooms with THREADS are built. Files *_bench.cpp and *_fuzz.cpp are programs of their own; a
-# fuzz target starts from the inputs in the folder fuzz/PROGRAM, if any.
+# room of the house declared before it, or just those named by ONLY, and is linked with those that it
+# includes. Under the thread sanitizer, only tests of rooms with THREADS are built. Files *_bench.cpp
+# and *_fuzz.cpp are programs of their own; a fuzz target starts from the inputs in the folder
+# fuzz/PROGRAM, if any.
 function(room folder)
     cmake_parse_arguments(ARG "THREADS" "" "ONLY;LINKS" ${ARGN})
     get_property(below GLOBAL PROPERTY torvale_rooms_of_${house})
@@ -37,6 +59,9 @@ function(room folder)
     file(GLOB fuzzers ${folder}/*_fuzz.cpp)
     file(GLOB program ${folder}/main.cpp)
     list(REMOVE_ITEM sources ${tests} ${benches} ${fuzzers} ${program})
+    file(GLOB headers ${folder}/*.h)
+    rooms_included(used "${below}" "${headers};${sources};${program}")
+    rooms_included(used_beside "${below}" "${tests};${benches};${fuzzers}")
     if(SANITIZE MATCHES thread AND NOT ARG_THREADS)
         set(tests)
     endif()
@@ -51,12 +76,12 @@ function(room folder)
     endif()
     target_include_directories(${name} ${scope} ${CMAKE_SOURCE_DIR}/common
                                ${CMAKE_SOURCE_DIR}/${house})
-    target_link_libraries(${name} ${scope} ${below} ${ARG_LINKS})
+    target_link_libraries(${name} ${scope} ${used} ${ARG_LINKS})
     set_property(GLOBAL APPEND PROPERTY torvale_rooms_of_${house} ${name})
 
     if(tests)
         add_executable(${name}_test ${tests})
-        target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
+        target_link_libraries(${name}_test PRIVATE ${name} ${used_beside} GTest::gmock GTest::gtest_main)
         use_precompiled(${name}_test precompiled_test)
         # Rooms with many tests run them as several processes side by side.
         list(LENGTH tests files)
@@ -72,7 +97,7 @@ function(room folder)
         foreach(file ${benches})
             get_filename_component(program ${file} NAME_WE)
             add_executable(${program} ${file})
-            target_link_libraries(${program} PRIVATE ${name} benchmark::benchmark_main)
+            target_link_libraries(${program} PRIVATE ${name} ${used_beside} benchmark::benchmark_main)
             use_precompiled(${program} precompiled)
         endforeach()
     endif()
@@ -80,7 +105,7 @@ function(room folder)
         foreach(file ${fuzzers})
             get_filename_component(program ${file} NAME_WE)
             add_executable(${program} ${file})
-            target_link_libraries(${program} PRIVATE ${name})
+            target_link_libraries(${program} PRIVATE ${name} ${used_beside})
             target_link_options(${program} PRIVATE -fsanitize=fuzzer)
             use_precompiled(${program} precompiled)
             add_dependencies(fuzzers ${program})
