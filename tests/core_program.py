@@ -112,7 +112,10 @@ class Core:
     def stop(self):
         """Asks it to stop and gives its exit status."""
         self.process.terminate()
-        return self.process.wait(timeout=60)
+        status = self.process.wait(timeout=60)
+        self._reader.join()
+        assert "cleanup did not finish" not in self.log, self.log
+        return status
 
     def __exit__(self, *_):
         if self.process.poll() is None:

@@ -327,18 +327,13 @@ rules: ["MATCH,node"]
 """), port
 
 
-def start(stack, protocol, files):
-    server, client, port = ends(protocol, files)
-    stack.enter_context(server)
-    stack.enter_context(client)
-    return port
-
-
 def carry_everything(protocol, files):
     with contextlib.ExitStack() as stack:
         server, greeter = (stack.enter_context(tcp_server(what)) for what in (serve, greet))
         echo = stack.enter_context(udp_echo())
-        proxy = start(stack, protocol, files)
+        *cores, proxy = ends(protocol, files)
+        for core in cores:
+            stack.enter_context(core)
         # There, an end would end both directions.
         tells_size = protocol == "anytls" or any(
             word in protocol for word in ("mieru", ", ws", "by smux", "posts"))
@@ -356,6 +351,8 @@ def carry_everything(protocol, files):
                 download(proxy, server, 1 << 20), range(50)))
         with socks_association(proxy) as client:
             check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
+        for core in reversed(cores):  # with sessions that are still open
+            assert core.stop() == 0
 
 
 class Protocols(unittest.TestCase):

@@ -451,7 +451,7 @@ def proof(user, password):
 class ShadowQuic(unittest.TestCase):
     def start_server(self, cover):
         port = free_port()
-        self.enterContext(Core(f"""
+        self.core = self.enterContext(Core(f"""
 listeners:
   - name: server
     type: shadowquic
@@ -461,6 +461,17 @@ listeners:
     jls-upstream: {{addr: '127.0.0.1:{cover}', sni: site.test}}
 """))
         return port
+
+    def test_a_listener_that_moves_or_goes_holds_nothing_up(self):
+        port, moved = self.start_server(9), free_port()
+        profile = self.core.home / "profile.yaml"
+        profile.write_text(self.core.profile.replace(str(port), str(moved)))
+        self.core.reload()
+        with quic_peer.connect(moved, name="site.test", patch_hello=proof(b"a", b"secret")) as client:
+            self.assertEqual(self.count_statistics(client), 31)
+        profile.write_text("{}")
+        self.core.reload()
+        self.assertEqual(self.core.stop(), 0)
 
     def test_a_stranger_sees_the_cover_site(self):
         sites = []

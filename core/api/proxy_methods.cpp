@@ -230,10 +230,11 @@ Task<ApiResult<ipc::DelayResult>> test_delay(ApiContext* api, ipc::DelayTestPara
 // A queue that tasks of its own fill. Dropping it stops them.
 class DelayRun final : public EventQueue {
   public:
-    explicit DelayRun(size_t capacity) : EventQueue(ipc::DelayRun::kStreamClass, capacity) {}
+    DelayRun(size_t capacity, Token stop)
+        : EventQueue(ipc::DelayRun::kStreamClass, capacity), stop(std::move(stop)) {}
     ~DelayRun() override { stop.cancel(); }
 
-    Token stop;
+    const Token stop;
 };
 
 struct RunState {
@@ -261,7 +262,7 @@ Task<> test_in_turn(std::shared_ptr<RunState> state) {
 
 Task<ApiResult<rpc::Subscription>> run_delays(ApiContext* api, ipc::DelayRunParams params) {
     DelayTest test = CO_TRY(read_test(*api->engine, params));
-    auto run = std::make_unique<DelayRun>(params.proxies.size() + 8);
+    auto run = std::make_unique<DelayRun>(params.proxies.size() + 8, api->scope.token().child());
     auto state = std::make_shared<RunState>(run.get(), run->stop, api->engine->proxies(),
                                             std::move(test), std::move(params.proxies));
     const size_t most = std::max<size_t>(state->names.size(), 1);

@@ -246,7 +246,8 @@ Task<Http3Settings> PeerNotices::wait_for_settings() {
 Task<Result<std::shared_ptr<Http3Client>>> Http3Client::start(
     std::shared_ptr<quic::Connection> connection, Http3Settings own, TaskScope scope) {
     CO_TRY(co_await send_settings(connection, own));
-    std::shared_ptr<Http3Client> client(new Http3Client(std::move(connection)));
+    std::shared_ptr<Http3Client> client(
+        new Http3Client(std::move(connection), scope.token().child()));
     const TaskScope hearing = scope.with_token(client->over_);
     hearing.spawn_until_cancelled(hear_server(client->connection_, client->server_, hearing));
     co_return client;

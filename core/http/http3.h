@@ -122,8 +122,8 @@ class Http3Client {
     static constexpr uint64_t kNoError = 0x100;
 
   private:
-    explicit Http3Client(std::shared_ptr<quic::Connection> connection)
-        : connection_(std::move(connection)) {}
+    Http3Client(std::shared_ptr<quic::Connection> connection, Token over)
+        : connection_(std::move(connection)), over_(std::move(over)) {}
     static Task<> hear_server(std::shared_ptr<quic::Connection> connection,
                               std::shared_ptr<PeerNotices> server, TaskScope scope);
 

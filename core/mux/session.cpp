@@ -21,7 +21,7 @@ std::shared_ptr<FramedSession> make_framed(MuxProtocol protocol, std::unique_ptr
 class FramedClient final : public MuxSession, public std::enable_shared_from_this<FramedClient> {
   public:
     FramedClient(std::shared_ptr<FramedSession> session, const TaskScope& scope)
-        : session_(std::move(session)) {
+        : session_(std::move(session)), token_(scope.token().child()) {
         scope.with_token(token_).spawn_until_cancelled(FramedSession::run(session_));
     }
     ~FramedClient() override { token_.cancel(); }

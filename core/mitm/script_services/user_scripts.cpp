@@ -47,10 +47,11 @@ struct Appointment {
 
 void UserScripts::replace(std::shared_ptr<const Running> running) {
     const bool is_reload = running_ != nullptr;
-    std::exchange(replaced_, Token()).cancel();
+    replaced_.cancel();
     running_ = std::move(running);
     if (!running_) return;
     ++generation_;
+    replaced_ = running_->scope.token().child();
     running_->scope.with_token(replaced_).spawn_until_cancelled(
         keep_schedule(shared_from_this(), running_));
     fire(is_reload ? "profile-reloaded" : "engine-started");

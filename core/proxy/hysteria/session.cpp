@@ -75,7 +75,7 @@ Task<Result<std::shared_ptr<ClientSession>>> ClientSession::log_in(
     connection->control_by(std::make_unique<quic::Brutal>(
         answer->down ? answer->down : login.up, kDatagramSize, Clock::now(),
         quic::Brutal::kFirstHysteria, connection->round_trip().smoothed));
-    std::shared_ptr<ClientSession> session(new ClientSession(connection));
+    std::shared_ptr<ClientSession> session(new ClientSession(connection, scope.token().child()));
     scope.with_token(session->over_)
         .spawn_until_cancelled(sort_datagrams(connection, session->flows_, read_message));
     co_return session;

@@ -29,8 +29,8 @@ class ClientSession : public std::enable_shared_from_this<ClientSession> {
   private:
     class Flow;
 
-    explicit ClientSession(std::shared_ptr<quic::Connection> connection)
-        : connection_(std::move(connection)) {}
+    ClientSession(std::shared_ptr<quic::Connection> connection, Token over)
+        : connection_(std::move(connection)), over_(std::move(over)) {}
 
     const std::shared_ptr<quic::Connection> connection_;
     const std::shared_ptr<FlowInboxes> flows_ = std::make_shared<FlowInboxes>();

@@ -55,11 +55,13 @@ class ClientSession::Flow final : public PacketSession {
 };
 
 ClientSession::ClientSession(std::shared_ptr<quic::Connection> connection,
-                             std::shared_ptr<http::Http3Client> http, bool has_datagrams)
+                             std::shared_ptr<http::Http3Client> http, bool has_datagrams,
+                             Token over)
     : connection_(std::move(connection)),
       http_(std::move(http)),
       has_datagrams_(has_datagrams),
-      flows_(std::make_shared<FlowInboxes>()) {}
+      flows_(std::make_shared<FlowInboxes>()),
+      over_(std::move(over)) {}
 
 Task<Result<std::shared_ptr<ClientSession>>> ClientSession::log_in(
     std::shared_ptr<quic::Connection> connection, ClientLogin login, TaskScope scope) {
@@ -93,7 +95,7 @@ Task<Result<std::shared_ptr<ClientSession>>> ClientSession::log_in(
         connection->control_by(
             std::make_unique<quic::Brutal>(rate, connection->datagram_size(), Clock::now()));
     std::shared_ptr<ClientSession> session(
-        new ClientSession(connection, std::move(http), has_datagrams));
+        new ClientSession(connection, std::move(http), has_datagrams, scope.token().child()));
     const TaskScope tasks = scope.with_token(session->over_);
     tasks.spawn_until_cancelled(watch(connection));
     tasks.spawn_until_cancelled(sort_datagrams(connection, session->flows_, read_message));

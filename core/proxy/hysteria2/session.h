@@ -38,7 +38,7 @@ class ClientSession : public std::enable_shared_from_this<ClientSession> {
     class Flow;
 
     ClientSession(std::shared_ptr<quic::Connection> connection,
-                  std::shared_ptr<http::Http3Client> http, bool has_datagrams);
+                  std::shared_ptr<http::Http3Client> http, bool has_datagrams, Token over);
 
     const std::shared_ptr<quic::Connection> connection_;
     const std::shared_ptr<http::Http3Client> http_;

@@ -56,7 +56,8 @@ Association::Association(std::shared_ptr<quic::Connection> connection,
     : connection_(std::move(connection)),
       contexts_(std::move(contexts)),
       way_(way),
-      incoming_(std::make_shared<Incoming>(contexts_, std::move(stream))) {
+      incoming_(std::make_shared<Incoming>(contexts_, std::move(stream))),
+      over_(scope.token().child()) {
     scope.with_token(over_).spawn_until_cancelled(Incoming::hear(incoming_));
 }
 

@@ -44,7 +44,7 @@ class ClientSession : public std::enable_shared_from_this<ClientSession> {
     const Association::Way way_;
     const TaskScope scope_;
     const std::shared_ptr<Contexts> contexts_ = std::make_shared<Contexts>();
-    const Token over_;
+    const Token over_ = scope_.token().child();
 };
 
 }  // namespace torvale::shadowquic

@@ -53,7 +53,7 @@ class ClientSession : public std::enable_shared_from_this<ClientSession> {
     const Version version_;
     const TaskScope scope_;
     const std::shared_ptr<FlowInboxes> flows_ = std::make_shared<FlowInboxes>();
-    const Token over_;
+    const Token over_ = scope_.token().child();
 };
 
 }  // namespace torvale::tuic
