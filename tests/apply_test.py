@@ -10,7 +10,7 @@ import threading
 import time
 import unittest
 
-from core_program import PROGRAM, Core, free_port, tcp_server
+from core_program import PROGRAM, Core, free_port, tcp_server, until
 
 PIECE = os.urandom(1 << 18)
 
@@ -76,29 +76,33 @@ class Apply(unittest.TestCase):
         upstream.bind(("127.0.0.1", 0))
         threading.Thread(target=answer_questions, args=(upstream,), daemon=True).start()
         port = free_port()
-        unanswered = []
+        is_over = threading.Event()
+        answered, unanswered = [], []
 
         def ask():
-            for i in range(1000):
+            for i in range(1 << 16):
+                if is_over.is_set():
+                    break
                 with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
                     client.settimeout(60)
                     query = i.to_bytes(2, "big") + b"\1\0\0\1" + bytes(6) + question(f"n{i}.test")
                     client.sendto(query, ("127.0.0.1", port))
                     try:
-                        if not client.recv(2048).endswith(b"\xc0\0\2\1"):
-                            unanswered.append(i)
+                        is_right = client.recv(2048).endswith(b"\xc0\0\2\1")
                     except TimeoutError:
-                        unanswered.append(i)
+                        is_right = False
+                    (answered if is_right else unanswered).append(i)
 
         with Core(f"dns: {{enable: true, listen: '127.0.0.1:{port}', "
                   f"nameserver: ['127.0.0.1:{upstream.getsockname()[1]}']}}\n") as core:
-            asking = threading.Thread(target=ask)
+            asking = threading.Thread(target=ask, daemon=True)
             asking.start()
-            reloads = 0
-            while asking.is_alive():
+            for _ in range(20):
+                before = len(answered)
                 core.reload()
-                reloads += 1
-            self.assertGreater(reloads, 5)
+                until(lambda: len(answered) > before or unanswered)
+            is_over.set()
+            asking.join()
             self.assertEqual(unanswered, [])
 
     def test_a_stop_in_the_middle_of_a_reload(self):

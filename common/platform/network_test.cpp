@@ -7,6 +7,7 @@
 #include "async/runtime.h"
 #include "base/sockaddr.h"
 #include "platform/dns_servers.h"
+#include "platform/machine.h"
 #include "platform/owned_fd.h"
 #include "platform/ping.h"
 #include "platform/routes.h"
@@ -145,6 +146,7 @@ std::chrono::nanoseconds processor_time() {
 // Each look-up once read every descriptor of the program, which then had thousands: that is thirty
 // times the work. What else the machine does makes some look-ups dearer, but not all of them.
 TEST(ProcessFinder, CostsNoMoreForAProgramWithManySockets) {
+    make_room_for_descriptors();
     Runtime().run([]() -> Task<> {
         constexpr size_t kFew = 50, kMany = 1500;
         std::vector<std::pair<OwnedFd, SocketAddress>> sockets;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <sys/stat.h>
 
 #include <cstring>
 #include <vector>
@@ -50,7 +51,9 @@ TEST(FolderCheck, LooksAtTheWholeWay) {
     const auto checked = check_only_root_writes(folder.path);
     ASSERT_FALSE(checked);
     EXPECT_TRUE(checked.error().find<InsecureFolder>());
-    EXPECT_TRUE(check_only_root_writes("/usr/bin/env"));
+    struct stat facts;  // in a namespace of other users, root's files belong to nobody
+    if (stat("/", &facts) == 0 && facts.st_uid == 0)
+        EXPECT_TRUE(check_only_root_writes("/usr/bin/env"));
     EXPECT_EQ(check_only_root_writes("/nowhere").error().kind, ErrorKind::NotFound);
 }
 
