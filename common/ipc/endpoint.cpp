@@ -1,6 +1,7 @@
 #include "ipc/endpoint.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +15,12 @@ namespace torvale::ipc {
 namespace {
 
 constexpr std::string_view kFolder = R"(\\.\pipe\)", kName = "QuillmontCore_";
+
+// A program that was started as another user may still know the first one's.
+bool is_own_folder(const std::string& path) {
+    struct stat facts{};
+    return stat(path.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode) && facts.st_uid == getuid();
+}
 
 }  // namespace
 
@@ -44,12 +51,14 @@ bool is_gui_address(std::string_view address) {
 
 std::string runtime_folder() {
     const char* folder = std::getenv("XDG_RUNTIME_DIR");
-    if (folder && *folder) return std::string(folder) + "/quillmont";
+    if (folder && is_own_folder(folder)) return std::string(folder) + "/quillmont";
     return usual_runtime_folder();
 }
 
 std::string usual_runtime_folder() {
-    return fmt::format("/run/user/{}/quillmont", getuid());
+    const std::string of_session = fmt::format("/run/user/{}", getuid());
+    if (is_own_folder(of_session)) return of_session + "/quillmont";
+    return fmt::format("/tmp/quillmont-{}", getuid());  // there is no login session
 }
 
 }  // namespace torvale::ipc

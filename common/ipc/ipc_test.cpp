@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <cstdlib>
+#include <filesystem>
+
 #include "ipc/connections.h"
 #include "ipc/core.h"
 #include "ipc/endpoint.h"
@@ -87,6 +90,20 @@ TEST(Endpoint, IsAPortOrASocket) {
               R"(\\.\pipe\QuillmontCore_../)" + id.substr(3));
     EXPECT_EQ(path("80a"), "80a");
     EXPECT_EQ(path(""), "");
+}
+
+TEST(RuntimeFolder, IsInAFolderOfThisUser) {
+    char name[] = "/tmp/ipc_test.XXXXXX";
+    const char* own = mkdtemp(name);
+    ASSERT_TRUE(own);
+    setenv("XDG_RUNTIME_DIR", own, 1);
+    EXPECT_EQ(runtime_folder(), std::string(own) + "/quillmont");
+    std::filesystem::remove(own);
+    for (const char* other : {"", own, "/proc/version"}) {
+        setenv("XDG_RUNTIME_DIR", other, 1);
+        EXPECT_EQ(runtime_folder(), usual_runtime_folder()) << other;
+    }
+    EXPECT_TRUE(std::filesystem::exists(std::filesystem::path(runtime_folder()).parent_path()));
 }
 
 TEST(Methods, AreOfferedAsFarAsTheCoreHasThem) {
