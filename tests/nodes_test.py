@@ -1,9 +1,12 @@
 """Nodes of a core, whose servers are other cores."""
+import json
+import re
 import socket
 import subprocess
 import unittest
 
-from core_program import Core, answer_with, curl, free_port, tcp_server
+from core_program import (Core, answer_with, ask_controller, curl, free_port,
+                          tcp_server)
 from datagrams import check_bursts, socks_association, udp_echo
 from dns_test import dig, dnsmasq
 
@@ -100,6 +103,96 @@ rules: ["REMATCH-NAME,second,out", "MATCH,again"]
             for way in ("+tcp", "+notcp"):
                 with self.subTest(way):
                     self.assertEqual(dig(names, "a.test", way), "127.0.0.1")
+
+
+UUID = "00000000-0000-0000-0000-000000000001"
+HEADERS = {"A": "b", "Host": "a.test"}
+XHTTP = {"host": "a.test", "path": "/a", "headers": HEADERS, "session-key": "X-A", "seq-key": "X-B",
+         "session-placement": "header", "seq-placement": "header", "x-padding-obfs-mode": True,
+         "uplink-http-method": "PUT", "x-padding-key": "a", "x-padding-header": "X-C"}
+
+# With each text that its author may choose.
+NODES = [
+    {"type": "http", "username": "a", "password": "b", "headers": HEADERS},
+    {"type": "http", "tls": True, "sni": "a.test"},
+    {"type": "socks5", "username": "a", "password": "b"},
+    {"type": "trojan", "password": "a", "sni": "a.test", "alpn": ["a"]},
+    {"type": "snell", "psk": "a", "version": 4, "obfs-opts": {"mode": "http", "host": "a.test"}},
+    {"type": "anytls", "password": "a", "sni": "a.test"},
+    {"type": "gost-relay", "username": "a", "password": "b"},
+    {"type": "ssr", "cipher": "none", "password": "a", "obfs": "http_post", "protocol": "origin",
+     "protocol-param": "a", "obfs-param": "a.test#B: c"},
+    *({"type": "ss", "cipher": "none", "password": "a", "plugin": plugin,
+       "plugin-opts": {"host": "a.test"} | options}
+      for plugin, options in (("obfs", {"mode": "http"}), ("obfs", {"mode": "tls"}),
+                              ("v2ray-plugin", {"mode": "websocket", "path": "/a", "headers": HEADERS}),
+                              ("gost-plugin", {"mode": "websocket", "path": "/a", "headers": HEADERS}))),
+    *({"type": "vless", "uuid": UUID} | transport
+      for transport in (
+          {"network": "ws", "ws-opts": {"path": "/a", "headers": HEADERS}},
+          {"network": "ws", "ws-opts": {"path": "/a", "max-early-data": 9,
+                                        "early-data-header-name": "A"}},
+          {"network": "httpupgrade", "ws-opts": {"path": "/a", "headers": HEADERS}},
+          {"network": "http", "http-opts": {"method": "GET", "path": ["/a"],
+                                            "headers": {"A": ["b"], "Host": ["a.test"]}}},
+          {"network": "grpc", "grpc-opts": {"grpc-service-name": "a", "grpc-user-agent": "b"}},
+          {"network": "xhttp", "alpn": ["http/1.1"], "xhttp-opts": XHTTP},
+          {"network": "xhttp", "alpn": ["http/1.1"],
+           "xhttp-opts": XHTTP | {"uplink-data-placement": "header", "uplink-data-key": "X-D"}},
+          {"network": "xhttp", "alpn": ["h2"], "xhttp-opts": XHTTP})),
+]
+
+
+def with_each_text_changed(node, change):
+    """The node once for each text in it, which alone is another one; names in it count too."""
+    if isinstance(node, str):
+        yield change(node)
+    if isinstance(node, list):
+        for i, item in enumerate(node):
+            yield from (node[:i] + [other] + node[i + 1:]
+                        for other in with_each_text_changed(item, change))
+    if isinstance(node, dict):
+        for key, value in node.items():
+            yield from (node | {key: other} for other in with_each_text_changed(value, change))
+            if key in HEADERS:
+                yield node | {change(key): value}
+
+
+class TextsOfNodes(unittest.TestCase):
+    def test_no_node_sends_a_request_of_its_authors(self):
+        wish = "x HTTP/1.1\r\nHost: a\r\n\r\nPOST /wish HTTP/1.1\r\n\r\n"
+        heard = []
+
+        def note(connection):
+            connection.settimeout(0.3)
+            heard.append(b"")
+            at = len(heard) - 1
+            while data := connection.recv(65536):
+                if not heard[at]:
+                    connection.sendall(b"HTTP/1.1 101 Yes\r\nConnection: Upgrade\r\n"
+                                       b"Upgrade: websocket\r\n\r\n")
+                heard[at] += data
+
+        with tcp_server(note) as server:
+            changes = (lambda text: text + wish, lambda text: text + "?a=" + wish,
+                       lambda text: "POST /wish HTTP/1.1\r\n\r\n" + text)
+            changed = (other for node in NODES for change in changes
+                       for other in with_each_text_changed(node, change)
+                       if other["type"] == node["type"])
+            nodes = [other | {"name": str(i), "server": "127.0.0.1", "port": server}
+                     for i, other in enumerate(changed)]
+            controller = free_port()
+            lists = {f"{i}.yaml": json.dumps({"proxies": [node]}).encode()
+                     for i, node in enumerate(nodes)}  # as one wrong node takes its list with it
+            with Core(json.dumps({
+                "external-controller": f"127.0.0.1:{controller}",
+                "proxy-providers": {name: {"type": "file", "path": name} for name in lists},
+                "proxy-groups": [{"name": "all", "type": "select", "use": list(lists)}],
+            }), lists) as core:
+                reply, text = ask_controller(controller, "GET",
+                               "/group/all/delay?timeout=3000&url=http://a.test/")
+        self.assertGreater(len(heard), 100)
+        self.assertEqual([data for data in heard if re.search(rb"(^|\n)POST /wish", data)], [])
 
 
 if __name__ == "__main__":

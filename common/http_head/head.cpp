@@ -26,6 +26,10 @@ bool has_lone_line_feeds(std::string_view text) {
     return false;
 }
 
+bool is_target(std::string_view text) {
+    return !text.empty() && is_field_value(text) && text.find_first_of(" \t") == text.npos;
+}
+
 bool read_version(std::string_view text, uint8_t& minor) {
     minor = text.ends_with('1');
     return text == "HTTP/1.1" || text == "HTTP/1.0";
@@ -37,8 +41,7 @@ bool read_first_line(std::string_view line, RequestHead& head) {
     head.method = line.substr(0, first);
     head.target = line.substr(first + 1, last - first - 1);
     return read_version(line.substr(last + 1), head.minor_version) && is_token(head.method) &&
-           !head.target.empty() && is_field_value(head.target) &&
-           head.target.find_first_of(" \t") == head.target.npos;
+           is_target(head.target);
 }
 
 bool read_first_line(std::string_view line, ResponseHead& head) {
@@ -84,6 +87,21 @@ bool can_begin_head(std::string_view text) {
 
 template bool can_begin_head<RequestHead>(std::string_view);
 template bool can_begin_head<ResponseHead>(std::string_view);
+
+Result<> check_request(std::string_view method, std::string_view target, std::string_view host) {
+    if (is_token(method) && is_target(target) && is_field_value(host)) return {};
+    return fail(ErrorKind::InvalidInput, fmt::format("no HTTP request can say {} {} to {}",
+                                                     quote(method), quote(target), quote(host)));
+}
+
+Result<std::string> write_request(std::string_view method, std::string_view target,
+                                  std::string_view host, const Headers& headers) {
+    TRY(check_request(method, target, host));
+    TRY(check(headers));
+    std::string head = fmt::format("{} {} HTTP/1.1\r\nHost: {}\r\n", method, target, host);
+    headers.write_to(head);
+    return head;
+}
 
 size_t find_head_end(std::string_view text, size_t from) {
     for (size_t at = text.find('\n', from); at != text.npos; at = text.find('\n', at + 1)) {

@@ -39,6 +39,12 @@ Result<Head> parse_head(std::string_view text);  // up to and with its blank lin
 template <class Head>
 bool can_begin_head(std::string_view text);
 
+// The first lines of a request, up to its framing and the blank line. Fails where a text could end
+// its own line, or make another request of it.
+Result<std::string> write_request(std::string_view method, std::string_view target,
+                                  std::string_view host, const Headers& headers);
+Result<> check_request(std::string_view method, std::string_view target, std::string_view host);
+
 // Where the blank line ends that ends a head, looking for it from `from` on; 0 when it isn't there
 // yet. For those who want such a head in their own way.
 size_t find_head_end(std::string_view text, size_t from);

@@ -72,6 +72,13 @@ bool is_field_value(std::string_view text) {
         text, [](char c) { return c == '\t' || (uint8_t(c) >= 0x20 && c != 0x7f); });
 }
 
+Result<> check(const Headers& headers) {
+    for (const auto [name, value] : headers)
+        if (!is_token(name) || !is_field_value(value))
+            return fail(ErrorKind::InvalidInput, "invalid HTTP header " + quote(name));
+    return {};
+}
+
 std::string canonical_name(std::string_view name) {
     std::string result = to_lower(name);
     for (size_t i = 0; i < result.size(); ++i)

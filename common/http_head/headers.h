@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/error.h"
+
 namespace torvale::http {
 
 // The header fields of a message, in their order and with their exact bytes. Names compare without
@@ -74,6 +76,9 @@ bool is_token(std::string_view text);
 
 // Values hold no control characters but tabs.
 bool is_field_value(std::string_view text);
+
+// Fails where a name or a value isn't one of these.
+Result<> check(const Headers& headers);
 
 std::string canonical_name(std::string_view name);  // such as Content-Type
 

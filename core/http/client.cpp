@@ -32,15 +32,10 @@ Task<Result<ResponseHead>> Client::ask(std::string_view method, Headers headers,
 
 Task<Result<ResponseHead>> Client::ask(std::string_view method, std::string path, Headers headers,
                                        std::string body) {
-    std::string request(method);
-    request.append(" ").append(path).append(" HTTP/1.1\r\nHost: ");
-    request.append(host_).append("\r\n");
-    for (const auto [name, value] : headers) {
-        if (!is_token(name) || !is_field_value(value))
-            co_return fail(ErrorKind::InvalidInput, "invalid HTTP header " + quote(name));
-        if (equal_ignoring_case(name, "host")) continue;
-        request.append(canonical_name(name)).append(": ").append(value).append("\r\n");
-    }
+    Headers named;
+    for (const auto [name, value] : headers)
+        if (!equal_ignoring_case(name, "host")) named.add(canonical_name(name), value);
+    std::string request = CO_TRY(write_request(method, path, host_, named));
     if (!body.empty() || is_one_of(method, {"POST", "PUT", "PATCH"}))
         write_framing({.form = BodyFraming::Form::Sized, .length = body.size()}, request);
     request.append("\r\n").append(body);

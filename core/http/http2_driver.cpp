@@ -65,12 +65,10 @@ class Fields {
             {bytes(name), bytes(value), name.size(), value.size(), NGHTTP2_NV_FLAG_NONE});
     }
     Result<> add(const Headers& headers) {
+        TRY(check(headers));
         names_.reserve(headers.size());
-        for (const auto [name, value] : headers) {
-            if (!is_token(name) || !is_field_value(value))
-                return fail(ErrorKind::InvalidInput, "invalid HTTP header " + quote(name));
+        for (const auto [name, value] : headers)
             add(names_.emplace_back(to_lower(name)), value);
-        }
         return {};
     }
 
@@ -465,6 +463,8 @@ nghttp2_data_provider Http2Driver::body_source() {
 
 Result<> Http2Driver::ask(const Http2Request& request, Http2Stream* stream) {
     if (failure_) return fail(*failure_);
+    TRY(check_request(request.method, request.path.empty() ? request.authority : request.path,
+                      request.authority));
     Fields fields;
     fields.add(":method", request.method);
     fields.add(":authority", request.authority);

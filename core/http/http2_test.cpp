@@ -74,6 +74,17 @@ TEST(Http2, CarriesAStreamBothWays) {
     }());
 }
 
+TEST(Http2, SendsNothingThatAnotherHopCouldTakeForTwoRequests) {
+    Runtime().run([]() -> Task<> {
+        Http2Server server;
+        const auto connection = connect(&server);
+        EXPECT_FALSE(connection->ask(get("/ HTTP/1.1\r\n\r\nGET /")));
+        EXPECT_FALSE(connection->ask({.method = "A B", .authority = "a.test"}));
+        EXPECT_FALSE(connection->ask({.method = "CONNECT", .authority = "a\r\nb"}));
+        co_return;
+    }());
+}
+
 TEST(Http2, FailsStreamsWithTheConnection) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Http2Server server;

@@ -1,10 +1,12 @@
 #include "outbound/node_stack.h"
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "http_head/headers.h"
 #include "transport/request_headers.h"
 #include "transport/xhttp_client.h"
 
@@ -31,8 +33,19 @@ Result<NodeTls> tls_under(const NodeTransport& transport, NodeTls tls) {
     return tls;
 }
 
+// Many a service skips what it doesn't understand up to the next line, which strangers who write
+// nodes must not write to it.
+Result<> check_lines(const Endpoint& server, const NodeTls& tls) {
+    const auto protocols = tls.alpn.value_or(std::vector<std::string>());
+    if (http::is_field_value(server.server) &&
+        std::ranges::all_of(protocols, [](const auto& text) { return http::is_field_value(text); }))
+        return {};
+    return fail(ErrorKind::InvalidInput, "control characters in the server's name or protocols");
+}
+
 Result<NodeServer> server_of(const NodeConfig& node, const Endpoint& server, const NodeTls& tls,
                              const NodeSupplies& supplies) {
+    TRY(check_lines(server, tls));
     NodeServer end{.dial = dial_settings_of(node),
                    .address = Address::from_host_port(server.server, server.port),
                    .name = tls.server_name};

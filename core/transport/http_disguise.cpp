@@ -28,7 +28,7 @@ Task<Result<>> HttpDisguise::write_buffer(Buffer buffer) {
 }
 
 Task<Result<>> HttpDisguise::write_first(Bytes data) {
-    std::string first = std::exchange(write_head_, nullptr)(data);
+    std::string first = CO_TRY(std::exchange(write_head_, nullptr)(data));
     first += as_text(data);
     co_return co_await below_->write(as_bytes(first));
 }

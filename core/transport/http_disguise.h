@@ -14,7 +14,7 @@ namespace torvale {
 class HttpDisguise final : public LayeredStream {
   public:
     // May take some of the first bytes into the head.
-    using WriteHead = std::function<std::string(Bytes& first)>;
+    using WriteHead = std::function<Result<std::string>(Bytes& first)>;
     using ReadHead = std::function<Task<Result<>>(StreamReader*)>;
 
     HttpDisguise(std::unique_ptr<Stream> below, WriteHead write_head, ReadHead read_head)

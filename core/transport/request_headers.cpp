@@ -3,16 +3,12 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "http_head/headers.h"
+#include "http_head/head.h"
 
 namespace torvale {
 namespace {
 
 constexpr std::string_view kUsualAgent = "Go-http-client/1.1";
-
-void add_line(std::string& head, std::string_view name, std::string_view value) {
-    head.append(name).append(": ").append(value).append("\r\n");
-}
 
 }  // namespace
 
@@ -20,6 +16,23 @@ std::string clean_field_value(std::string_view value) {
     std::string cleaned(value);
     std::ranges::replace_if(cleaned, [](char c) { return !http::is_field_value({&c, 1}); }, ' ');
     return std::string(trim(cleaned));
+}
+
+Result<std::string> write_usual_head(std::string_view method, std::string_view target,
+                                     std::string_view host, const NamedFields& fields,
+                                     const http::BodyFraming& framing) {
+    using Form = http::BodyFraming::Form;
+    http::Headers headers;
+    const auto agent = fields.find("User-Agent");
+    if (agent == fields.end() || !agent->second.empty())
+        headers.add("User-Agent", agent == fields.end() ? kUsualAgent : agent->second);
+    if (framing.form == Form::Sized) headers.add("Content-Length", std::to_string(framing.length));
+    if (framing.form == Form::Chunked) headers.add("Transfer-Encoding", "chunked");
+    for (const auto& [name, value] : fields)
+        if (!is_one_of(name,
+                       {"Host", "User-Agent", "Content-Length", "Transfer-Encoding", "Trailer"}))
+            headers.add(name, value);
+    return TRY(http::write_request(method, target, host, headers)) + "\r\n";
 }
 
 RequestHeaders::RequestHeaders(const TextMap& headers) {
@@ -42,22 +55,12 @@ const std::string* RequestHeaders::find(std::string_view name) const {
                                                                              : nullptr;
 }
 
-std::string RequestHeaders::write_head(std::string_view method, std::string_view target,
-                                       std::string_view host,
-                                       std::optional<size_t> content_length) const {
-    std::string head;
-    head.append(method).append(" ").append(target).append(" HTTP/1.1\r\n");
+Result<std::string> RequestHeaders::write_head(std::string_view method, std::string_view target,
+                                               std::string_view host,
+                                               const http::BodyFraming& framing) const {
     const std::string* own_host = find("Host");
-    add_line(head, "Host", own_host ? *own_host : clean_field_value(host));
-    const std::string* agent = find("User-Agent");
-    if (!agent || !agent->empty()) add_line(head, "User-Agent", agent ? *agent : kUsualAgent);
-    if (content_length) add_line(head, "Content-Length", std::to_string(*content_length));
-
-    for (const auto& [name, value] : fields_)
-        if (!is_one_of(name,
-                       {"Host", "User-Agent", "Content-Length", "Transfer-Encoding", "Trailer"}))
-            add_line(head, name, value);
-    return head + "\r\n";
+    return write_usual_head(method, target, own_host ? *own_host : clean_field_value(host), fields_,
+                            framing);
 }
 
 }  // namespace torvale

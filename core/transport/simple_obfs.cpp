@@ -30,23 +30,28 @@ std::string random_key() {
     return to_base64(bytes, Base64::UrlSafe) + "==";
 }
 
-std::string any_request(const HttpHeadSettings& settings, std::string_view host, size_t first) {
+http::BodyFraming sized(Bytes body) {
+    return {.form = http::BodyFraming::Form::Sized, .length = body.size()};
+}
+
+Result<std::string> any_request(const HttpHeadSettings& settings, std::string_view host,
+                                const http::BodyFraming& body) {
     RequestHeaders headers;
     for (const auto& [name, values] : settings.headers)
         if (!values.empty()) headers.set(name, any_of(values));
     std::string path;
     if (!settings.paths.empty()) path = percent_encode(any_of(settings.paths), "$&+,/:;=@");
     return headers.write_head(settings.method.empty() ? "GET" : settings.method,
-                              path.empty() ? "/" : path, host, first);
+                              path.empty() ? "/" : path, host, body);
 }
 
-std::string web_socket_request(std::string_view host, size_t first) {
+Result<std::string> web_socket_request(std::string_view host, const http::BodyFraming& body) {
     RequestHeaders headers;
     headers.set("User-Agent", fmt::format("curl/7.{}.{}", random_below(54), random_below(2)));
     headers.set("Upgrade", "websocket");
     headers.set("Connection", "Upgrade");
     headers.set("Sec-WebSocket-Key", random_key());
-    return headers.write_head("GET", "/", host, first);
+    return headers.write_head("GET", "/", host, body);
 }
 
 std::string web_socket_answer(Bytes) {
@@ -78,18 +83,19 @@ std::unique_ptr<Stream> disguise_as_request(std::unique_ptr<Stream> stream,
                                             const HttpHeadSettings& settings, std::string host) {
     return std::make_unique<HttpDisguise>(
         std::move(stream),
-        [settings, host](Bytes first) { return any_request(settings, host, first.size()); },
+        [settings, host](Bytes first) { return any_request(settings, host, sized(first)); },
         read_answer);
 }
 
 std::unique_ptr<Stream> disguise_client(std::unique_ptr<Stream> stream, ObfsDisguise disguise,
                                         std::string host, uint16_t port) {
     if (disguise == ObfsDisguise::None) return stream;
+    host = clean_field_value(host);
     if (disguise == ObfsDisguise::Tls)
         return TlsDisguise::client(std::move(stream), std::move(host));
     if (port != 80) host += ":" + std::to_string(port);
     return std::make_unique<HttpDisguise>(
-        std::move(stream), [host](Bytes first) { return web_socket_request(host, first.size()); },
+        std::move(stream), [host](Bytes first) { return web_socket_request(host, sized(first)); },
         read_answer);
 }
 

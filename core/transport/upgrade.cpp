@@ -23,7 +23,7 @@ class UpgradingStream final : public Stream {
     Task<Result<>> ask(std::optional<Bytes> early) {
         is_asked_ = true;
         asked_.wake_all();
-        const std::string head = request_->write(early);
+        const std::string head = CO_TRY(request_->write(early));
         co_return co_await stream_->write(as_bytes(head));
     }
 

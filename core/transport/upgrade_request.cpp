@@ -47,10 +47,11 @@ Result<UpgradeRequest> UpgradeRequest::make(const WebSocketSettings& settings, s
             request.query_ += percent_encode_query(name) + "=" + percent_encode_query(value);
         }
     }
+    TRY(request.write());
     return request;
 }
 
-std::string UpgradeRequest::write(std::optional<Bytes> early) const {
+Result<std::string> UpgradeRequest::write(std::optional<Bytes> early) const {
     RequestHeaders headers = headers_;
     std::string path = path_;
     if (is_web_socket()) {

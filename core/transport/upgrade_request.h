@@ -18,8 +18,9 @@ class UpgradeRequest {
     // `host` is named unless the headers name another one.
     static Result<UpgradeRequest> make(const WebSocketSettings& settings, std::string host);
 
-    // The whole head. The first bytes of the stream may travel in it, up to `early_limit`.
-    std::string write(std::optional<Bytes> early = {}) const;
+    // The whole head. The first bytes of the stream may travel in it, up to `early_limit`. Fails
+    // where no request can have the path.
+    Result<std::string> write(std::optional<Bytes> early = {}) const;
     size_t early_limit() const { return early_limit_; }  // 0: they may not
 
     bool is_web_socket() const { return !is_raw_; }

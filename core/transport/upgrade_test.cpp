@@ -17,7 +17,7 @@ using testing::must;
 std::string request_for(const WebSocketSettings& settings, std::optional<Bytes> early = {}) {
     auto request = UpgradeRequest::make(settings, "node.test");
     if (!request) return request.error().text();
-    const std::string head = request->write(early);
+    const std::string head = must(request->write(early));
     return std::regex_replace(head, std::regex("-Key: [A-Za-z0-9+/]{22}==\r"), "-Key: K\r");
 }
 
@@ -36,6 +36,7 @@ TEST(Upgrade, AsksInAFixedForm) {
         {{.path = "ws"}, "GET /ws" + start + upgrade + key + version + end},
         {{.path = "/a%2Fb c?x=1#y"}, "GET /a/b%20c?x=1" + start + upgrade + key + version + end},
         {{.path = "/a%2"}, "ws-opts.path: invalid URL escape"},
+        {{.path = "/a?b\r\n"}, R"(no HTTP request can say "GET" "/a?b\r\n" to "node.test")"},
         {{.path = "/p?b=2&ed=1024&a=1"},
          "GET /p?a=1&b=2" + start + upgrade + key + "Sec-Websocket-Protocol: __4h\r\n" + version +
              end,

@@ -29,16 +29,16 @@ class Http1Carrier final : public XhttpCarrier {
 
     Task<Result<std::unique_ptr<XhttpExchange>>> send(XhttpRequest request, bool has_body,
                                                       DialContext context) override {
-        auto connection = CO_TRY(co_await connect(std::move(context), true));
         const std::string head =
-            request.write_head(has_body ? "Transfer-Encoding: chunked\r\n" : "");
+            CO_TRY(request.write_head({.form = has_body ? Form::Chunked : Form::None}));
+        auto connection = CO_TRY(co_await connect(std::move(context), true));
         CO_TRY(co_await connection->stream->write(as_bytes(head)));
         co_return std::make_unique<Exchange>(std::move(connection));
     }
 
     Task<Result<uint16_t>> post(XhttpRequest request, Bytes body, DialContext context) override {
         const std::string head =
-            request.write_head("Content-Length: " + std::to_string(body.size()) + "\r\n");
+            CO_TRY(request.write_head({.form = Form::Sized, .length = body.size()}));
         // Both begin in one packet.
         const Bytes front = body.first(std::min(body.size(), Buffer::kStreamRead));
         Buffer message = Buffer::take(head.size() + front.size());
@@ -70,6 +70,8 @@ class Http1Carrier final : public XhttpCarrier {
     void close() override { idle_.clear(); }
 
   private:
+    using Form = http::BodyFraming::Form;
+
     struct Connection {
         explicit Connection(std::unique_ptr<Stream> s) : stream(std::move(s)) {}
 

@@ -233,19 +233,9 @@ TextMap XhttpRequest::all_headers() const {
     return headers;
 }
 
-std::string XhttpRequest::write_head(std::string_view framing) const {
-    TextMap headers = all_headers();
-    const std::string* agent = find(headers, "User-Agent");
-    std::string head = fmt::format("{} {} HTTP/1.1\r\nHost: {}\r\n", method_, target(), host_);
-    if (!agent || !agent->empty())
-        head += fmt::format("User-Agent: {}\r\n", agent ? *agent : "Go-http-client/1.1");
-    head += framing;
-    std::ranges::sort(headers, {}, &TextMap::value_type::first);
-    for (const auto& [name, value] : headers)
-        if (!is_one_of(to_lower(name),
-                       {"host", "user-agent", "content-length", "transfer-encoding", "trailer"}))
-            head += fmt::format("{}: {}\r\n", name, value);
-    return head + "\r\n";
+Result<std::string> XhttpRequest::write_head(const http::BodyFraming& framing) const {
+    const TextMap headers = all_headers();
+    return write_usual_head(method_, target(), host_, {headers.begin(), headers.end()}, framing);
 }
 
 http::Http2Request XhttpRequest::for_http2(bool has_body) const {

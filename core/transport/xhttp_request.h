@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/value_range.h"
+#include "http/body.h"
 #include "http/http2_connection.h"
 #include "options/xhttp.h"
 #include "transport/xhttp_layout.h"
@@ -25,8 +26,8 @@ class XhttpRequest {
     void place(const XhttpLayout::Place& place, const std::string& value);
     void pad(const XhttpLayout::Padding& padding, ValueRange length);
 
-    // For HTTP/1, with this line that says how long the body is, if any; and for the others.
-    std::string write_head(std::string_view framing) const;
+    // For HTTP/1, and for the others.
+    Result<std::string> write_head(const http::BodyFraming& framing) const;
     http::Http2Request for_http2(bool has_body) const;
 
   private:

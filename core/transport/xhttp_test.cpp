@@ -130,7 +130,7 @@ TEST(XhttpRequest, LooksLikeABrowser) {
     request.pad({}, {3, 3});
     request.place({XhttpLayout::In::Path, ""}, "session");
     request.place({XhttpLayout::In::Cookie, "x_seq"}, "7");
-    EXPECT_THAT(request.write_head("Content-Length: 2\r\n"),
+    EXPECT_THAT(*request.write_head({.form = http::BodyFraming::Form::Sized, .length = 2}),
                 MatchesRegex("POST /a%20b/session HTTP/1.1\r\nHost: a.test\r\n"
                              "User-Agent: Mozilla/5.0 [^\r]*Chrome/[0-9]+[^\r]*\r\n"
                              "Content-Length: 2\r\nAccept: [*]/[*]\r\nAccept-Language: [^\r]*\r\n"
@@ -138,9 +138,10 @@ TEST(XhttpRequest, LooksLikeABrowser) {
                              "Pragma: no-cache\r\nPriority: u=1, i\r\n"
                              "Referer: https://a.test/a%20b/[?]x_padding=XXX\r\n"
                              "Sec-CH-UA: [^\r]*\r\n(Sec-[^\r]*\r\n)+X-Own: 1  2\r\n\r\n"));
-    EXPECT_THAT(
-        XhttpRequest("GET", "a", "/", browser_headers({{"User-Agent", "golang"}})).write_head(""),
-        HasSubstr("User-Agent: Go-http-client/1.1\r\n\r\n"));
+    EXPECT_THAT(XhttpRequest("GET", "a", "/", browser_headers({{"User-Agent", "golang"}}))
+                    .write_head({})
+                    .value(),
+                HasSubstr("User-Agent: Go-http-client/1.1\r\n\r\n"));
 }
 
 TEST(XhttpRequest, SessionsHaveNamesThatNobodyGuesses) {

@@ -9,6 +9,7 @@
 #include "base/byte_writer.h"
 #include "datagram/stream_datagrams.h"
 #include "dial/refusal.h"
+#include "http_head/headers.h"
 #include "mux/session.h"
 #include "net/prefixed_stream.h"
 #include "net/stream_reader.h"
@@ -132,6 +133,8 @@ Result<std::shared_ptr<Outbound>> build_gost_relay(const NodeConfig& node,
     const auto& options = static_cast<const GostRelayOptions&>(*node.options);
     if (options.username.size() > kLongestLogin || options.password.size() > kLongestLogin)
         return fail(ErrorKind::InvalidInput, "gost relay username or password too long");
+    if (!http::is_field_value(options.username + options.password))
+        return fail(ErrorKind::InvalidInput, "control characters in gost relay login");
     NodeStack stack = TRY(build_stack(node, options.server, options.tls, supplies));
     return std::make_shared<GostRelayOutbound>(node, std::move(stack), options, supplies.scope);
 }

@@ -31,18 +31,17 @@ void set_header(TextMap& headers, std::string name, std::string value) {
 
 Result<std::string> connect_request(const Address& to, const TextMap& own_headers) {
     const std::string authority = to.text();
-    // Clients choose the name, and may not write lines of the request with it.
-    if (!http::is_field_value(authority) || authority.contains(' '))
-        return fail(ErrorKind::InvalidInput, "invalid host name");
-    TextMap headers{{"Host", authority},
-                    {"User-Agent", "Go-http-client/1.1"},
-                    {"Proxy-Connection", "Keep-Alive"}};
+    TextMap all{{"User-Agent", "Go-http-client/1.1"}, {"Proxy-Connection", "Keep-Alive"}};
+    std::string host = authority;
     for (const auto& [name, value] : own_headers)
-        set_header(headers, name, value);
-    std::string request = "CONNECT " + authority + " HTTP/1.1\r\n";
-    for (const auto& [name, value] : headers)
-        request += name + ": " + value + "\r\n";
-    return request + "\r\n";
+        if (name == "Host")
+            host = value;
+        else
+            set_header(all, name, value);
+    http::Headers headers;
+    for (const auto& [name, value] : all)
+        headers.add(name, value);
+    return TRY(http::write_request("CONNECT", authority, host, headers)) + "\r\n";
 }
 
 // Nothing else of the answer's head matters.

@@ -1,6 +1,6 @@
 #include "proxy/http/client.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "dial/refusal.h"
 #include "net/testing.h"
@@ -84,8 +84,8 @@ TEST(HttpClient, SaysWhyThereIsNoTunnel) {
 TEST(HttpClient, LetsNobodyWriteLinesOfTheRequest) {
     Runtime().run([]() -> Task<> {
         Proxy proxy;
-        EXPECT_EQ(co_await proxy.dial("", DomainAddress{"a.test\r\nX: y", 80}),
-                  "invalid host name");
+        EXPECT_THAT(co_await proxy.dial("", DomainAddress{"a.test\r\nX: y", 80}),
+                    ::testing::StartsWith("no HTTP request can say"));
         EXPECT_TRUE(proxy.sockets->ends.empty());
         proxy.options.headers = {{"X", "y\r\nZ: z"}};
         EXPECT_EQ(proxy.build().error().text(), "invalid header X");

@@ -68,7 +68,7 @@ struct Question {
     bool wants_gzip = false;  // which the client didn't ask for
 };
 
-Question ask_site(const http::Url& site, const http::Headers& request) {
+Result<Question> ask_site(const http::Url& site, const http::Headers& request) {
     using Form = http::BodyFraming::Form;
     Question question{.method = std::string(request.find(":method").value_or(""))};
     const auto length = parse_written_number<uint64_t>(request.find("content-length").value_or(""));
@@ -78,8 +78,6 @@ Question ask_site(const http::Url& site, const http::Headers& request) {
     if (has_body) question.body = length ? Form::Sized : Form::Chunked;
 
     http::Headers headers;
-    const std::string_view host = request.find(":authority").value_or("");
-    headers.add("Host", host.empty() ? site.host_header() : std::string(host));
     for (const auto& [name, value] : request)
         if (!is_for_hop(request, name) && !is_private(name)) headers.add(name, value);
     if (request.has_token("te", "trailers")) headers.add("te", "trailers");
@@ -87,9 +85,10 @@ Question ask_site(const http::Url& site, const http::Headers& request) {
                           request.find("accept-encoding").value_or("").empty() &&
                           request.find("range").value_or("").empty();
     if (question.wants_gzip) headers.add("accept-encoding", "gzip");
-    const std::string target = join_targets(site.path, request.find(":path").value_or("/"));
-    question.head = question.method + " " + target + " HTTP/1.1\r\n";
-    headers.write_to(question.head);
+    const std::string_view host = request.find(":authority").value_or("");
+    question.head = TRY(http::write_request(
+        question.method, join_targets(site.path, request.find(":path").value_or("/")),
+        host.empty() ? site.host_header() : std::string(host), headers));
     http::write_framing({.form = question.body, .length = length.value_or(0)}, question.head);
     question.head += "\r\n";
     return question;
@@ -102,10 +101,11 @@ class ProxiedSite final : public WebSite {
 
     Task<> answer(const http::Headers* request, http::Http3Stream* stream,
                   std::shared_ptr<const ServerContext> context) const override {
-        const Question question = ask_site(site_, *request);
-        if (question.method != "CONNECT" && co_await relay(&question, stream, std::move(context)))
-            co_return;
-        (void)co_await write_answer(stream, {.status = 502}, question.method == "HEAD");  // or gone
+        const Result<Question> question = ask_site(site_, *request);
+        const bool is_askable = question && question->method != "CONNECT";
+        if (is_askable && co_await relay(&*question, stream, std::move(context))) co_return;
+        (void)co_await write_answer(stream, {.status = uint16_t(question ? 502 : 400)},
+                                    request->find(":method") == "HEAD");  // or gone
     }
 
   private:

@@ -6,9 +6,11 @@
 #include "base/hex.h"
 #include "base/random.h"
 #include "base/text.h"
+#include "http_head/head.h"
 #include "proxy/ssr/parts.h"
 #include "proxy/ssr/ticket_handshake.h"
 #include "transport/http_disguise.h"
+#include "transport/request_headers.h"
 
 namespace torvale::ssr {
 namespace {
@@ -27,37 +29,40 @@ constexpr std::string_view kBrowsers[] = {
     "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) "
     "Chrome/70.0.3538.102 Safari/537.36"};
 
-std::string browser_headers(bool is_post) {
-    std::string headers = "User-Agent: ";
-    headers += kBrowsers[random_below(std::size(kBrowsers))];
-    headers +=
-        "\r\nAccept: text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8\r\n"
-        "Accept-Language: en-US,en;q=0.8\r\nAccept-Encoding: gzip, deflate\r\n";
+http::Headers browser_headers(bool is_post) {
+    http::Headers headers;
+    headers.add("User-Agent", kBrowsers[random_below(std::size(kBrowsers))]);
+    headers.add("Accept", "text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8");
+    headers.add("Accept-Language", "en-US,en;q=0.8");
+    headers.add("Accept-Encoding", "gzip, deflate");
     if (is_post)
-        headers +=
-            "Content-Type: multipart/form-data; boundary=" +
-            random_text(32, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789") +
-            "\r\n";
-    return headers + "DNT: 1\r\nConnection: keep-alive";
+        headers.add(
+            "Content-Type",
+            "multipart/form-data; boundary=" +
+                random_text(32, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789"));
+    headers.add("DNT", "1");
+    headers.add("Connection", "keep-alive");
+    return headers;
 }
 
 // The path is made of the first bytes.
-std::string write_request(const DisguiseSettings& settings, Bytes& data) {
+Result<std::string> write_request(const DisguiseSettings& settings, Bytes& data) {
     size_t size = settings.nonce_size + 30;
     if (data.size() <= size + 64)
         size = data.size();
     else
         size += random_below(65);
     const bool is_post = settings.kind == DisguiseKind::HttpPost;
-    std::string request = is_post ? "POST /" : "GET /";
+    std::string target = "/";
     for (const uint8_t byte : data.first(size))
-        request += "%" + to_hex({&byte, 1});
+        target += "%" + to_hex({&byte, 1});
     data = data.subspan(size);
-    request += " HTTP/1.1\r\nHost: " + pick_host(settings.hosts);
-    if (settings.port != 80) request += ":" + std::to_string(settings.port);
-    request += "\r\n";
-    return request + (settings.headers.empty() ? browser_headers(is_post) : settings.headers) +
-           "\r\n\r\n";
+    std::string host = pick_host(settings.hosts);
+    if (settings.port != 80) host += ":" + std::to_string(settings.port);
+    return TRY(http::write_request(
+               is_post ? "POST" : "GET", target, host,
+               settings.headers.size() ? settings.headers : browser_headers(is_post))) +
+           "\r\n";
 }
 
 // Whatever it says.
@@ -90,22 +95,14 @@ Task<Result<std::unique_ptr<Stream>>> exchange_noise(std::unique_ptr<Stream> str
 
 void read_disguise_text(std::string_view text, DisguiseSettings& settings) {
     const auto parts = split_once(text, "#");
-    if (!parts) {
-        settings.hosts = text;
-        return;
-    }
-    settings.hosts = parts->first;
-    for (size_t i = 0; i < parts->second.size(); ++i) {
-        const std::string_view rest = parts->second.substr(i);
-        if (rest.starts_with('\n')) {
-            settings.headers += "\r\n";
-        } else if (rest.starts_with("\\n")) {
-            settings.headers += "\r\n";
-            ++i;
-        } else {
-            settings.headers += rest[0];
-        }
-    }
+    settings.hosts = clean_field_value(parts ? parts->first : text);
+    if (!parts) return;
+    std::string lines(parts->second);
+    for (size_t at = 0; (at = lines.find("\\n", at)) != lines.npos;)
+        lines.replace(at, 2, "\n");
+    for (const std::string_view line : Split(lines, '\n'))
+        if (const auto field = split_once(line, ":"); field && http::is_token(field->first))
+            settings.headers.add(field->first, clean_field_value(field->second));
 }
 
 Task<Result<std::unique_ptr<Stream>>> disguise(std::unique_ptr<Stream> stream,

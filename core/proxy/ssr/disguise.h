@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "http_head/headers.h"
 #include "net/stream.h"
 
 // What stands below ShadowsocksR's cipher and makes its streams look like something else.
@@ -14,8 +15,8 @@ enum class DisguiseKind : uint8_t { Plain, HttpGet, HttpPost, RandomHead, TlsTic
 
 struct DisguiseSettings {
     DisguiseKind kind;
-    std::string hosts;    // with commas between them
-    std::string headers;  // in place of a browser's; empty: none are given
+    std::string hosts;      // with commas between them
+    http::Headers headers;  // in place of a browser's; empty: none are given
     uint16_t port;
     size_t nonce_size;  // of the cipher above
     std::vector<uint8_t> server_key;
