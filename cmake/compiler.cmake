@@ -1,8 +1,8 @@
 # Assertions stay on in every build, so no NDEBUG.
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1")
-set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g1")
+set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g")
 set(CMAKE_C_FLAGS_RELEASE "-O2 -g1")
-set(CMAKE_C_FLAGS_DEBUG "-O0 -g1")
+set(CMAKE_C_FLAGS_DEBUG "-O0 -g")
 
 add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
 add_link_options(-fuse-ld=lld)
@@ -11,7 +11,7 @@ add_compile_options(-fPIC)  # Qt asks for it, and one kind of code lets all shar
 set(SANITIZE "" CACHE STRING "Sanitizers to build with, such as address,undefined or thread")
 if(SANITIZE)
     add_compile_options(-fsanitize=${SANITIZE} -fno-omit-frame-pointer
-                        -fno-sanitize-recover=all)
+                        -fno-sanitize-recover=all -g1)  # lines are enough for their reports
     add_link_options(-fsanitize=${SANITIZE})
 endif()
 if(SANITIZE MATCHES undefined)
