@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "options/section_reader.h"
 #include "platform/home.h"
 
 namespace torvale {
@@ -67,10 +66,7 @@ mitm::Interception read_mitm_section(const RawProfile& profile, const mitm::Modu
         return interception;
     }
     interception.section = std::move(*section);
-    if (!interception.section.enable) return interception;
-    warn_of_lines(interception.section, profile.lines, warnings);
-    if (const auto limits = mitm::with_defaults(interception.section.limits); !limits)
-        throw OptionError(limits.error().text());
+    if (interception.section.enable) warn_of_lines(interception.section, profile.lines, warnings);
     return interception;
 }
 

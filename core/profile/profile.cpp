@@ -265,7 +265,11 @@ class Converter {
 
 Result<Profile> convert_profile(RawProfile raw, const mitm::ModuleTexts& texts,
                                 ProfileTarget target) {
-    return catch_option_error([&] { return Converter(std::move(raw), texts, target).run(); });
+    Profile profile =
+        TRY(catch_option_error([&] { return Converter(std::move(raw), texts, target).run(); }));
+    const mitm::Section& interception = profile.interception.section;
+    if (interception.enable) TRY(mitm::with_defaults(interception.limits));
+    return profile;
 }
 
 Result<Profile> load_profile(std::string_view bytes, ProfileTarget target, const Home* home) {
