@@ -311,7 +311,8 @@ def download(proxy, port, size, host="127.0.0.1"):
 
 
 def ends(protocol, files, more=""):
-    """A node, a core whose traffic all goes through it, and the port of that one."""
+    """A node, of whose ports one is used, a core whose traffic all goes through it, and the port of
+    that one."""
     listener, node = PROTOCOLS[protocol]
     kind, server, port = protocol.split(",")[0], free_port(), free_port()
     node_kind = "ss" if kind == "shadowsocks" else kind
@@ -320,7 +321,7 @@ listeners:
   - name: server
     type: {kind}
     listen: 127.0.0.1
-    port: {server}{listener}{more}""", files), Core(f"""
+    port: {server}/{free_port()}{listener}{more}""", files), Core(f"""
 mixed-port: {port}
 proxies: [{{name: node, type: {node_kind}, server: 127.0.0.1, port: {server}, {node}}}]
 rules: ["MATCH,node"]

@@ -88,7 +88,7 @@ struct ListenerSet::Running {
                 log_warning("{}: {}", spec.text, set.error().text());
         const auto next = socket_server_of(spec.server);
         if (socket_server) return socket_server->update(*next, context);
-        socket_server = next;
+        if (next) socket_server = next->at_another_port();
         return true;
     }
 

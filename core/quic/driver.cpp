@@ -86,16 +86,16 @@ struct Driver::Callbacks {
         list.get_new_connection_id = [](ngtcp2_conn*, ngtcp2_cid* id, uint8_t* token, size_t size,
                                         void* user) {
             *id = random_id(size);
-            if (ConnectionIds* ids = driver(user).ids_) {
-                ids->make_reset_token(*id, token);
-                ids->add({id->data, size}, &driver(user));
+            if (const auto& table = driver(user).table_) {
+                table->make_reset_token({id->data, size}, token);
+                table->add({id->data, size}, &driver(user));
             } else {
                 fill_random({token, NGTCP2_STATELESS_RESET_TOKENLEN});
             }
             return 0;
         };
         list.remove_connection_id = [](ngtcp2_conn*, const ngtcp2_cid* id, void* user) {
-            if (ConnectionIds* ids = driver(user).ids_) ids->remove({id->data, id->datalen});
+            if (const auto& table = driver(user).table_) table->remove({id->data, id->datalen});
             return 0;
         };
         list.handshake_completed = [](ngtcp2_conn*, void* user) {
@@ -155,10 +155,8 @@ struct Driver::Callbacks {
     }
 };
 
-Driver::Driver(std::shared_ptr<Port> port, std::unique_ptr<TlsSession> tls,
-               const TransportOptions& options)
-    : port_(std::move(port)),
-      tls_(std::move(tls)),
+Driver::Driver(std::unique_ptr<TlsSession> tls, const TransportOptions& options)
+    : tls_(std::move(tls)),
       slot_(options.controller ? options.controller(Clock::now(), NGTCP2_MAX_UDP_PAYLOAD_SIZE)
                                : std::make_unique<Cubic>(NGTCP2_MAX_UDP_PAYLOAD_SIZE)),
       probes_mtu_(options.probes_mtu),
@@ -174,13 +172,13 @@ Driver::~Driver() {
 }
 
 void Driver::forget_ids() {
-    ConnectionIds* ids = std::exchange(ids_, nullptr);
-    if (!ids) return;
+    const auto table = std::exchange(table_, nullptr);
+    if (!table) return;
     std::vector<ngtcp2_cid> own(ngtcp2_conn_get_num_scid(conn_));
     ngtcp2_conn_get_scid(conn_, own.data());
     own.push_back(first_id_);
     for (const ngtcp2_cid& id : own)
-        ids->remove({id.data, id.datalen});
+        table->remove({id.data, id.datalen});
 }
 
 ngtcp2_settings Driver::settings(const TransportOptions& options) {
@@ -209,7 +207,8 @@ ngtcp2_transport_params Driver::params(const TransportOptions& options) {
 Result<std::shared_ptr<Driver>> Driver::to_server(std::shared_ptr<Port> port, SocketAddress server,
                                                   std::unique_ptr<TlsSession> tls,
                                                   const TransportOptions& options) {
-    std::shared_ptr<Driver> made(new Driver(std::move(port), std::move(tls), options));
+    std::shared_ptr<Driver> made(new Driver(std::move(tls), options));
+    made->port_ = std::move(port);
     made->peer_ = server;
     made->local_.ip.family = server.ip.family;
     const ngtcp2_path path = made->path_to(made->local_, server);
@@ -227,12 +226,12 @@ Result<std::shared_ptr<Driver>> Driver::to_server(std::shared_ptr<Port> port, So
     return made;
 }
 
-Result<std::shared_ptr<Driver>> Driver::to_client(std::shared_ptr<Port> port, const Hello& hello,
+Result<std::shared_ptr<Driver>> Driver::to_client(std::shared_ptr<ConnectionTable> table,
+                                                  const Hello& hello,
                                                   std::unique_ptr<TlsSession> tls,
                                                   const TransportOptions& options,
-                                                  Clock::duration handshake_limit,
-                                                  ConnectionIds* ids) {
-    std::shared_ptr<Driver> made(new Driver(std::move(port), std::move(tls), options));
+                                                  Clock::duration handshake_limit) {
+    std::shared_ptr<Driver> made(new Driver(std::move(tls), options));
     const ngtcp2_path path = made->path_to(hello.local, hello.peer);
     const ngtcp2_cid id = random_id(kServerIdSize);
     ngtcp2_settings how = settings(options);
@@ -242,17 +241,17 @@ Result<std::shared_ptr<Driver>> Driver::to_client(std::shared_ptr<Port> port, co
     wishes.retry_scid_present = hello.asked_for.has_value();
     wishes.retry_scid = hello.head.dcid;
     wishes.stateless_reset_token_present = 1;
-    ids->make_reset_token(id, wishes.stateless_reset_token);
+    table->make_reset_token({id.data, id.datalen}, wishes.stateless_reset_token);
     const ControllerSlot::ForNextConnection controller(&made->slot_);
     const int code =
         ngtcp2_conn_server_new(&made->conn_, &hello.head.scid, &id, &path, hello.head.version,
                                &Callbacks::of(true), &how, &wishes, nullptr, made.get());
     if (code != 0)
         return fail(ErrorKind::InvalidInput, fmt::format("quic: {}", ngtcp2_strerror(code)));
-    made->ids_ = ids;
     made->first_id_ = hello.head.dcid;
-    ids->add({id.data, id.datalen}, made.get());
-    ids->add({hello.head.dcid.data, hello.head.dcid.datalen}, made.get());
+    table->add({id.data, id.datalen}, made.get());
+    table->add({hello.head.dcid.data, hello.head.dcid.datalen}, made.get());
+    made->table_ = std::move(table);
     made->start(options);
     return made;
 }
@@ -282,7 +281,7 @@ ngtcp2_path Driver::path_to(const SocketAddress& local, const SocketAddress& pee
 Task<> Driver::run(std::shared_ptr<Driver> self, Token token) {
     {
         const auto work = [](Driver* driver) -> Task<Result<>> {
-            if (driver->ids_) co_return co_await driver->write_packets();
+            if (driver->table_) co_return co_await driver->write_packets();
             co_return co_await try_both(driver->write_packets(), driver->read_packets());
         };
         const auto outcome = co_await race(work(self.get()), token.wait());
@@ -294,8 +293,8 @@ Task<> Driver::run(std::shared_ptr<Driver> self, Token token) {
     if (Buffer packet = self->closing_packet(); !packet.empty()) {
         DatagramBatch batch;
         batch.push_back({std::move(packet), self->peer_of_packet()});
-        const IpAddress source = self->local_of_packet().ip;
-        (void)co_await self->port_->send(source, std::move(batch));  // nobody is left to hear of it
+        const SocketAddress source = self->local_of_packet();
+        (void)co_await self->send(source, std::move(batch));  // nobody is left to hear of it
     }
     self->port_.reset();
 }
@@ -327,10 +326,16 @@ Task<Result<>> Driver::write_packets() {
             co_await wait_for_work();
             continue;
         }
-        CO_TRY(co_await port_->send(batch_source_, std::move(batch)));
+        CO_TRY(co_await send(batch_source_, std::move(batch)));
         co_await Yield{};
     }
     co_return fail(*failure_);
+}
+
+Task<Result<>> Driver::send(SocketAddress source, DatagramBatch packets) {
+    const auto port = table_ ? table_->port(source.port) : port_;
+    if (port) co_return co_await port->send(source.ip, std::move(packets));
+    co_return Result<>{};  // lost, until the client tries another one
 }
 
 bool Driver::is_silent(int answers) const {
@@ -391,8 +396,8 @@ DatagramBatch Driver::make_packets() {
         }
         const SocketAddress source = local_of_packet();
         if (batch.empty()) {
-            batch_source_ = source.ip;
-        } else if (source.ip != batch_source_) {
+            batch_source_ = source;
+        } else if (source != batch_source_) {
             next_packet_ = std::move(packet);
             break;
         }
@@ -491,7 +496,7 @@ Task<> Driver::wait_for_work() {
         close(0, {});
         co_return;
     }
-    if (ids_ && is_ready_ && unacked_ > 0) slot_.look_again(Clock::now() + kPeerIsSilent);
+    if (table_ && is_ready_ && unacked_ > 0) slot_.look_again(Clock::now() + kPeerIsSilent);
     // The library asks nobody about datagrams. When the last ones and all answers to them got lost,
     // they would be under way for good, and leave no room for others.
     if (is_ready_ && !datagrams_.empty() && slot_.in_flight() > 0)

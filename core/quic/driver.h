@@ -15,6 +15,7 @@
 #include "async/task.h"
 #include "base/sockaddr.h"
 #include "quic/connection.h"
+#include "quic/connection_table.h"
 #include "quic/controller_slot.h"
 #include "quic/options.h"
 #include "quic/pacer.h"
@@ -61,15 +62,6 @@ struct StreamState {
     void take_acked(uint64_t up_to);
 };
 
-// Where the packets of a server's connections find them.
-class ConnectionIds {
-  public:
-    virtual ~ConnectionIds() = default;
-    virtual void add(Bytes id, Driver* driver) = 0;
-    virtual void remove(Bytes id) = 0;
-    virtual void make_reset_token(const ngtcp2_cid& id, uint8_t* token) const = 0;
-};
-
 // Runs one connection: packets in, packets out, and the state of its streams in between. Its task
 // keeps it, not those who use the connection, so that it ends when nobody does.
 class Driver : public std::enable_shared_from_this<Driver> {
@@ -84,11 +76,11 @@ class Driver : public std::enable_shared_from_this<Driver> {
         SocketAddress peer;
         std::optional<ngtcp2_cid> asked_for = {};  // the first id, of one who had to come back
     };
-    static Result<std::shared_ptr<Driver>> to_client(std::shared_ptr<Port> port, const Hello& hello,
+    static Result<std::shared_ptr<Driver>> to_client(std::shared_ptr<ConnectionTable> table,
+                                                     const Hello& hello,
                                                      std::unique_ptr<TlsSession> tls,
                                                      const TransportOptions& options,
-                                                     Clock::duration handshake_limit,
-                                                     ConnectionIds* ids);
+                                                     Clock::duration handshake_limit);
     ~Driver();
 
     // Until the connection is over, by itself or by the token. A client reads its port too.
@@ -138,14 +130,14 @@ class Driver : public std::enable_shared_from_this<Driver> {
   private:
     struct Callbacks;
 
-    Driver(std::shared_ptr<Port> port, std::unique_ptr<TlsSession> tls,
-           const TransportOptions& options);
+    Driver(std::unique_ptr<TlsSession> tls, const TransportOptions& options);
     static ngtcp2_settings settings(const TransportOptions& options);
     static ngtcp2_transport_params params(const TransportOptions& options);
     void start(const TransportOptions& options);
 
     Task<Result<>> read_packets();
     Task<Result<>> write_packets();
+    Task<Result<>> send(SocketAddress source, DatagramBatch packets);
     DatagramBatch make_packets();
     ngtcp2_ssize write_packet(std::span<uint8_t> room);
     Buffer closing_packet();
@@ -189,12 +181,12 @@ class Driver : public std::enable_shared_from_this<Driver> {
     void drop_datagram();
     void got_datagram(Bytes data);
 
-    std::shared_ptr<Port> port_;
+    std::shared_ptr<Port> port_;              // of a client
+    std::shared_ptr<ConnectionTable> table_;  // of a server
     const std::unique_ptr<TlsSession> tls_;
     ControllerSlot slot_;
     ngtcp2_conn* conn_ = nullptr;
-    ConnectionIds* ids_ = nullptr;  // null for clients
-    ngtcp2_cid first_id_{};         // that the client chose
+    ngtcp2_cid first_id_{};  // that the client chose
 
     SocketAddress local_;
     SocketAddress peer_;
@@ -202,7 +194,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     sockaddr_storage peer_raw_{};
     bool knows_path_ = false;
     ngtcp2_path_storage path_{};  // of the packet just written
-    IpAddress batch_source_;
+    SocketAddress batch_source_;
     Buffer next_packet_;  // written too early: it leaves from another address
 
     bool is_ready_ = false;

@@ -8,6 +8,7 @@
 #include "async/task_scope.h"
 #include "net/udp_socket.h"
 #include "quic/connection.h"
+#include "quic/connection_table.h"
 #include "quic/disguise.h"
 #include "quic/guard.h"
 #include "quic/handshake.h"
@@ -28,12 +29,13 @@ struct ServerOptions {
 };
 
 // A UDP port that takes QUIC connections. They run in `scope`, and outlive the listener's methods
-// but not the listener.
+// but not the listener. The ports of one server have a table in common.
 class Listener {
   public:
     // With a disguise, every packet is hidden by it.
     Listener(std::unique_ptr<UdpSocket> socket, ServerOptions options, TaskScope scope,
-             std::unique_ptr<Disguise> disguise = nullptr);
+             std::unique_ptr<Disguise> disguise = nullptr,
+             std::shared_ptr<ConnectionTable> table = std::make_shared<ConnectionTable>());
     ~Listener();  // every connection closes with code 0
 
     // The next connection, its hands shaken. An error: the port is lost.

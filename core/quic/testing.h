@@ -30,9 +30,12 @@ struct QuicEnds {
                                          {.alpn = {alpn}, .is_quic = true}))};
     }
 
-    void listen(quic::ServerOptions options, const quic::DisguiseOptions& disguise = {}) {
+    void listen(
+        quic::ServerOptions options, const quic::DisguiseOptions& disguise = {},
+        std::shared_ptr<quic::ConnectionTable> table = std::make_shared<quic::ConnectionTable>()) {
         listener.emplace(must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0})),
-                         std::move(options), scope, must(quic::make_disguise(disguise)));
+                         std::move(options), scope, must(quic::make_disguise(disguise)),
+                         std::move(table));
     }
 
     Task<Result<std::shared_ptr<quic::Connection>>> dial(const quic::DisguiseOptions& disguise = {},

@@ -4,6 +4,12 @@
 
 namespace torvale {
 
+std::shared_ptr<SocketServer> QuicServer::at_another_port() const {
+    auto other = std::make_shared<QuicServer>(options_, serve_);
+    other->table_ = table_;
+    return other;
+}
+
 Task<> QuicServer::serve(std::unique_ptr<UdpSocket> socket,
                          std::shared_ptr<const ServerContext> context) {
     context_ = std::move(context);
@@ -11,7 +17,7 @@ Task<> QuicServer::serve(std::unique_ptr<UdpSocket> socket,
     auto disguise = quic::make_disguise(options_.disguise);
     if (!disguise) co_return;
     if (options_.guest) socket->pass_capture();  // he speaks first
-    listener_.emplace(std::move(socket), options_.quic, scope, std::move(*disguise));
+    listener_.emplace(std::move(socket), options_.quic, scope, std::move(*disguise), table_);
     set_guard();
     if (options_.guest) options_.guest->start(listener_->port(), context_);
     for (;;) {
@@ -21,13 +27,14 @@ Task<> QuicServer::serve(std::unique_ptr<UdpSocket> socket,
     }
 }
 
-bool QuicServer::update(const SocketServer& next, std::shared_ptr<const ServerContext> context) {
-    const auto& fresh = static_cast<const QuicServer&>(next);
+bool QuicServer::update(SocketServer& next, std::shared_ptr<const ServerContext> context) {
+    auto& fresh = static_cast<QuicServer&>(next);
     if (fresh.options_.disguise != options_.disguise || !keeps_guest(fresh.options_)) return false;
     auto guest = std::move(options_.guest);
     options_ = fresh.options_;
     options_.guest = std::move(guest);
     serve_ = fresh.serve_;
+    fresh.table_ = table_;
     context_ = std::move(context);
     if (!listener_) return true;
     listener_->use(options_.quic);

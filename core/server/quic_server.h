@@ -43,9 +43,11 @@ class QuicServer final : public SocketServer {
     QuicServer(Options options, Serve serve)
         : options_(std::move(options)), serve_(std::move(serve)) {}
 
+    std::shared_ptr<SocketServer> at_another_port() const override;
+
     Task<> serve(std::unique_ptr<UdpSocket> socket,
                  std::shared_ptr<const ServerContext> context) override;
-    bool update(const SocketServer& next, std::shared_ptr<const ServerContext> context) override;
+    bool update(SocketServer& next, std::shared_ptr<const ServerContext> context) override;
 
   private:
     bool keeps_guest(const Options& fresh) const;
@@ -55,6 +57,7 @@ class QuicServer final : public SocketServer {
     Serve serve_;
     std::shared_ptr<const ServerContext> context_;
     std::optional<quic::Listener> listener_;
+    std::shared_ptr<quic::ConnectionTable> table_ = std::make_shared<quic::ConnectionTable>();
 };
 
 // One connection of a client, to derive from. `Settings` are those of the protocol.
