@@ -524,6 +524,16 @@ listeners:
                                    waits=False):
                 until(lambda: len(hellos) == 3, 10)
 
+    def test_half_a_beginning_from_everywhere_keeps_no_user_out(self):
+        port, half = self.start_server(9), []
+        quic_peer.Connection(half.append, "h3", patch_hello=lambda hello: hello[:100])
+        for stranger in range(17 * 16):
+            with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as wire:
+                wire.bind((f"127.1.0.{stranger % 17 + 1}", 0))
+                wire.sendto(half[0], ("127.0.0.1", port))
+        with quic_peer.connect(port, name="site.test", patch_hello=proof(b"a", b"secret")) as client:
+            self.assertEqual(self.count_statistics(client), 31)
+
     def test_a_client_of_another_maker(self):
         with tcp_server(serve) as web, udp_echo() as echo, \
                 quic_peer.connect(self.start_server(9), name="site.test",

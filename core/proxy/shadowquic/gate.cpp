@@ -165,10 +165,21 @@ class Gate final : public quic::Guard {
             auto known = beginnings.find(client);
             if (known == beginnings.end()) {
                 if (look != Look::Beginning) return {};
-                if (!has_room(beginnings, client)) return pass_on(client, datagram);
+                make_room_for(client);
                 known = beginnings.try_emplace(client).first;
             }
             return examine(known, datagram);
+        }
+
+        // However many never finish, a new one is heard: the oldest goes to the cover site.
+        void make_room_for(const Client& client) {
+            if (has_room(beginnings, client)) return;
+            const bool has_many = count_of(beginnings, client) >= kMostOfOne;
+            const auto begun = [&](const auto& entry) {
+                const bool may_go = !has_many || entry.first.address.ip == client.address.ip;
+                return may_go ? entry.second.since : Clock::time_point::max();
+            };
+            hand_over(std::ranges::min_element(beginnings, {}, begun));
         }
 
         // Looks on with what has come for a beginning, and decides if that is enough.
@@ -236,12 +247,14 @@ class Gate final : public quic::Guard {
         }
 
         template <class Value>
-        static bool has_room(const std::map<Client, Value>& clients, const Client& client) {
-            const auto has_his_address = [&](const auto& entry) {
+        static size_t count_of(const std::map<Client, Value>& clients, const Client& client) {
+            return size_t(std::ranges::count_if(clients, [&](const auto& entry) {
                 return entry.first.address.ip == client.address.ip;
-            };
-            return clients.size() < kMostOfAll &&
-                   size_t(std::ranges::count_if(clients, has_his_address)) < kMostOfOne;
+            }));
+        }
+        template <class Value>
+        static bool has_room(const std::map<Client, Value>& clients, const Client& client) {
+            return clients.size() < kMostOfAll && count_of(clients, client) < kMostOfOne;
         }
 
         static Task<> sweep(std::shared_ptr<State> self) {
