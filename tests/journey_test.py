@@ -41,34 +41,40 @@ class Journey(MachineWithInternet):
 
     @classmethod
     def start_service(cls):
-        nodes = [{"code": str(i), "name": f"Node {i}", "region": "DE", "addresses": [address],
-                  "port": 443, "sni": "localhost", "rate": "1", "tier": "FREE", "usable": True}
-                 for i, address in enumerate(NODES)]
-        (cls.folder / "nodes.json").write_text(json.dumps(nodes))
         with socket.create_server(("127.0.0.1", 0)) as free:
             port = free.getsockname()[1]
         cls.service = subprocess.Popen([FOLDER / "account_service", str(port)], text=True,
                                        stdin=subprocess.PIPE, stdout=subprocess.DEVNULL)
         cls.addClassCleanup(cls.service.communicate)
-        cls.order("user ada@example.com correct-horse", f"nodes {cls.folder}/nodes.json",
-                  "token secret")
+        cls.order("user ada@example.com correct-horse", "token secret")
+        cls.offer_nodes()
         os.environ["QUILLMONT_SERVICE"] = f"http://127.0.0.1:{port}"
         until(lambda: f"127.0.0.1:{port}" in shell("ss -tln"))
+
+    @classmethod
+    def offer_nodes(cls, **details):
+        nodes = [{"code": str(i), "name": f"Node {i}", "region": "DE", "addresses": [address],
+                  "port": 443, "sni": "localhost", "rate": "1", "tier": "FREE", "usable": True,
+                  **details} for i, address in enumerate(NODES)]
+        (cls.folder / "nodes.json").write_text(json.dumps(nodes))
+        cls.order(f"nodes {cls.folder}/nodes.json")
 
     @classmethod
     def order(cls, *lines):
         cls.service.stdin.write("".join(line + "\n" for line in lines))
         cls.service.stdin.flush()
 
-    def start_program(self, **settings):
-        home = pathlib.Path(self.folder, "data", "quillmont")
+    def start_program(self, user="ada", mounts=":"):
+        """As one of the computer's users, to whom some files are others."""
+        home = pathlib.Path(self.folder, user, "quillmont")
         if not home.exists():
             home.mkdir(parents=True, mode=0o700)
-            config = {"patchZemraConfig": {"test-url": "http://web.example/"}, **settings}
+            config = {"patchZemraConfig": {"test-url": "http://web.example/"}}
             (home / "shared_preferences.json").write_text(json.dumps({"config": config}))
         environment = {**os.environ, "XDG_DATA_HOME": str(home.parent),
                        "SSL_CERT_FILE": str(self.folder / "certificate.pem")}
-        program = subprocess.Popen([FOLDER / "Quillmont"], env=environment)
+        program = subprocess.Popen(["unshare", "--mount", "sh", "-ec", f'{mounts}; exec "$0"',
+                                    FOLDER / "Quillmont"], env=environment)
         self.addCleanup(program.wait)
         self.addCleanup(lambda: program.poll() is None and program.kill())
         return program
@@ -96,6 +102,15 @@ class Journey(MachineWithInternet):
             time.sleep(0.05)
         raise AssertionError(f"no {role} {name!r} in {[node[:2] for node in seen if node[1]]}")
 
+    def says(self, part):
+        while True:
+            with contextlib.suppress(self.errors):  # it changes while we look
+                return any(part in node.get_name() for node in self.nodes(self.atspi.get_desktop(0)))
+
+    def read(self, part):
+        """Waits until the window says this, maybe among other words."""
+        until(lambda: self.says(part), 20)
+
     def press(self, name, role="push button"):
         self.find(role, name).do_action(0)
 
@@ -104,6 +119,12 @@ class Journey(MachineWithInternet):
         field.do_action(0)
         until(lambda: field.get_state_set().contains(self.atspi.StateType.FOCUSED))
         subprocess.run(["xdotool", "type", text], check=True)
+
+    def sign_in(self):
+        self.write("Email", "ada@example.com")
+        self.write("Password", "correct-horse", "password text")
+        self.press("Log in")
+        self.find("push button", "Not connected")
 
     def take_picture(self, name):
         if folder := os.environ.get("PICTURES"):
@@ -115,10 +136,7 @@ class Journey(MachineWithInternet):
         program = self.start_program()
         self.find("text", "Email")
         self.take_picture("1-sign-in")
-        self.write("Email", "ada@example.com")
-        self.write("Password", "correct-horse", "password text")
-        self.press("Log in")
-        self.find("push button", "Not connected")
+        self.sign_in()
         self.take_picture("2-home")
         self.press("Not connected")
         self.find("push button", "Connected")
@@ -159,6 +177,31 @@ class Journey(MachineWithInternet):
         self.find("push button", "未连接")
         self.find("push button", "Node 1")
         self.take_picture("7-again")
+        program.send_signal(signal.SIGTERM)
+        self.assertEqual(program.wait(timeout=60), 0)
+
+    def test_what_fails_is_told_with_its_reason(self):
+        program = self.start_program("bob", f"""
+            mount -t tmpfs none /dev/net
+            mount --bind /dev/null {FOLDER}/QuillmontCore""")
+
+        def mend(path):
+            shell(f"nsenter --mount=/proc/{program.pid}/ns/mnt umount {path}")
+        self.read("The connection service didn't start. Try again.")
+        self.take_picture("8-core-missing")
+        mend(FOLDER / "QuillmontCore")
+        self.sign_in()
+        self.press("Not connected")
+        self.read("modprobe tun")
+        self.take_picture("9-device-missing")
+        mend("/dev/net")
+        self.press("Not connected")
+        self.find("push button", "Connected")
+
+        os.kill(self.cores(program)[0], signal.SIGKILL)
+        self.read("The connection service stopped unexpectedly.")
+        self.take_picture("10-core-lost")
+        self.find("push button", "Connected")
         program.send_signal(signal.SIGTERM)
         self.assertEqual(program.wait(timeout=60), 0)
 

@@ -27,6 +27,7 @@ class Site {
 
     // Asks what is offered, unless that was answered a minute ago. A failure changes nothing.
     Task<> load();
+    bool is_known() const { return loaded_.has_value(); }
 
     void open_page(std::string_view name) const;  // "terms"
 

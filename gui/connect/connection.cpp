@@ -37,7 +37,7 @@ Connection::Connection(ConnectAccount* account, Tunnel* tunnel, PreferencesFile*
 }
 
 void Connection::set(ConnectionState now) {
-    now.awaits_network = now.phase == Connected && !is_online_;
+    now.awaits_network = now.phase == Connected && !*is_online;
     log_info("connection: {} {}{}", word_of(now.phase), now.node,
              now.failure ? fmt::format(" ({})", word_of(now.failure->kind)) : "");
     state = std::move(now);
@@ -161,7 +161,9 @@ Task<Connection::Attempt> Connection::attempt(NodeInfo node, size_t address) {
     if (const auto opened = co_await tunnel_.open(profile_for(node, address)); !opened) {
         log_warning("connection: {}", opened.error().text());
         const bool denied = opened.error().kind == ErrorKind::PermissionDenied;
-        co_await fail(node.code, {denied ? FailureKind::TunDenied : FailureKind::Engine});
+        ConnectFailure failure{denied ? FailureKind::TunDenied : FailureKind::Engine};
+        if (const auto* device = opened.error().find<DeviceFault>()) failure.device = device->fault;
+        co_await fail(node.code, failure);
         co_return Attempt::Failed;
     }
     Probe probe = co_await tunnel_.probe();
@@ -192,7 +194,7 @@ Task<bool> Connection::keep(std::string code) {
             co_await reject(code);
             co_return false;
         }
-        if (!is_online_) {
+        if (!*is_online) {
             check_at.reset();  // it's checked when the network is back
             continue;
         }
@@ -240,7 +242,8 @@ Task<bool> Connection::reapply() {
 }
 
 void Connection::set_online(bool online) {
-    if (std::exchange(is_online_, online) == online) return;
+    if (*is_online == online) return;
+    is_online = online;
     log_info("connection: network {}", online ? "available" : "lost");
     if (state->phase != Connected) return;
     set({Connected, state->node});

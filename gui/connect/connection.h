@@ -39,7 +39,8 @@ constexpr std::array<std::string_view, 10> words(FailureKind) {
 
 struct ConnectFailure {
     FailureKind kind = FailureKind::Engine;
-    std::optional<UnusableReason> reason;  // of an unusable node
+    std::optional<UnusableReason> reason;     // of an unusable node
+    std::optional<ipc::ServiceFault> device;  // what is wrong with the network device
 
     bool operator==(const ConnectFailure&) const = default;
 };
@@ -82,6 +83,7 @@ class Connection {
     // Brings another routing into force while connected. False: it isn't.
     Task<bool> reapply();
 
+    Cell<bool> is_online{true};  // the computer
     void set_online(bool online);
 
   private:
@@ -108,7 +110,6 @@ class Connection {
     ConnectAccount& account_;
     Tunnel& tunnel_;
     PreferencesFile& preferences_;
-    bool is_online_ = true;
     size_t address_ = 0;              // of the node, in use
     std::optional<Routing> routing_;  // that it was brought up with
     std::optional<Clock::time_point> last_check_;

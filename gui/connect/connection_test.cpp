@@ -431,7 +431,7 @@ TEST(TrafficMeter, CountsWhatTheConnectionUses) {
         (void)co_await world.rest();
         world.connection.disconnect();
         (void)co_await world.rest();
-        meter.window_shown();  // it's too early to ask now, but not later
+        meter.user_returned();  // it's too early to ask now, but not later
         co_await sleep(41s);
         EXPECT_EQ(reloads, 3);
     });

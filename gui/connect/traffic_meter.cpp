@@ -95,19 +95,21 @@ void TrafficMeter::connection_changed(ConnectionPhase now) {
     if (connection_.state->is_on()) refreshing_later_.drop();
     if (now != Disconnected && now != Failed) return;
     const bool was_up = before == Connected || before == Disconnecting;
-    refreshing_later_.start(refresh_after(was_up ? kServiceDelay : 0s, false));
+    refreshing_later_.start(refresh_after(was_up ? kServiceDelay : 0s));
 }
 
-void TrafficMeter::window_shown() {
-    if (std::exchange(has_opened_page_, false))
-        refreshing_.start(refresh_after(0s, true));
-    else if (!connection_.state->is_on())
-        refreshing_.start(refresh_after(0s, false));
+void TrafficMeter::user_returned() {
+    if (*is_refreshing || (!has_opened_page_ && connection_.state->is_on())) return;
+    refreshing_.start([](TrafficMeter* self) -> Task<> {
+        co_await sleep(0s);  // he may return in several steps
+        if (co_await self->refresh(self->has_opened_page_) != Refresh::Throttled)
+            self->has_opened_page_ = false;
+    }(this));
 }
 
-Task<> TrafficMeter::refresh_after(Clock::duration wait, bool by_user) {
+Task<> TrafficMeter::refresh_after(Clock::duration wait) {
     co_await sleep(wait);
-    (void)co_await refresh(by_user);
+    (void)co_await refresh(/*by_user=*/false);
 }
 
 Task<TrafficMeter::Refresh> TrafficMeter::refresh(bool by_user) {

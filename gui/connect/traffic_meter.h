@@ -28,11 +28,11 @@ class TrafficMeter {
     Cell<bool> is_refreshing;
 
     void page_opened() { has_opened_page_ = true; }  // of the service, where more can be bought
-    void window_shown();
+    void user_returned();                            // from elsewhere
 
   private:
     void connection_changed(ConnectionPhase now);
-    Task<> refresh_after(Clock::duration wait, bool by_user);
+    Task<> refresh_after(Clock::duration wait);
     std::optional<NodeInfo> node() const;  // of the connection that is up
     std::optional<Allowance> allowance() const;
 

@@ -114,7 +114,7 @@ Task<Result<>> Tunnel::open(std::string profile) {
         const auto fault = CO_TRY(co_await start_engine(session));
         if (!fault) break;
         if (asked || fault->reason != ipc::ServiceFault::Reason::PermissionDenied)
-            co_return fail(ErrorKind::Other, "network device: " + fault->message);
+            co_return fail({ErrorKind::Other, std::make_shared<DeviceFault>(*fault)});
         if (auto given = co_await parts_.ask_for_rights(); !given)
             co_return fail(Error(ErrorKind::PermissionDenied, given.error().text()));
         demand_ = std::make_shared<std::monostate>();
@@ -218,12 +218,12 @@ Task<> Tunnel::follow(Session session) {
     state.start(follow_state(session));
     traffic.start(follow_traffic(session));
     (void)co_await session->connection->ended();
-    faults = std::vector<ipc::ServiceFault>();
 }
 
 Task<> Tunnel::follow_losses() {
     while (const auto loss = co_await parts_.core->next_loss()) {
         log_warning("Core session lost: {}", loss->text());
+        parts_.tell_loss();
         report(TunnelTrouble::Lost);
     }
 }
@@ -243,7 +243,6 @@ Task<> Tunnel::follow_state(Session session) {
     while (auto frame = co_await state.next()) {
         if (frame->items.empty()) continue;
         const ipc::EngineStatus& now = frame->items.back();
-        faults = now.faults;
         if (device_fault(now) || now.state == ipc::EngineStatus::State::Failed)
             report(TunnelTrouble::Lost);
     }

@@ -20,6 +20,14 @@
 
 namespace torvale {
 
+// The core runs, but not the network device that leads the traffic to it.
+struct DeviceFault : ErrorCause {
+    explicit DeviceFault(ipc::ServiceFault f) : fault(std::move(f)) {}
+    std::string text() const override { return "network device: " + fault.message; }
+
+    ipc::ServiceFault fault;
+};
+
 // Leads the computer's traffic through the core, as a profile says, or leaves it alone. Operations
 // run one after the other; one that is dropped ends where it stands, and the next puts things
 // right.
@@ -33,6 +41,8 @@ class Tunnel {
 
         // Asks the user to let the helper service give the core the rights that it needs.
         std::function<Task<Result<>>()> ask_for_rights;
+
+        std::function<void()> tell_loss = [] {};  // of a core that ended by itself
     };
 
     explicit Tunnel(Parts parts);
@@ -42,7 +52,7 @@ class Tunnel {
     Task<Result<>> get_ready();
 
     // Done once all traffic goes where the profile says. `PermissionDenied`: the user refused the
-    // rights for that.
+    // rights for that. With a `DeviceFault`, something else is in the way.
     Task<Result<>> open(std::string profile);
 
     // Leaves nothing of it, even if the core doesn't listen.
@@ -58,8 +68,7 @@ class Tunnel {
 
     void report(TunnelTrouble trouble);  // that was noticed elsewhere
 
-    Cell<std::vector<ipc::ServiceFault>> faults;  // of the core's services
-    Cell<uint64_t> proxied_bytes;                 // through nodes, since the program began
+    Cell<uint64_t> proxied_bytes;  // through nodes, since the program began
 
   private:
     using Session = std::shared_ptr<const CoreSession>;

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <utility>
 
+#include "account/explain.h"
 #include "async/runtime.h"
 #include "base/base64.h"
 #include "base/random.h"
@@ -21,6 +22,7 @@
 #include "link/helper_launcher.h"
 #include "log/log.h"
 #include "routing/explain.h"
+#include "screens/explain.h"
 #include "screens/notice.h"
 #include "settings/service.h"
 #include "texts/texts.h"
@@ -35,6 +37,7 @@ using namespace std::chrono_literals;
 
 constexpr auto kLeastRefresh = 600ms;  // so that the user sees that something happens
 constexpr auto kNewsTime = 4s;
+constexpr auto kNetworkSettles = 1min;  // after it has come back
 
 std::string computer_name() {
     std::array<char, 256> name{};
@@ -88,7 +91,12 @@ Mind::Mind(Parts parts)
                .preferences = parts_.preferences.get(),
                .test_url = test_url(parts_.preferences->current->settings, addresses_),
                .ask_for_rights = rights_by_helper(
-                   helper_, [this](std::string text) { tell(app_.floats, std::move(text)); })}),
+                   helper_, [this](std::string text) { tell(app_.floats, std::move(text)); }),
+               .tell_loss =
+                   [this] {
+                       if (parts_.is_in_use())
+                           app_.banners.show(texts::core_lost(), BannerLevel::error);
+                   }}),
       connection_(&known_, &tunnel_, parts_.preferences.get()),
       meter_(&known_, &connection_, &tunnel_, parts_.preferences.get()),
       latency_([this](std::string address) { return ping(std::move(address)); }),
@@ -120,7 +128,11 @@ Mind::Mind(Parts parts)
       follows_account_([this] { return *account_.state; },
                        [this](const AccountState& now) { account_changed(now); }),
       follows_update_([this] { return *update_.level == UpdateLevel::Required; },
-                      [this](bool is_needed) { known_.needs_update = is_needed; }) {
+                      [this](bool is_needed) { known_.needs_update = is_needed; }),
+      follows_network_([this] { return *connection_.is_online; },
+                       [this](bool is_online) {
+                           if (is_online) catching_up_.start(catch_up());
+                       }) {
     known_.reload = [this] { return reload(); };
     known_.direct_hosts = hosts_of(addresses_.apis);
     known_.authority = addresses_.authority;
@@ -170,13 +182,30 @@ Task<> Mind::start() {
     connection_.resume();
     co_await account_.start();
     if (!is_signed_in()) parts_.show_window();
-    co_await site_.load();
+    catching_up_.start(catch_up());
+}
+
+// Asks the service for what it couldn't be asked before. A network that has just come may need a
+// moment to be of use.
+Task<> Mind::catch_up() {
+    for (Clock::duration pause = 1s; pause < kNetworkSettles; pause *= 2) {
+        co_await site_.load();
+        const auto lacks_account = [this] {
+            const auto problem = account_.state->problem;
+            return problem && is_network_error(*problem);
+        };
+        if (site_.is_known() && lacks_account()) co_await account_.prepare();
+        if (site_.is_known() && !lacks_account()) co_return;
+        co_await sleep(pause);
+    }
 }
 
 // Before it is needed, so that connecting takes less time.
 Task<> Mind::start_core() {
-    if (const auto started = co_await tunnel_.get_ready(); !started)
-        log_warning("the core didn't start: {}", started.error().text());
+    const auto started = co_await tunnel_.get_ready();
+    if (started) co_return;
+    log_warning("the core didn't start: {}", started.error().text());
+    app_.banners.show(explain_core(started.error()), BannerLevel::error);
 }
 
 Task<> Mind::close() {
@@ -283,8 +312,8 @@ void Mind::toggle() {
     connection_.toggle();
 }
 
-void Mind::window_shown() {
-    meter_.window_shown();
+void Mind::user_returned() {
+    meter_.user_returned();
     parts_.scope.spawn_until_cancelled([](Mind* mind) -> Task<> {
         co_await mind->update_.check();
         mind->offer_update();

@@ -37,6 +37,7 @@ class Mind {
         std::shared_ptr<Bus> bus;  // null: the desktop has none
         std::string folder;        // with the core and what else belongs to the program
         std::function<void()> show_window;
+        std::function<bool()> is_in_use;  // the window, by the user
     };
     explicit Mind(Parts parts);
 
@@ -44,8 +45,8 @@ class Mind {
     View view();
     Floating floating() { return {&app_.floats}; }  // for what is beside that
 
-    void window_shown();
-    void toggle();  // connects, or disconnects
+    void user_returned();  // to the window
+    void toggle();         // connects, or disconnects
     bool is_signed_in() const { return account_.state->user.has_value(); }
     const Cell<ConnectionState>& connection() const { return connection_.state; }
     Cell<Preferences>& preferences() const { return parts_.preferences->current; }
@@ -55,6 +56,7 @@ class Mind {
   private:
     Task<> start();
     Task<> start_core();
+    Task<> catch_up();
     Task<> refresh_data();
     Task<> refresh_nodes();
     Task<> check_for_updates();
@@ -87,8 +89,8 @@ class Mind {
     SignIn sign_in_;
     Cell<bool> is_refreshing_;
     size_t update_offer_ = 0;  // the dialog that was shown last
-    TaskSlot refreshing_, refreshing_nodes_, checking_, leaving_;
-    Watch follows_account_, follows_update_;
+    TaskSlot refreshing_, refreshing_nodes_, checking_, leaving_, catching_up_;
+    Watch follows_account_, follows_update_, follows_network_;
 };
 
 }  // namespace torvale

@@ -68,14 +68,23 @@ Program::Program(TaskScope scope, Parts parts)
              .preferences = std::move(parts.preferences),
              .bus = bus_,
              .folder = own_folder(),
-             .show_window = [this] { show(); }}),
+             .show_window = [this] { show(); },
+             .is_in_use = [this] { return window_.state()->has_focus; }}),
       ui_([this] { return when(*has_window_, [this] { return view(); }); }),
       window_(ui_, "quillmont", kSize, {.has_frame = false, .is_shown = false}),
       memory_(&window_, &mind_.preferences()),
       follows_language_([this] { return mind_.preferences()->settings.app.locale; },
                         [](const auto& wanted) { language = spoken(wanted); }),
       follows_shade_([this] { return wants_dark(); }, [this](bool dark) { is_dark_ = dark; }),
-      follows_glass_([this] { return wanted_glass(); }, [this](GlassRoom room) { glass_ = room; }) {
+      follows_glass_([this] { return wanted_glass(); }, [this](GlassRoom room) { glass_ = room; }),
+      follows_sight_([this] { return window_.state()->is_seen(); },
+                     [this](bool is_seen) {
+                         if (is_seen) mind_.user_returned();
+                     }),
+      follows_focus_([this] { return window_.state()->has_focus; },
+                     [this](bool has_focus) {
+                         if (has_focus) mind_.user_returned();
+                     }) {
     is_dark_ = wants_dark();
     glass_ = wanted_glass();
     language = spoken(mind_.preferences()->settings.app.locale);
@@ -182,7 +191,6 @@ void Program::show(std::string activation_token) {
     state.minimized = false;
     window_.set(state);
     window_.raise();
-    mind_.window_shown();
 }
 
 // The program goes on in the tray, if that's how to come back.

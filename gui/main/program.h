@@ -61,7 +61,7 @@ class Program {
     std::unique_ptr<Tray> tray_;  // null: the desktop has none
     TaskSlot staying_in_tray_;
     Cell<Appearance> appearance_;  // that the desktop asks for
-    Watch follows_language_, follows_shade_, follows_glass_;
+    Watch follows_language_, follows_shade_, follows_glass_, follows_sight_, follows_focus_;
     Event leaves_;
 };
 

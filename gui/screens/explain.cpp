@@ -5,6 +5,23 @@
 #include "texts/texts.h"
 
 namespace torvale {
+namespace {
+
+std::string reason_of(const ipc::ServiceFault& fault) {
+    switch (fault.reason) {
+        case ipc::ServiceFault::Reason::AddressInUse:
+            return texts::address_in_use();
+        case ipc::ServiceFault::Reason::AddressNotAvailable:
+            return texts::address_not_available();
+        case ipc::ServiceFault::Reason::PermissionDenied:
+            return texts::permission_denied();
+        case ipc::ServiceFault::Reason::Other:
+            break;
+    }
+    return fault.message;
+}
+
+}  // namespace
 
 std::string reset_time(const App& app) {
     const auto left = app.left();
@@ -43,6 +60,7 @@ std::string explain(const App& app, const ConnectFailure& failure) {
         case FailureKind::ResumeFailed:
             return texts::not_resumed();
         case FailureKind::Engine:
+            if (failure.device) return texts::device_failed(reason_of(*failure.device));
             break;
         case FailureKind::RoutingMissing:
             return texts::routing_missing();
@@ -50,6 +68,11 @@ std::string explain(const App& app, const ConnectFailure& failure) {
             return texts::update_first();
     }
     return texts::core_failed();
+}
+
+std::string explain_core(const Error& error) {
+    const bool is_late = error.kind == ErrorKind::TimedOut || error.kind == ErrorKind::NotConnected;
+    return is_late ? texts::core_not_running() : texts::core_failed();
 }
 
 std::optional<NextStep> next_step(App& app, std::optional<UnusableReason> reason) {

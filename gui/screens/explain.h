@@ -15,6 +15,9 @@ std::string reset_time(const App& app);
 std::string explain(const App& app, std::optional<UnusableReason> reason);
 std::string explain(const App& app, const ConnectFailure& failure);
 
+// Why the core didn't start.
+std::string explain_core(const Error& error);
+
 struct NextStep {
     std::string name;
     std::function<void()> take;

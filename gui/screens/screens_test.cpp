@@ -4,6 +4,7 @@
 
 #include "kit/forms/text_field.h"
 #include "kit/pages/page.h"
+#include "screens/explain.h"
 #include "screens/node_parts.h"
 #include "screens/sample.h"
 #include "toolkit/view/stage.h"
@@ -60,6 +61,20 @@ TEST(Screens, TellWhatTheBigButtonDoes) {
         w.stage.wait(0.1);
         EXPECT_TRUE(w.stage.is_painted_right()) << test.label;
         EXPECT_EQ(w.can_press(test.label), test.can_press) << test.label;
+    }
+}
+
+TEST(Screens, TellWhatIsWrongWithTheNetworkDevice) {
+    using enum ipc::ServiceFault::Reason;
+    const std::pair<ipc::ServiceFault::Reason, std::string_view> kCases[] = {
+        {AddressInUse, "The address is already in use."},
+        {AddressNotAvailable, "This address isn't available on this computer."},
+        {PermissionDenied, "Permission denied."},
+        {Other, "try modprobe tun"}};
+    const Sample sample;
+    for (const auto& [reason, text] : kCases) {
+        const ipc::ServiceFault fault{.reason = reason, .message = "try modprobe tun"};
+        EXPECT_TRUE(explain(sample.app, {.device = fault}).ends_with(text)) << text;
     }
 }
 

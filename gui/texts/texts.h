@@ -25,6 +25,18 @@ inline constexpr Text select_all{"Select all", "全选"};
 // What went wrong with the core.
 inline constexpr Text core_failed{"The connection service didn't start. Try again.",
                                   "连接服务没能启动，请重试。"};
+inline constexpr Text core_not_running{
+    "The connection service isn't running yet. Try again in a moment.",
+    "连接服务还没启动，请稍后再试。"};
+inline constexpr Text core_lost{"The connection service stopped unexpectedly.",
+                                "连接服务意外停止了。"};
+inline constexpr Text device_failed{
+    "quillmont couldn't route this computer's traffic. Restart quillmont, then connect again.\n{}",
+    "无法接管电脑的网络。请重新打开 quillmont 后再连接。\n{}"};
+inline constexpr Text address_in_use{"The address is already in use.", "地址已被占用。"};
+inline constexpr Text address_not_available{"This address isn't available on this computer.",
+                                            "本机没有这个地址。"};
+inline constexpr Text permission_denied{"Permission denied.", "没有权限。"};
 inline constexpr Text no_permission{
     "Administrator permission wasn't granted, so quillmont can't route this computer's traffic "
     "this time.",

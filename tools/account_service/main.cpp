@@ -39,6 +39,7 @@ It does what its standard input says, line by line, and tells of the codes that 
     open                        whoever signs in gets an account
     check on | off              a puzzle at each sign-in
     expire                      every token has to be renewed
+    release VERSION             of the program, the newest
 )";
 
 json::Value read_json_file(const std::string& path) {
@@ -70,6 +71,8 @@ void follow(AccountService& service, std::string_view order) {
         service.wants_check = words[1] == "on";
     else if (what == "expire")
         service.expire_tokens();
+    else if (what == "release")
+        service.newest_version = words[1];
     else if (!what.empty())
         fmt::print(stderr, "unknown: {}\n", what);
 }

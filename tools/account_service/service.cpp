@@ -325,7 +325,10 @@ http::Answer AccountService::remove_device(const Request& request) {
 }
 
 http::Answer AccountService::site_config(const Request&) {
-    return give({Object{{"google_enabled", {offers_google}}, {"commerce_enabled", {sells}}}});
+    const Value release{Object{{"latest_version", {newest_version}}}};
+    return give({Object{{"google_enabled", {offers_google}},
+                        {"commerce_enabled", {sells}},
+                        {"client", {Object{{"linux", release}}}}}});
 }
 
 http::Answer AccountService::web_ticket(const Request& request) {

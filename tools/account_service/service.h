@@ -33,6 +33,7 @@ class AccountService {
     bool wants_check = false;  // of everybody who signs in, that a person does it
     bool offers_google = true;
     bool sells = true;
+    std::string newest_version;  // of the program; empty: isn't told
     json::Value nodes{json::Value::Array()};
     json::Value routing{json::Value::Object()};  // the presets
     std::string device_token;                    // for all devices; empty: each has its own

@@ -76,6 +76,7 @@ class Window::Surface final : public QRasterWindow {
         now.maximized = windowStates() & Qt::WindowMaximized;
         now.full_screen = windowStates() & Qt::WindowFullScreen;
         now.on_top = flags() & Qt::WindowStaysOnTopHint;
+        now.has_focus = isActive();
         if (windowStates() == Qt::WindowNoState) now.place = ours(geometry());
         state = now;
     }
@@ -204,6 +205,8 @@ class Window::Surface final : public QRasterWindow {
                 break;
             case QEvent::Expose:
             case QEvent::Hide:
+            case QEvent::FocusIn:
+            case QEvent::FocusOut:
             case QEvent::WindowStateChange:
                 tell_state(), schedule();
                 break;

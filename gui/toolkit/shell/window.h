@@ -19,6 +19,9 @@ void host_windows(Loop& loop);
 struct WindowState {
     bool shown = true, minimized = false, maximized = false, full_screen = false, on_top = false;
     Rect place;  // on all screens together; while it is neither maximized nor full_screen
+    bool has_focus = false;  // isn't set, but given by the user
+
+    bool is_seen() const { return shown && !minimized; }
 
     bool operator==(const WindowState&) const = default;
 };
