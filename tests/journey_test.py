@@ -64,8 +64,8 @@ class Journey(MachineWithInternet):
         cls.service.stdin.write("".join(line + "\n" for line in lines))
         cls.service.stdin.flush()
 
-    def start_program(self, user="ada", mounts=":"):
-        """As one of the computer's users, to whom some files are others."""
+    def start_program(self, user="ada", before=":"):
+        """As one of the computer's users. What is mounted before is there for him alone."""
         home = pathlib.Path(self.folder, user, "quillmont")
         if not home.exists():
             home.mkdir(parents=True, mode=0o700)
@@ -73,7 +73,7 @@ class Journey(MachineWithInternet):
             (home / "shared_preferences.json").write_text(json.dumps({"config": config}))
         environment = {**os.environ, "XDG_DATA_HOME": str(home.parent),
                        "SSL_CERT_FILE": str(self.folder / "certificate.pem")}
-        program = subprocess.Popen(["unshare", "--mount", "sh", "-ec", f'{mounts}; exec "$0"',
+        program = subprocess.Popen(["unshare", "--mount", "sh", "-ec", f'{before}\n exec "$0"',
                                     FOLDER / "Quillmont"], env=environment)
         self.addCleanup(program.wait)
         self.addCleanup(lambda: program.poll() is None and program.kill())
@@ -178,6 +178,12 @@ class Journey(MachineWithInternet):
         self.find("push button", "Node 1")
         self.take_picture("7-again")
         program.send_signal(signal.SIGTERM)
+        self.assertEqual(program.wait(timeout=60), 0)
+
+    def test_a_failed_start_is_told_in_the_users_language(self):
+        program = self.start_program("dan", "export LC_ALL=zh_CN.UTF-8 XDG_DATA_HOME=/dev/null")
+        self.read("启动失败")
+        self.press("退出")
         self.assertEqual(program.wait(timeout=60), 0)
 
     def test_what_fails_is_told_with_its_reason(self):

@@ -11,12 +11,16 @@
 #include "async/runtime.h"
 #include "async/task_slot.h"
 #include "async/wait_for.h"
+#include "desktop/appearance.h"
+#include "desktop/bus.h"
 #include "desktop/instance.h"
 #include "log/log_watch.h"
 #include "main/program.h"
 #include "platform/home.h"
 #include "platform/signals.h"
 #include "screens/startup_failure.h"
+#include "texts/text.h"
+#include "toolkit/boxes/roaming.h"
 #include "toolkit/shell/window.h"
 
 using namespace torvale;
@@ -89,8 +93,16 @@ Task<> show_failure(std::string reason) {
     StartupFailure failure(reason, {.copy = [&](std::string text) { shown->copy(text); },
                                     .clear_data = clear_data,
                                     .leave = [&] { leaves.set(); }});
-    Ui ui(failure.view());
+    Cell<bool> is_dark;
+    Ui ui(Shade{&is_dark, failure.view()});
     shown = &ui;
+    TaskSlot bus_runs, follows_shade;
+    if (const auto bus = Bus::open()) {
+        bus_runs.start(Bus::run(*bus));
+        follows_shade.start(follow_appearance(
+            *bus, [&](Appearance now) { is_dark = now.dark, ui.still = now.still; }));
+    }
+    language = session_language();
     Window window(ui, "quillmont", {680, 580});
     window.on_close = [&] { leaves.set(); };
     Signals signals{SIGINT, SIGTERM};

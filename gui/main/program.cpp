@@ -42,10 +42,7 @@ std::shared_ptr<Bus> open_bus() {
 }
 
 Language spoken(const std::optional<std::string>& wanted) {
-    if (wanted) return language_of(*wanted);
-    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
-        if (const char* locale = std::getenv(name); locale && *locale) return language_of(locale);
-    return Language::English;
+    return wanted ? language_of(*wanted) : session_language();
 }
 
 TrayIcon tray_icon(bool is_connected) {

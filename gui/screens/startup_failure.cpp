@@ -3,13 +3,13 @@
 #include "kit/color/scheme.h"
 #include "kit/controls/button.h"
 #include "kit/floating/dialog.h"
+#include "kit/floating/selectable.h"
 #include "kit/glyphs/glyphs.h"
 #include "kit/theme/themes.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/scroll.h"
 #include "toolkit/boxes/text.h"
-#include "toolkit/edit/field.h"
 
 namespace torvale {
 namespace {
@@ -55,11 +55,10 @@ View StartupFailure::page() {
         .align = {0, 0},
         .color = t.calm,
         .radius = 12,
-        .child = Field{.fixed = reason_,
-                       .name = texts::error_details(),
-                       .style = type::footnote,
-                       .color = t.on_calm,
-                       .lines = any_lines},
+        .child = SelectableText{.text = reason_,
+                                .name = texts::error_details(),
+                                .style = type::footnote,
+                                .color = t.on_calm},
     };
     return Frame{
         .width = fill,

@@ -19,6 +19,8 @@ inline Cell<Language> language;
 // Of a locale in any form: "zh_Hans_CN", "en-GB", "zh_CN.UTF-8". Others than Chinese get English.
 Language language_of(std::string_view locale);
 
+Language session_language();  // that the user's desktop speaks
+
 constexpr std::string_view code_of(Language language) {
     return language == Language::Chinese ? "zh" : "en";
 }

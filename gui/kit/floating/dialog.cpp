@@ -5,6 +5,7 @@
 
 #include "kit/controls/button.h"
 #include "kit/controls/elastic.h"
+#include "kit/floating/selectable.h"
 #include "kit/glass/glass.h"
 #include "toolkit/boxes/scroll.h"
 
@@ -113,8 +114,8 @@ View Dialog::build() const {
     const double side = asks ? 16 : 30;
     const View heading =
         asks ? Frame{.width = fill, .child = Text{title}} : View(Text{title, type::headline});
-    const Text explanation{
-        text, type::subheadline, {t.soft.light, t.soft.dark, 0.85, 1}, any_lines};
+    const SelectableText explanation{
+        .text = text, .style = type::subheadline, .color = {t.soft.light, t.soft.dark, 0.85, 1}};
     const View about = Scroll{
         .side = 0,
         .shrinks = true,

@@ -84,6 +84,26 @@ TEST(Dialog, KeepsTheRestAwayUntilItIsAnswered) {
     EXPECT_EQ(w.chosen, "");
 }
 
+TEST(Dialog, LetsItsTextBeCopied) {
+    Window w;
+    w.open = [&] {
+        above<Floating>().floats->show(
+            Dialog{.title = "Failed", .text = "Error 42", .actions = {{"OK", w.choose("ok")}}});
+    };
+    w.tap("Open");
+    const Box& text = w.stage.find(Role::text, "Error 42");
+    const Point on_text = text.origin() + Point{10, 10};
+    for (const char* command : {"Select all", "Copy"}) {
+        w.stage.ui.input({.kind = Input::key, .at = on_text, .text = "Menu"});
+        w.stage.wait(1);
+        w.tap(command);
+    }
+    EXPECT_EQ(w.stage.ui.paste(), "Error 42");
+    w.key("Tab");  // leads to what can be done
+    w.key("Enter");
+    EXPECT_EQ(w.chosen, "ok");
+}
+
 TEST(Tooltip, IsThereAsLongAsThePointerAndWhatItIsAbout) {
     Cell<bool> exists = true;
     Floats floats;

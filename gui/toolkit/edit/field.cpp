@@ -231,7 +231,7 @@ Size Field::layout(Box& box, Size offered) const {
     const std::string& now = text ? **text : fixed;
     if (now != s.editor.text()) s.editor.set(now);
     if (std::exchange(s.is_new, false) && takes_focus) box.take_focus();
-    const double room = offered.width - kCaret;
+    const double caret_room = text ? kCaret : 0, room = offered.width - caret_room;
     const TextRoom text_room{.width = lines == 1 ? fill : room, .least_width = room};
     // Not anew for each move of the caret: a long text takes its time.
     if (auto spans = make_spans(*this, s); !s.laid || spans != s.spans || text_room != s.room)
@@ -244,7 +244,7 @@ Size Field::layout(Box& box, Size offered) const {
         scrolled = std::clamp(scrolled, to - length, from);
         scrolled = std::clamp(scrolled, 0.0, std::max(all - length, 0.0));
     };
-    follow(s.scrolled.x, caret.x, caret.x + kCaret, shown.width, whole.width + kCaret);
+    follow(s.scrolled.x, caret.x, caret.x + caret_room, shown.width, whole.width + caret_room);
     follow(s.scrolled.y, caret.y, caret.bottom(), shown.height, whole.height);
     return shown;
 }

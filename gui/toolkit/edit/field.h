@@ -36,6 +36,7 @@ struct Field {
     Claim input(Box& box, const Input& input) const;
     Writing writing(Box& box) const;
     Access access(Box& box) const {
+        if (!text && name.empty()) return {Role::text, fixed};
         return {Role::field, name.empty() ? hint : name, writing(box).text};
     }
 };

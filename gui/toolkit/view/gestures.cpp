@@ -45,8 +45,9 @@ void Ui::move_focus(std::string_view key) {
     };
     auto boxes = seen();
     std::erase_if(boxes, [&](Box* box) {
-        return (!box->view->presses && !box->view->writes) ||
-               (by_arrow && part(box) != part(focus_));
+        const bool can_use =
+            box->view->presses || (box->view->writes && box->view->writing(*box).can_change);
+        return !can_use || (by_arrow && part(box) != part(focus_));
     });
     if (boxes.empty()) return;
     if (key == "Backtab") std::ranges::reverse(boxes);
