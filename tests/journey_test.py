@@ -105,7 +105,8 @@ class Journey(MachineWithInternet):
     def says(self, part):
         while True:
             with contextlib.suppress(self.errors):  # it changes while we look
-                return any(part in node.get_name() for node in self.nodes(self.atspi.get_desktop(0)))
+                return any(part in node.get_name() + node.get_description()
+                           for node in self.nodes(self.atspi.get_desktop(0)))
 
     def read(self, part):
         """Waits until the window says this, maybe among other words."""
@@ -208,6 +209,40 @@ class Journey(MachineWithInternet):
         self.read("The connection service stopped unexpectedly.")
         self.take_picture("10-core-lost")
         self.find("push button", "Connected")
+        program.send_signal(signal.SIGTERM)
+        self.assertEqual(program.wait(timeout=60), 0)
+
+    def test_who_comes_back_finds_what_is_new(self):
+        program = self.start_program("eve")
+        self.sign_in()
+        program.send_signal(signal.SIGTERM)
+        self.assertEqual(program.wait(timeout=60), 0)
+
+        def return_to_window():
+            window = shell("xdotool search --name '^quillmont$'").split()[-1]
+            shell(f"xdotool windowminimize --sync {window} && xdotool windowactivate --sync {window}")
+
+        self.order("release 99.0")
+        self.offer_nodes(usable=False, unusable_reason="NO_TRAFFIC")
+        shell("ip link set lo down; ip route del default; ip -6 route del default")
+        program = self.start_program("eve")  # as at login, before there is a network
+        self.read("Can't reach the server")
+        self.take_picture("11-no-network")
+        shell("""ip link set lo up; ip route add default via 10.77.0.1
+                 ip -6 route add default via fd77::1""")
+        until(lambda: return_to_window() or self.says("New version 99.0 available"), 30)
+        self.take_picture("12-new-version")
+        self.press("Later")
+        self.find("push button", "Get VIP data")
+        until(lambda: not self.says("Can't reach the server"))
+
+        self.press("Choose a node")
+        self.read("You have no VIP data.")
+        self.take_picture("13-no-data")
+        self.press("Node 1")
+        self.press("Get VIP data")
+        self.offer_nodes()
+        until(lambda: return_to_window() or not self.says("You have no VIP data."), 30)
         program.send_signal(signal.SIGTERM)
         self.assertEqual(program.wait(timeout=60), 0)
 

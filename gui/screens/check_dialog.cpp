@@ -128,7 +128,11 @@ struct PuzzleSlider {
     };
 
     Access access(Box&) const {
-        return {Role::progress, name, std::to_string(std::llround(*check->x)), check->can_slide()};
+        return {.role = Role::slider,
+                .name = name,
+                .value = std::to_string(std::llround(*check->x)),
+                .enabled = check->can_slide(),
+                .most = range()};
     }
     double range() const {
         return *check->pictures ? double((*check->pictures)->puzzle.range()) : 1;

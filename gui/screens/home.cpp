@@ -81,15 +81,17 @@ std::string megabytes(int64_t bytes) {  // with one decimal, halves rounded up
 
 View amount(std::string label, std::optional<int64_t> bytes) {
     const Text unit{"MB", type::footnote, theme().soft};
-    return Card{Column{.gap = 4,
-                       .children = {
-                           Text{label, type::footnote, theme().soft},
-                           Row{.gap = 4,
-                               .align = baseline,
-                               .children = {Text{bytes ? megabytes(*bytes) : "—",
-                                                 type::title2.strong(700).figures()},
-                                            when(bytes.has_value(), unit)}},
-                       }}};
+    const std::string told = bytes ? fmt::format("{} {} MB", label, megabytes(*bytes)) : label;
+    const View card = Card{Column{.gap = 4,
+                                  .children = {
+                                      Text{label, type::footnote, theme().soft},
+                                      Row{.gap = 4,
+                                          .align = baseline,
+                                          .children = {Text{bytes ? megabytes(*bytes) : "—",
+                                                            type::title2.strong(700).figures()},
+                                                       when(bytes.has_value(), unit)}},
+                                  }}};
+    return wide(ReadAs{told, card});
 }
 
 // How the user's last refresh went, for a moment.

@@ -26,19 +26,26 @@ TEST(Controls, AreToldToWhoDoesNotSeeThem) {
         Column{.children = {
                    SectionTitle{"General", RoundButton{"Refresh", glyphs::refresh, act, 36, 20}},
                    Group{{ListRow{.title = Text{"Theme"}, .trail = options("Dark"), .on_tap = act},
-                          ListRow{.title = Text{"Direct"}, .selected = true, .on_tap = act},
+                          ListRow{.name = "Berlin",
+                                  .title = Text{"Berlin (2x)"},
+                                  .subtitle = Text{"busy"},
+                                  .trail = Text{"73 ms"},
+                                  .selected = true,
+                                  .on_tap = act},
                           ListRow{.title = Text{"Start"}, .trail = Switch{"Start", true, act}}}},
-                   FilledButton{"Save"}, Activity{}}});
+                   FilledButton{"Save"}, Activity{},
+                   ReadAs{"2 MB left", Row{.children = {Text{"2"}, Text{"MB"}}}}}});
     EXPECT_EQ(stage.ui.access().text(),
               "window\n"
               "  heading \"General\"\n"
               "  button \"Refresh\"\n"
               "  button \"Theme, Dark\"\n"
-              "  button \"Direct\" checked\n"
+              "  button \"Berlin\" ((2x), busy, 73 ms) checked\n"
               "  text \"Start\"\n"
               "  toggle \"Start\" checked\n"
               "  button \"Save\" disabled\n"
-              "  progress\n");
+              "  progress\n"
+              "  text \"2 MB left\"\n");
 }
 
 struct Toggled {

@@ -56,6 +56,12 @@ struct Text {
     Prose prose() const { return {{{text, style, color}}, lines, align}; }
 };
 
+struct ReadAs {  // by who doesn't see what it's made of
+    std::string name;
+    View child;
+    Access access(Box&) const { return {Role::text, name}; }
+};
+
 struct Icon {
     Glyph glyph;
     double size = 24;

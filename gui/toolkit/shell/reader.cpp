@@ -50,6 +50,8 @@ QAccessible::Role qt(Role role) {
             return QAccessible::Dialog;
         case Role::progress:
             return QAccessible::ProgressBar;
+        case Role::slider:
+            return QAccessible::Slider;
     }
     return QAccessible::NoRole;
 }
@@ -69,7 +71,8 @@ size_t place_after(const std::string& text, int units) {
 
 class ReaderBridge::Item final : public QAccessibleInterface,
                                  public QAccessibleActionInterface,
-                                 public QAccessibleTextInterface {
+                                 public QAccessibleTextInterface,
+                                 public QAccessibleValueInterface {
   public:
     Item(ReaderBridge& bridge, Item* parent) : parent_item(parent), bridge_(bridge) {}
 
@@ -104,6 +107,7 @@ class ReaderBridge::Item final : public QAccessibleInterface,
     QString text(QAccessible::Text which) const override {
         if (which == QAccessible::Name)
             return parent_item ? QString::fromStdString(access.name) : bridge_.window_.title();
+        if (which == QAccessible::Description) return QString::fromStdString(access.details);
         return which == QAccessible::Value ? QString::fromStdString(access.value) : QString();
     }
     void setText(QAccessible::Text, const QString&) override {}
@@ -138,6 +142,8 @@ class ReaderBridge::Item final : public QAccessibleInterface,
             return static_cast<QAccessibleActionInterface*>(this);
         if (type == QAccessible::TextInterface && access.role == Role::field)
             return static_cast<QAccessibleTextInterface*>(this);
+        if (type == QAccessible::ValueInterface && access.role == Role::slider)
+            return static_cast<QAccessibleValueInterface*>(this);
         return nullptr;
     }
 
@@ -187,6 +193,14 @@ class ReaderBridge::Item final : public QAccessibleInterface,
     void setSelection(int, int start, int end) override { addSelection(start, end); }
     void setCursorPosition(int place) override { addSelection(place, place); }
     void scrollToSubstring(int, int) override {}
+
+    QVariant currentValue() const override {
+        return QString::fromStdString(access.value).toDouble();
+    }
+    void setCurrentValue(const QVariant&) override {}  // it's slid by keys
+    QVariant minimumValue() const override { return 0.0; }
+    QVariant maximumValue() const override { return access.most; }
+    QVariant minimumStepSize() const override { return 1.0; }
 
   private:
     ReaderBridge& bridge_;
@@ -270,6 +284,7 @@ ReaderBridge::Item* ReaderBridge::take(const AccessNode& node, Item* parent) {
         return item;
     }
     if (before.name != item->access.name) tell(QAccessible::NameChanged);
+    if (before.details != item->access.details) tell(QAccessible::DescriptionChanged);
     if (before.value != item->access.value) {
         if (item->access.role == Role::field) {
             QAccessibleTextUpdateEvent event(item, 0, QString::fromStdString(before.value),

@@ -4,28 +4,37 @@
 
 #include <iterator>
 
+#include "base/text.h"
 #include "toolkit/view/ui.h"
 
 namespace torvale {
 namespace {
 
-constexpr const char* kRoles[] = {"none", "window", "group",  "text",      "heading", "image",
-                                  "link", "button", "toggle", "option",    "field",   "list",
-                                  "row",  "tab",    "menu",   "menu_item", "dialog",  "progress"};
+constexpr const char* kRoles[] = {"none",      "window", "group",    "text",   "heading",
+                                  "image",     "link",   "button",   "toggle", "option",
+                                  "field",     "list",   "row",      "tab",    "menu",
+                                  "menu_item", "dialog", "progress", "slider"};
 
 bool acts(Role role) {
     return role == Role::link || role == Role::button || role == Role::toggle ||
            role == Role::option || role == Role::tab || role == Role::menu_item;
 }
 
-// What has no name of its own is called by the texts in it, which then aren't told twice.
-void name_by_texts(AccessNode& node) {
-    const auto is_text = [](const AccessNode& child) { return child.access.role == Role::text; };
-    if (node.access.name.empty())
-        for (const AccessNode& child : node.children)
-            if (is_text(child))
-                node.access.name += (node.access.name.empty() ? "" : ", ") + child.access.name;
-    std::erase_if(node.children, is_text);
+// What it holds tells more of it, or how it's called if it has no name of its own. Then that isn't
+// told twice.
+void tell_by_parts(AccessNode& node) {
+    const std::string name = node.access.name;
+    std::string& told = name.empty() ? node.access.name : node.access.details;
+    const auto is_plain = [](const AccessNode& child) {
+        return child.access.role == Role::text || child.access.role == Role::image;
+    };
+    for (const AccessNode& child : node.children) {
+        std::string_view text = is_plain(child) ? child.access.name : std::string_view();
+        if (!name.empty() && text.starts_with(name)) text.remove_prefix(name.size());
+        text = trim(text);
+        if (!text.empty()) told += (told.empty() ? "" : ", ") + std::string(text);
+    }
+    std::erase_if(node.children, is_plain);
 }
 
 void add(Box& box, Rect clip, std::vector<AccessNode>& nodes) {
@@ -40,9 +49,10 @@ void add(Box& box, Rect clip, std::vector<AccessNode>& nodes) {
         return;
     }
     AccessNode node{box.weak_from_this(), std::move(access), {}};
-    for (auto& child : box.children)
-        add(*child, clip, node.children);
-    if (acts(node.access.role) || node.access.role == Role::heading) name_by_texts(node);
+    if (node.access.role != Role::text)  // which says all that is in it
+        for (auto& child : box.children)
+            add(*child, clip, node.children);
+    if (acts(node.access.role) || node.access.role == Role::heading) tell_by_parts(node);
     nodes.push_back(std::move(node));
 }
 
@@ -52,6 +62,7 @@ std::string AccessNode::text(int depth) const {
     std::string line = fmt::format("{:{}}{}", "", 2 * depth, kRoles[int(access.role)]);
     if (!access.name.empty()) line += fmt::format(" \"{}\"", access.name);
     if (!access.value.empty()) line += fmt::format(" = \"{}\"", access.value);
+    if (!access.details.empty()) line += fmt::format(" ({})", access.details);
     if (access.checked) line += " checked";
     if (!access.enabled) line += " disabled";
     line += '\n';

@@ -28,6 +28,7 @@ enum class Role {
     menu_item,
     dialog,
     progress,
+    slider,
 };
 
 // What a box is to someone who doesn't see it, and to a test that looks for it.
@@ -36,6 +37,8 @@ struct Access {
     std::string name = {};   // none: the texts in it
     std::string value = {};  // what is written, or how far it is
     bool enabled = true, checked = false;
+    std::string details = {};  // what is in it besides its name
+    double most = 0;           // a slider's value, which is a number from 0 on
 
     bool operator==(const Access&) const = default;
 };
