@@ -1,6 +1,9 @@
 #include "toolkit/canvas/canvas.h"
 
+#include <webp/decode.h>
+
 #include <QImage>
+#include <QImageReader>
 #include <QPaintEngine>
 #include <QPainter>
 #include <QPainterPath>
@@ -33,6 +36,19 @@ void soften(QImage& image, double deviation) {
     image = half.scaled(image.size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
+// Null: it's of another kind, damaged, or too big for any picture.
+QImage decode_webp(Bytes file) {
+    int width = 0, height = 0;
+    if (!WebPGetInfo(file.data(), file.size(), &width, &height)) return {};
+    if (int64_t(width) * height * 4 > int64_t(QImageReader::allocationLimit()) << 20) return {};
+    QImage image(width, height, QImage::Format_ARGB32);
+    if (image.isNull() ||
+        !WebPDecodeBGRAInto(file.data(), file.size(), image.bits(), size_t(image.sizeInBytes()),
+                            int(image.bytesPerLine())))
+        return {};
+    return image;
+}
+
 }  // namespace
 
 void Picture::record(Size size, double scale, const std::function<void(Canvas&)>& draw, Rect part) {
@@ -59,7 +75,8 @@ void Picture::record(Size size, double scale, const std::function<void(Canvas&)>
 
 Picture Picture::decode(Bytes file) {
     Picture picture;
-    const QImage image = QImage::fromData(file.data(), int(file.size()));
+    QImage image = decode_webp(file);
+    if (image.isNull()) image = QImage::fromData(file.data(), int(file.size()));
     if (!image.isNull())
         picture.pixels_ =
             std::make_shared<QImage>(image.convertToFormat(QImage::Format_ARGB32_Premultiplied));
