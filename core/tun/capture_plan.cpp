@@ -18,7 +18,8 @@ namespace {
 
 using Family = IpAddress::Family;
 
-constexpr uint32_t kExceptions = kFirstCaptureRule + 1;
+constexpr uint32_t kEndOfOwnPackets = kFirstCaptureRule + 1;
+constexpr uint32_t kExceptions = kFirstCaptureRule + 2;
 constexpr uint32_t kLoopbackInterface = 1;
 constexpr uint16_t kDnsPort = 53;
 
@@ -159,10 +160,13 @@ std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surrounding
     std::vector<RoutingRule> rules;
     for (const Family family : families_of(options)) {
         const RoutingRule past{family, kFirstCaptureRule, RT_TABLE_MAIN};
-        for (const uint32_t mark : around.own_marks) {
-            rules.push_back(past);
-            rules.back().mark = mark;
-        }
+        // Offline, they would get into the device otherwise, and the core would talk to itself.
+        const RoutingRule nowhere{family, kEndOfOwnPackets, kNowhere};
+        for (const uint32_t mark : around.own_marks)
+            for (RoutingRule rule : {past, nowhere}) {
+                rule.mark = mark;
+                rules.push_back(std::move(rule));
+            }
         // So that what began before goes on, others get their answers from where they asked, and
         // programs that choose an address get what they asked for.
         for (const IpAddress& address : around.own_addresses)

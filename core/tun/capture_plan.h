@@ -24,7 +24,7 @@ struct Surroundings {
 
 inline constexpr uint32_t kCaptureTable = 2022;
 inline constexpr uint32_t kFirstCaptureRule = 9000;
-inline constexpr uint32_t kLastCaptureRule = 9002;
+inline constexpr uint32_t kLastCaptureRule = 9003;
 
 // Each in the order in which they are to be set, sorted.
 std::vector<LinkRoute> plan_routes(const TunOptions& options, uint32_t device,

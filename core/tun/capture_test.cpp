@@ -85,12 +85,17 @@ Task<> lead_traffic_into_the_device() {
             EXPECT_EQ(way_of(c.packet), c.leaves_by) << c.packet;
 
         const auto follow = [](Capture* capture) -> Task<> { co_await capture->follow_network(); };
-        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9002");
+        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9003");
         (void)co_await timeout(std::chrono::milliseconds(50), follow(capture.get()));
         EXPECT_EQ(way_of("10.78.0.9"), "cable");
         EXPECT_EQ(way_of("192.0.2.1 from 10.78.0.2"), "cable");
         EXPECT_EQ(way_of("192.0.2.1"), "own");
         shell("ip addr del 10.78.0.2/24 dev cable");
+
+        shell("ip route del default && ip -6 route del default");
+        for (const char* own_packet : {"192.0.2.1 mark 0x2022", "2001:db8::1 mark 77"})
+            EXPECT_TRUE(way_of(own_packet).contains("unreachable")) << way_of(own_packet);
+        shell("ip route add default via 10.77.0.1 && ip -6 route add default via fd77::1");
     }
     EXPECT_EQ(routing(), before);
     EXPECT_EQ(output_of("nft list ruleset"), "");

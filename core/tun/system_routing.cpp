@@ -29,7 +29,7 @@ Result<> change(uint16_t type, uint16_t flags, Bytes message, int harmless) {
 std::vector<uint8_t> message_of(const RoutingRule& rule) {
     fib_rule_hdr head{};
     head.family = number_of(rule.family);
-    head.action = FR_ACT_TO_TBL;
+    head.action = rule.table == kNowhere ? FR_ACT_UNREACHABLE : FR_ACT_TO_TBL;
     head.table = rule.table < 256 ? uint8_t(rule.table) : uint8_t(RT_TABLE_UNSPEC);
     NetlinkAttributes attributes;
     attributes.put_value(FRA_PRIORITY, rule.priority).put_value(FRA_TABLE, rule.table);

@@ -23,10 +23,12 @@ struct LinkRoute {
     auto operator<=>(const LinkRoute&) const = default;
 };
 
+inline constexpr uint32_t kNowhere = 0;  // in place of a table: there is no way
+
 struct RoutingRule {
     IpAddress::Family family = IpAddress::Family::V4;
     uint32_t priority = 0;
-    uint32_t table = 0;
+    uint32_t table = kNowhere;
 
     // What packets it is for. Absent: all.
     std::optional<IpAddress> source;
