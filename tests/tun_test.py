@@ -68,6 +68,23 @@ class NetworkDevice(MachineWithInternet):
                     connection.sendall(b"welcome")
                     self.assertEqual(visitor.recv(7), b"welcome")
 
+    def test_neighbours_forge_no_answers(self):
+        with Core(PROFILE.replace("MODE", "fake-ip")):
+            for server, own in (("203.0.113.7", "198.18.0.1"), ("2001:db8::7", "fdfe:dcba:9876::1")):
+                family = socket.AF_INET6 if ":" in server else socket.AF_INET
+                with self.outside():
+                    shell(f"ip route add {own} via {'fd77::2' if ':' in own else '10.77.0.2'}")
+                    neighbour = socket.socket(family, socket.SOCK_DGRAM)
+                    neighbour.bind((server, 7777))
+                with neighbour, socket.socket(family, socket.SOCK_DGRAM) as program:
+                    program.connect((server, 7777))
+                    program.settimeout(10)
+                    program.send(b"question")
+                    _, core = neighbour.recvfrom(100)
+                    neighbour.sendto(b"forged", program.getsockname())
+                    neighbour.sendto(b"answer", core)
+                    self.assertEqual(program.recv(100), b"answer")
+
     def test_containers_go_by_the_rules_too(self):
         container = subprocess.Popen(["unshare", "--net", "sleep", "600"])
         self.addCleanup(container.wait)

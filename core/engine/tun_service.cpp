@@ -39,15 +39,16 @@ Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* 
         }))
         options.v6 = IpNetwork::parse("fdfe:dcba:9876::1/126");
 
-    // Where only some networks are wanted, those of the fake addresses are among them.
-    if (dns.enable && dns.mode == DnsConfig::Mode::FakeIp) {
-        auto& wanted = options.config.route_addresses;
+    if (dns.enable && dns.mode == DnsConfig::Mode::FakeIp)
         for (const auto& range : {dns.fake_ip.range, dns.fake_ip.range6})
-            if (range && std::ranges::any_of(wanted, [&](const IpNetwork& network) {
-                    return network.address.family == range->address.family;
-                }))
-                wanted.push_back(*range);
-    }
+            if (range) options.fake_addresses.push_back(*range);
+    // Where only some networks are wanted, those of the fake addresses are among them.
+    auto& wanted = options.config.route_addresses;
+    for (const IpNetwork& fake : options.fake_addresses)
+        if (std::ranges::any_of(wanted, [&](const IpNetwork& network) {
+                return network.address.family == fake.address.family;
+            }))
+            wanted.push_back(fake);
     co_return options;
 }
 

@@ -11,8 +11,8 @@
 #include "tun/tun_options.h"
 
 // How the machine's traffic gets into the device. Rules send it to a table of its own, which knows
-// the device and, because the longest prefix wins, the networks that the machine itself is in. What
-// that table doesn't know goes on to the usual one.
+// the device and, because the longest prefix wins, the private networks that the machine itself is
+// in. What that table doesn't know goes on to the usual one.
 namespace torvale {
 
 // What else there is in the system.
@@ -24,7 +24,7 @@ struct Surroundings {
 
 inline constexpr uint32_t kCaptureTable = 2022;
 inline constexpr uint32_t kFirstCaptureRule = 9000;
-inline constexpr uint32_t kLastCaptureRule = 9003;
+inline constexpr uint32_t kLastCaptureRule = 9004;
 
 // Each in the order in which they are to be set, sorted.
 std::vector<LinkRoute> plan_routes(const TunOptions& options, uint32_t device,
@@ -42,6 +42,9 @@ Result<SocketAddress> parse_dns_hijack(std::string_view entry);
 std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t device,
                                              const std::vector<SocketAddress>& hijacked,
                                              const std::set<uint32_t>& own_marks);
+
+// Keeps the device's addresses from neighbours: they could send programs forged answers there.
+std::vector<PacketFilter::Chain> plan_guard(const TunOptions& options, uint32_t device);
 
 // Lets nobody but the core begin anything.
 std::vector<PacketFilter::Chain> plan_hold(const std::set<uint32_t>& own_marks);

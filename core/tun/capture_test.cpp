@@ -52,10 +52,16 @@ void set_up_network() {
 TunOptions everything() {
     TunOptions options{.v4 = IpNetwork::parse("198.18.0.1/30"),
                        .v6 = IpNetwork::parse("fdfe:dcba:9876::1/126")};
+    options.fake_addresses = {*IpNetwork::parse("198.18.0.1/16"),
+                              *IpNetwork::parse("fdfe:dcba:9877::1/64")};
     options.config.exclude_uids = {1234};
     options.config.exclude_destination_ports = {123};
     options.config.route_exclude_addresses = {*IpNetwork::parse("203.0.113.0/24")};
     return options;
+}
+
+Task<> follow_for_a_moment(Capture* capture) {
+    (void)co_await race(capture->follow_network(), sleep(std::chrono::milliseconds(50)));
 }
 
 Task<> lead_traffic_into_the_device() {
@@ -84,9 +90,8 @@ Task<> lead_traffic_into_the_device() {
         for (const auto& c : kCases)
             EXPECT_EQ(way_of(c.packet), c.leaves_by) << c.packet;
 
-        const auto follow = [](Capture* capture) -> Task<> { co_await capture->follow_network(); };
-        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9003");
-        (void)co_await timeout(std::chrono::milliseconds(50), follow(capture.get()));
+        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9004");
+        co_await follow_for_a_moment(capture.get());
         EXPECT_EQ(way_of("10.78.0.9"), "cable");
         EXPECT_EQ(way_of("192.0.2.1 from 10.78.0.2"), "cable");
         EXPECT_EQ(way_of("192.0.2.1"), "own");
@@ -106,9 +111,31 @@ Task<> set_the_device_up_again() {
         Capture::start(everything(), if_nametoindex("own"), {}, std::make_shared<RoutingMarks>())
             .value();
     shell("ip addr flush dev own && ip link set own down");
-    (void)co_await race(capture->follow_network(), sleep(std::chrono::milliseconds(50)));
+    co_await follow_for_a_moment(capture.get());
     EXPECT_EQ(way_of("192.0.2.1"), "own");
     EXPECT_TRUE(output_of("ip route get 192.0.2.1").contains("src 198.18.0.1"));
+}
+
+Task<> keep_traffic_from_greedy_networks() {
+    const auto start = [] {
+        const auto marks = std::make_shared<RoutingMarks>();
+        return Capture::start(everything(), if_nametoindex("own"), {}, marks).value();
+    };
+    const auto expect_no_leak = [] {
+        for (const char* packet : {"198.18.9.9", "192.0.2.7", "2001:db8::1", "fdfe:dcba:9877::9",
+                                   "192.0.2.1 from 198.18.0.1", "198.18.0.2 from 10.77.0.2"})
+            EXPECT_EQ(way_of(packet), "own") << packet;
+    };
+    auto capture = start();
+    // As their DHCP servers and routers may say.
+    shell("for ip in 198.18.7.2/17 198.18.0.1/32 192.0.2.9/24; do ip addr add $ip dev cable; done");
+    shell("ip route add 198.18.0.2 via 10.77.0.1 && ip -6 route add 2000::/3 dev cable proto ra");
+    shell("ip addr add fdfe:dcba::5/32 dev cable nodad");
+    co_await follow_for_a_moment(capture.get());
+    expect_no_leak();
+    capture.reset();
+    capture = start();
+    expect_no_leak();
 }
 
 TEST(Capture, LeadsTrafficIntoTheDevice) {
@@ -116,6 +143,7 @@ TEST(Capture, LeadsTrafficIntoTheDevice) {
         set_up_network();
         Runtime().run(lead_traffic_into_the_device());
         Runtime().run(set_the_device_up_again());
+        Runtime().run(keep_traffic_from_greedy_networks());
     });
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }

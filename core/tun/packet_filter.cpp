@@ -148,6 +148,10 @@ FilterRule& FilterRule::where_bytes(nft_payload_bases base, uint32_t offset, Byt
     return compare(NFT_CMP_EQ, are);
 }
 
+FilterRule& FilterRule::where_destination(const IpAddress& is) {
+    return where_bytes(NFT_PAYLOAD_NETWORK_HEADER, is.is_v4() ? 16 : 24, is.octets());
+}
+
 FilterRule& FilterRule::where_port(uint16_t is) {
     return where_bytes(NFT_PAYLOAD_TRANSPORT_HEADER, 2, raw(htons(is)));
 }

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/address.h"
 #include "base/bytes.h"
 #include "base/error.h"
 #include "platform/netlink_attributes.h"
@@ -23,7 +24,8 @@ class FilterRule {
     FilterRule& where_family(uint8_t is);
     FilterRule& where_protocol(uint8_t is);
     FilterRule& where_bytes(nft_payload_bases base, uint32_t offset, Bytes are);
-    FilterRule& where_port(uint16_t is);  // the destination's
+    FilterRule& where_destination(const IpAddress& is);  // of packets of its family
+    FilterRule& where_port(uint16_t is);                 // the destination's
     FilterRule& where_tracked(nft_ct_keys what, uint32_t has_bits);
     FilterRule& where_answer();  // to a connection that others have opened
     FilterRule& where_from(std::string_view interface);

@@ -33,6 +33,10 @@ std::vector<uint8_t> message_of(const RoutingRule& rule) {
     head.table = rule.table < 256 ? uint8_t(rule.table) : uint8_t(RT_TABLE_UNSPEC);
     NetlinkAttributes attributes;
     attributes.put_value(FRA_PRIORITY, rule.priority).put_value(FRA_TABLE, rule.table);
+    if (rule.destination) {
+        head.dst_len = IpNetwork::of_one(*rule.destination).prefix_length;
+        attributes.put(FRA_DST, rule.destination->octets());
+    }
     if (rule.source) {
         head.src_len = IpNetwork::of_one(*rule.source).prefix_length;
         attributes.put(FRA_SRC, rule.source->octets());
@@ -59,6 +63,9 @@ RoutingRule read_rule(const nlmsghdr& message) {
                 break;
             case FRA_TABLE:
                 rule.table = value_of<uint32_t>(value);
+                break;
+            case FRA_DST:
+                rule.destination = IpAddress::from_bytes(value);
                 break;
             case FRA_SRC:
                 rule.source = IpAddress::from_bytes(value);

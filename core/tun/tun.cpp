@@ -54,8 +54,8 @@ Task<Result<>> follow(Capture* capture) {
 
 // When it is dropped, its parameters go from the last to the first: the system's routes before the
 // device that they lead to.
-Task<> run(std::unique_ptr<PacketDriver> driver, std::unique_ptr<Capture> capture,
-           std::function<void(Error)> failed) {
+Task<> run(std::unique_ptr<PacketDriver> driver, Result<PacketFilter>,
+           std::unique_ptr<Capture> capture, std::function<void(Error)> failed) {
     const auto failure = co_await race(driver->run(), follow(capture.get()));
     capture.reset();
     driver.reset();
@@ -92,6 +92,10 @@ Result<std::string> start_tun(const TunOptions& options, TunServices services, T
     auto driver =
         std::make_unique<PacketDriver>(*std::move(device), std::move(settings), scope,
                                        std::move(services.tunnel), std::move(services.dns));
+    auto guard = PacketFilter::open("quillmont-device-" + text, plan_guard(options, interface));
+    if (!guard)
+        log_warning("[TUN] neighbours can send to the device's addresses: {}",
+                    guard.error().text());
     std::unique_ptr<Capture> capture;
     if (config.auto_route) {
         auto started =
@@ -99,7 +103,8 @@ Result<std::string> start_tun(const TunOptions& options, TunServices services, T
         if (!started) return fail(at_stage("routes", with_advice(started.error())));
         capture = *std::move(started);
     }
-    scope.spawn_until_cancelled(run(std::move(driver), std::move(capture), std::move(failed)));
+    scope.spawn_until_cancelled(
+        run(std::move(driver), std::move(guard), std::move(capture), std::move(failed)));
     return fmt::format("{} ({})", text, networks);
 }
 

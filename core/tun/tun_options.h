@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "base/address.h"
 #include "profile/tun_config.h"
@@ -13,6 +14,7 @@ struct TunOptions {
     TunConfig config;
     std::optional<IpNetwork> v4;
     std::optional<IpNetwork> v6;
+    std::vector<IpNetwork> fake_addresses;  // lead nowhere but to this core
 
     bool operator==(const TunOptions&) const = default;
 };
