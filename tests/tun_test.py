@@ -85,6 +85,15 @@ class NetworkDevice(MachineWithInternet):
                     neighbour.sendto(b"answer", core)
                     self.assertEqual(program.recv(100), b"answer")
 
+    def test_others_may_lead_traffic_into_the_device(self):
+        profile = PROFILE.replace("MODE", "fake-ip").replace("auto-route: true", "auto-route: false")
+        with Core(profile) as core, self.echo_outside() as port:
+            shell("ip route add 203.0.113.0/24 dev quillmont0 && ip -6 route add 2001:db8::/64 dev quillmont0")
+            for host in ("203.0.113.7", "[2001:db8::7]"):
+                self.assertIn(b"tun_test.py", self.fetch(f"http://{host}/"))
+                core.wait_for_log(f"(curl) --> {host}:80")
+            shell(f"python3 {datagrams.__file__} 203.0.113.7 {port}")
+
     def test_containers_go_by_the_rules_too(self):
         container = subprocess.Popen(["unshare", "--net", "sleep", "600"])
         self.addCleanup(container.wait)

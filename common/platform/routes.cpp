@@ -71,6 +71,24 @@ Result<std::vector<SystemRoute>> read_routes() {
     return routes;
 }
 
+std::string present_interface_toward(const IpAddress& ip, uint32_t mark) {
+    rtmsg question{};
+    question.rtm_family = ip.is_v4() ? AF_INET : AF_INET6;
+    question.rtm_dst_len = IpNetwork::of_one(ip).prefix_length;
+    char name[IF_NAMESIZE]{};
+    (void)ask_netlink(
+        NETLINK_ROUTE, RTM_GETROUTE, 0,
+        NetlinkAttributes().put(RTA_DST, ip.octets()).put_value(RTA_MARK, mark).behind(question),
+        [&](const nlmsghdr& message) {
+            const auto [head, attributes] = read_message<rtmsg>(message);
+            if (head.rtm_type != RTN_UNICAST) return;
+            read_attributes(attributes, [&](uint16_t type, Bytes value) {
+                if (type == RTA_OIF) if_indextoname(value_of<uint32_t>(value), name);
+            });
+        });
+    return name;
+}
+
 const SystemRoute* best_route(const std::vector<SystemRoute>& routes, const IpAddress& to) {
     const SystemRoute* best = nullptr;
     for (const SystemRoute& route : routes)

@@ -19,6 +19,10 @@ struct SystemRoute {
 // The system's usual way to everywhere, without what policy rules add. Takes a moment.
 Result<std::vector<SystemRoute>> read_routes();
 
+// Through which interface packets with this mark leave now, by all that the system knows. Empty:
+// they stay on this machine, or there is no way.
+std::string present_interface_toward(const IpAddress& ip, uint32_t mark);
+
 // Through which interface packets would leave if `own`, which leads back into the core, were not
 // there. Where no route fits, the default interface. Empty: there is none. Takes a moment.
 std::string interface_toward(const IpAddress& ip, std::string_view own);

@@ -2,8 +2,13 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <set>
+#include <string>
 #include <utility>
+
+#include "base/address.h"
+#include "base/error.h"
 
 namespace torvale {
 
@@ -20,12 +25,22 @@ class RoutingMarks {
     }
     const std::set<uint32_t>& all() const { return all_; }
 
+    // Marks lead past a device only where the core itself leads the traffic into it. Past another,
+    // each socket has to be bound to an interface: `find` says to which, empty for none. Null:
+    // there is no such device.
+    using FindInterface = std::function<Result<std::string>(std::optional<IpAddress> toward)>;
+    void bind_sockets(FindInterface find) { find_interface_ = std::move(find); }
+    Result<std::string> interface_toward(std::optional<IpAddress> ip) const {
+        return find_interface_ ? find_interface_(std::move(ip)) : std::string();
+    }
+
     // `added` is called for each mark that was never used before. Null: nobody wants to know.
     void watch(std::function<void(uint32_t)> added) { added_ = std::move(added); }
 
   private:
     std::set<uint32_t> all_{kUsual};
     std::function<void(uint32_t)> added_;
+    FindInterface find_interface_;
 };
 
 }  // namespace torvale

@@ -138,8 +138,10 @@ Result<> SystemSockets::hold(int fd, std::optional<IpAddress> toward,
         setsockopt(fd, SOL_SOCKET, SO_MARK, &RoutingMarks::kUsual, sizeof RoutingMarks::kUsual);
     }
     // Packets to the others never leave the machine or the link.
-    if (options.interface_name.empty() || (toward && !toward->is_of_one_host())) return {};
-    return bind_to_interface(fd, options.interface_name);
+    if (toward && !toward->is_of_one_host()) return {};
+    std::string interface = options.interface_name;
+    if (interface.empty() && marks_) interface = TRY(marks_->interface_toward(toward));
+    return interface.empty() ? Result<>() : bind_to_interface(fd, interface);
 }
 
 SocketAddress SystemSockets::map_address(SocketAddress address) const {

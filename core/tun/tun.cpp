@@ -11,6 +11,7 @@
 #include "async/race.h"
 #include "base/text.h"
 #include "log/log.h"
+#include "tun/bypass.h"
 #include "tun/capture.h"
 #include "tun/packet_driver.h"
 
@@ -46,8 +47,9 @@ Result<std::vector<SocketAddress>> hijacked_dns(const TunOptions& options) {
     return targets;
 }
 
-Task<Result<>> follow(Capture* capture) {
+Task<Result<>> follow(Capture* capture, Bypass* bypass) {
     if (capture) co_await capture->follow_network();
+    if (bypass) co_await bypass->follow_network();
     co_await sleep(std::chrono::years(1));
     co_return Result<>{};
 }
@@ -55,8 +57,9 @@ Task<Result<>> follow(Capture* capture) {
 // When it is dropped, its parameters go from the last to the first: the system's routes before the
 // device that they lead to.
 Task<> run(std::unique_ptr<PacketDriver> driver, Result<PacketFilter>,
-           std::unique_ptr<Capture> capture, std::function<void(Error)> failed) {
-    const auto failure = co_await race(driver->run(), follow(capture.get()));
+           std::unique_ptr<Capture> capture, std::unique_ptr<Bypass> bypass,
+           std::function<void(Error)> failed) {
+    const auto failure = co_await race(driver->run(), follow(capture.get(), bypass.get()));
     capture.reset();
     driver.reset();
     failed(std::get<0>(failure).error());
@@ -103,8 +106,14 @@ Result<std::string> start_tun(const TunOptions& options, TunServices services, T
         if (!started) return fail(at_stage("routes", with_advice(started.error())));
         capture = *std::move(started);
     }
-    scope.spawn_until_cancelled(
-        run(std::move(driver), std::move(guard), std::move(capture), std::move(failed)));
+    std::unique_ptr<Bypass> bypass;
+    if (!config.auto_route && config.auto_detect_interface) {
+        auto started = Bypass::start(text, std::move(services.marks));
+        if (!started) return fail(at_stage("interface detection", started.error()));
+        bypass = *std::move(started);
+    }
+    scope.spawn_until_cancelled(run(std::move(driver), std::move(guard), std::move(capture),
+                                    std::move(bypass), std::move(failed)));
     return fmt::format("{} ({})", text, networks);
 }
 

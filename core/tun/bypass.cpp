@@ -1,0 +1,46 @@
+#include "tun/bypass.h"
+
+#include <utility>
+
+#include "async/runtime.h"
+#include "log/log.h"
+
+namespace torvale {
+
+Result<std::unique_ptr<Bypass>> Bypass::start(std::string device,
+                                              std::shared_ptr<RoutingMarks> marks) {
+    auto notices = TRY(NetworkNotices::open());
+    std::unique_ptr<Bypass> bypass(
+        new Bypass(std::move(device), std::move(marks), std::move(notices)));
+    bypass->use(read_routes());
+    bypass->marks_->bind_sockets([bypass = bypass.get()](const std::optional<IpAddress>& toward) {
+        return bypass->interface_toward(toward);
+    });
+    return bypass;
+}
+
+void Bypass::use(Result<std::vector<SystemRoute>> routes) {
+    if (!routes) return log_warning("[TUN] read the system's routes: {}", routes.error().text());
+    std::erase_if(*routes, [&](const SystemRoute& route) { return route.interface == device_; });
+    others_ = std::move(*routes);
+}
+
+Result<std::string> Bypass::interface_toward(const std::optional<IpAddress>& ip) const {
+    if (ip) {
+        std::string usual = present_interface_toward(*ip, RoutingMarks::kUsual);
+        if (usual != device_) return usual;
+    }
+    const SystemRoute* other = ip ? best_route(others_, *ip) : best_default_route(others_);
+    if (other) return other->interface;
+    if (!ip) return "";
+    return fail(ErrorKind::Unreachable, "no interface outside TUN reaches " + ip->text());
+}
+
+Task<> Bypass::follow_network() {
+    for (;;) {
+        co_await notices_->next();
+        use(co_await run_blocking(read_routes));
+    }
+}
+
+}  // namespace torvale
