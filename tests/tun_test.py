@@ -85,6 +85,17 @@ class NetworkDevice(MachineWithInternet):
                     neighbour.sendto(b"answer", core)
                     self.assertEqual(program.recv(100), b"answer")
 
+    def test_what_would_leak_is_refused_at_once(self):
+        profile = PROFILE.replace("MODE", "fake-ip").replace("ipv6: true", "ipv6: false").replace("'any:53'", "")
+        with Core(profile):
+            for family, own, server in ((socket.AF_INET6, "", ("2001:db8::7", 443)),
+                                        (socket.AF_INET, "10.77.0.2", ("203.0.113.53", 53))):
+                with self.subTest(server), socket.socket(family) as program:
+                    program.settimeout(10)
+                    program.bind((own, 0))
+                    with self.assertRaises(ConnectionRefusedError):
+                        program.connect(server)
+
     def test_others_may_lead_traffic_into_the_device(self):
         profile = PROFILE.replace("MODE", "fake-ip").replace("auto-route: true", "auto-route: false")
         with Core(profile) as core, self.echo_outside() as port:

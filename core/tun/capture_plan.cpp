@@ -131,7 +131,7 @@ PacketFilter::Chain catch_questions_of_others(const TunOptions& options, uint32_
     return chain;
 }
 
-std::vector<FilterRule> drop_leaks(const TunOptions& options, uint32_t device) {
+std::vector<FilterRule> refuse_leaks(const TunOptions& options, uint32_t device) {
     std::vector<FilterRule> rules;
     rules.push_back(FilterRule().jump(kOwnPackets));
     rules.push_back(FilterRule().where(NFT_META_OIF, kLoopbackInterface).accept());
@@ -144,11 +144,13 @@ std::vector<FilterRule> drop_leaks(const TunOptions& options, uint32_t device) {
                                 .where_protocol(IPPROTO_ICMPV6)
                                 .where_bytes(NFT_PAYLOAD_TRANSPORT_HEADER, 0, {&type, 1})
                                 .accept());
+        rules.push_back(
+            FilterRule().where_family(AF_INET6).where_protocol(IPPROTO_TCP).refuse_tcp());
         rules.push_back(FilterRule().where_family(AF_INET6).drop());
     }
     rules.push_back(FilterRule().where(NFT_META_OIF, device).accept());
-    for (const uint8_t protocol : {IPPROTO_UDP, IPPROTO_TCP})
-        rules.push_back(FilterRule().where_protocol(protocol).where_port(kDnsPort).drop());
+    rules.push_back(FilterRule().where_protocol(IPPROTO_TCP).where_port(kDnsPort).refuse_tcp());
+    rules.push_back(FilterRule().where_protocol(IPPROTO_UDP).where_port(kDnsPort).drop());
     return rules;
 }
 
@@ -246,7 +248,7 @@ std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t
         std::move(dns),
         catch_questions_of_others(options, device, hijacked)};
     if (options.config.strict_route)
-        chains.push_back({"out", "filter", 0, drop_leaks(options, device)});
+        chains.push_back({"out", "filter", 0, refuse_leaks(options, device)});
     return chains;
 }
 

@@ -38,7 +38,7 @@ std::optional<IpAddress> dns_address(const IpNetwork& device);
 Result<SocketAddress> parse_dns_hijack(std::string_view entry);
 
 // Sends DNS questions to the core that would leave by another interface, and with a strict route
-// drops what would slip past it.
+// refuses what would slip past it.
 std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t device,
                                              const std::vector<SocketAddress>& hijacked,
                                              const std::set<uint32_t>& own_marks);

@@ -205,6 +205,11 @@ FilterRule& FilterRule::end(int verdict, std::string_view chain) {
                    .put(NFTA_IMMEDIATE_DATA, NetlinkAttributes().put(NFTA_DATA_VERDICT, what)));
 }
 
+FilterRule& FilterRule::refuse_tcp() {
+    return add("reject",
+               NetlinkAttributes().put_value(NFTA_REJECT_TYPE, network_order(NFT_REJECT_TCP_RST)));
+}
+
 FilterRule& FilterRule::redirect(Bytes address, uint16_t port) {
     const auto load = [this](uint32_t place, Bytes bytes) {
         add("immediate", NetlinkAttributes()

@@ -34,6 +34,7 @@ class FilterRule {
 
     FilterRule& accept() { return end(1, {}); }
     FilterRule& drop() { return end(0, {}); }
+    FilterRule& refuse_tcp();  // unlike dropping, that ends a program's attempt at once
     FilterRule& jump(std::string_view chain) { return end(NFT_JUMP, chain); }
     FilterRule& redirect(Bytes address, uint16_t port);
 
