@@ -51,6 +51,24 @@ class NetworkDevice(MachineWithInternet):
                 with self.echo_outside() as port:
                     shell(f"python3 {datagrams.__file__} 203.0.113.7 {port}")
 
+    def test_programs_and_core_may_ask_from_one_port(self):
+        question = b"\0\1\1\0\0\1\0\0\0\0\0\0\3web\7example\0\0\1\0\1"
+        core, program = 0x2022, 0
+        with Core(PROFILE.replace("MODE", "fake-ip")):
+            for port, order in enumerate(((core, program), (program, core)), 20000):
+                for mark in order:
+                    with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as asker:
+                        asker.setsockopt(socket.SOL_SOCKET, socket.SO_MARK, mark)
+                        asker.bind(("10.77.0.2", port))
+                        asker.connect(("10.77.0.1", 53))
+                        asker.settimeout(10)
+                        asker.send(question)
+                        answer = asker.recv(512)[-4:]
+                    if mark == core:
+                        self.assertEqual(answer, socket.inet_aton("203.0.113.7"))
+                    else:
+                        self.assertEqual(answer[:2], bytes([198, 18]))
+
     def test_neighbours_and_visitors_stay(self):
         with Core(PROFILE.replace("MODE", "fake-ip")) as core, \
                 socket.create_server(("", 2222)) as login:

@@ -210,6 +210,17 @@ FilterRule& FilterRule::refuse_tcp() {
                NetlinkAttributes().put_value(NFTA_REJECT_TYPE, network_order(NFT_REJECT_TCP_RST)));
 }
 
+FilterRule& FilterRule::track_apart(uint16_t zone) {
+    constexpr uint8_t kOriginal = 0;
+    add("immediate", NetlinkAttributes()
+                         .put_value(NFTA_IMMEDIATE_DREG, network_order(kRegister))
+                         .put(NFTA_IMMEDIATE_DATA, value(raw(zone))));
+    return add("ct", NetlinkAttributes()
+                         .put_value(NFTA_CT_KEY, network_order(NFT_CT_ZONE))
+                         .put_value(NFTA_CT_SREG, network_order(kRegister))
+                         .put_value(NFTA_CT_DIRECTION, kOriginal));
+}
+
 FilterRule& FilterRule::redirect(Bytes address, uint16_t port) {
     const auto load = [this](uint32_t place, Bytes bytes) {
         add("immediate", NetlinkAttributes()
