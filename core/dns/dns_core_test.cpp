@@ -27,6 +27,7 @@ struct TestServer {
     std::shared_ptr<UdpSocket> udp;
     std::shared_ptr<TcpListener> tcp;
     int asked = 0;
+    std::string own_address = "9.9.9.9";
 
     TestServer() {
         while (!tcp) {
@@ -45,7 +46,7 @@ struct TestServer {
         const std::string name = question.name.text();
         const int count = question.name == Name::parse("many.test") ? 200 : 1;
         for (int i = 0; i < count; ++i) {
-            if (question.type == Type::A) answer.answers.push_back(address(name, "9.9.9.9", 60));
+            if (question.type == Type::A) answer.answers.push_back(address(name, own_address, 60));
             if (question.type == Type::Aaaa) answer.answers.push_back(address(name, "9::9", 60));
         }
         if (question.type == Type::Https)
@@ -173,6 +174,11 @@ TEST(DnsCore, GivesFakeAddressesAndKnowsTheirNames) {
         EXPECT_EQ(
             must(co_await engine->resolver()->resolve_host("a.test", IpStrategy::Dual, {})).v4,
             std::vector{ip("9.9.9.9")});
+
+        // A server that asks this core in turn gets fake ones as well.
+        server->own_address = "198.18.0.5";
+        EXPECT_FALSE(co_await engine->resolver()->resolve_host("b.test", IpStrategy::Ipv4, {}));
+        EXPECT_TRUE(co_await engine->resolver()->resolve_host("d.test", IpStrategy::Ipv4, {}));
 
         // The next profile's engine goes on where this one stopped, also in a larger range.
         for (const char* range : {"198.18.0.1/16", "198.18.0.0/15"}) {

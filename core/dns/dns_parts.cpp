@@ -2,7 +2,15 @@
 
 #include <utility>
 
+#include "base/domain_name.h"
+
 namespace torvale::dns {
+
+bool FakeIps::is_of(const IpAddress& address, std::string_view host) const {
+    const auto& pool = address.is_v4() ? v4 : v6;
+    const std::string* known = pool ? pool->host_of(address) : nullptr;
+    return known && *known == normalize_domain_name(host);
+}
 
 Resolver& DnsParts::resolver_for(ResolvePurpose purpose) const {
     if (purpose == ResolvePurpose::Direct && direct) return *direct;

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "dns/cache.h"
 #include "dns/config.h"
@@ -29,6 +30,10 @@ struct FakeIps {
     std::shared_ptr<FakeIpPool> v6;
     FakeIpFilter filter;
     uint32_t ttl = 1;
+
+    // Whether clients got this address for the name. Others of the same range may be real, where a
+    // router gives out fake ones too.
+    bool is_of(const IpAddress& address, std::string_view host) const;
 };
 
 // What a DNS engine is made of. Looking up names for the core and answering its clients use the
