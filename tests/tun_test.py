@@ -69,6 +69,17 @@ class NetworkDevice(MachineWithInternet):
                     else:
                         self.assertEqual(answer[:2], bytes([198, 18]))
 
+    def test_the_core_asks_others_for_names(self):
+        with HostedCore() as core:
+            core.run(PROFILE.replace("MODE", "fake-ip").replace("[203.0.113.53]", "[system]"))
+            core.call("engine.start")
+            own = ["198.18.0.2:53", "[fdfe:dcba:9876::2]:53"]
+            core.call("network.update", dnsServers=own)
+            with self.assertRaisesRegex(RpcError, "no system DNS servers"):
+                core.call("dns.query", name="web.example")
+            core.call("network.update", dnsServers=[*own, "203.0.113.53:53"])
+            self.assertEqual(core.call("dns.query", name="web.example")["answers"][0]["data"], "203.0.113.7")
+
     def test_neighbours_and_visitors_stay(self):
         with Core(PROFILE.replace("MODE", "fake-ip")) as core, \
                 socket.create_server(("", 2222)) as login:

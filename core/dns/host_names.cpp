@@ -93,8 +93,8 @@ Task<Result<ResolvedAddresses>> look_up(PartsPtr parts, std::string host, IpStra
     if (!parts->ipv6) strategy = IpStrategy::Ipv4;
     if (CO_TRY(co_await belongs_to_mesh(parts->mesh, host)))
         co_return co_await look_up_in_mesh(parts->mesh, std::move(host), strategy);
-    ResolvedAddresses found = CO_TRY(co_await parts->resolver_for(asker.purpose)
-                                         .look_up(host, strategy, std::move(asker)));
+    ResolvedAddresses found = CO_TRY(
+        co_await parts->resolver_for(asker.purpose).look_up(host, strategy, std::move(asker)));
     const auto is_fake = [&](const IpAddress& ip) { return parts->fake_ips.is_of(ip, host); };
     std::erase_if(found.v4, is_fake);
     std::erase_if(found.v6, is_fake);

@@ -18,17 +18,22 @@ Task<std::vector<SocketAddress>> SystemServers::list(std::shared_ptr<SystemServe
     if (servers->given_) co_return *servers->given_;
     const auto& found = servers->found_;
     if (found && Clock::now() - found->at < kAskAgainAfter) co_return found->servers;
-    std::vector<SocketAddress> read = co_await run_blocking(servers->read_);
-    std::erase_if(read, [&](const SocketAddress& server) {
-        return std::ranges::find(servers->excluded_, server.ip) != servers->excluded_.end();
-    });
+    auto read = servers->without_excluded(co_await run_blocking(servers->read_));
     if (!read.empty()) servers->found_ = {read, Clock::now()};
     co_return read;
 }
 
 void SystemServers::give(std::vector<SocketAddress> servers) {
-    given_ = std::move(servers);
+    given_ = without_excluded(std::move(servers));
     forget();
+}
+
+std::vector<SocketAddress> SystemServers::without_excluded(
+    std::vector<SocketAddress> servers) const {
+    std::erase_if(servers, [&](const SocketAddress& server) {
+        return std::ranges::find(excluded_, server.ip) != excluded_.end();
+    });
+    return servers;
 }
 
 Task<Result<Message>> SystemUpstream::exchange(Message query, Asker asker) {

@@ -34,6 +34,8 @@ class SystemServers {
         Clock::time_point at;
     };
 
+    std::vector<SocketAddress> without_excluded(std::vector<SocketAddress> servers) const;
+
     const Read read_;
     const std::vector<IpAddress> excluded_;
     std::optional<std::vector<SocketAddress>> given_;

@@ -9,6 +9,7 @@
 #include "dial/context.h"
 #include "dns/build.h"
 #include "engine/sniffer_build.h"
+#include "engine/tun_service.h"
 #include "group/named_dialer.h"
 #include "group/profile_outbounds.h"
 #include "mesh/mesh.h"
@@ -179,6 +180,7 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
                        .tls = tls,
                        .ipv6 = profile->general.ipv6,
                        .system_servers = system_dns_servers,
+                       .own_addresses = addresses_of_device(profile->dns),
                        .listener = environment.dns_listener};
     if (profile->store_fake_ip) dns.fake_ip_home = environment.upkeep.home;
     const auto previous = environment.running->get();

@@ -24,6 +24,14 @@ bool speaks_ipv6(std::vector<SocketAddress> dns_servers) {
            });
 }
 
+const IpNetwork kDeviceV6 = *IpNetwork::parse("fdfe:dcba:9876::1/126");
+
+IpNetwork device_v4(const DnsConfig& dns) {
+    constexpr uint8_t kPrefixLength = 30;
+    const auto& fake = dns.fake_ip.range;
+    return {fake ? fake->address : *IpAddress::parse("198.18.0.1"), kPrefixLength};
+}
+
 Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* host) {
     TunOptions options{applied->profile->tun};
     const TunState& settings = applied->settings->tun;
@@ -32,12 +40,11 @@ Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* 
     options.config.auto_route = settings.auto_route;
 
     const DnsConfig& dns = applied->profile->dns;
-    options.v4 = IpNetwork::parse("198.18.0.1/30");
-    if (dns.fake_ip.range) options.v4->address = dns.fake_ip.range->address;
+    options.v4 = device_v4(dns);
     if (applied->settings->general.ipv6 && co_await run_blocking([given = host->dns_servers] {
             return speaks_ipv6(given ? *given : system_dns_servers());
         }))
-        options.v6 = IpNetwork::parse("fdfe:dcba:9876::1/126");
+        options.v6 = kDeviceV6;
 
     if (dns.enable && dns.mode == DnsConfig::Mode::FakeIp)
         for (const auto& range : {dns.fake_ip.range, dns.fake_ip.range6})
@@ -53,6 +60,15 @@ Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* 
 }
 
 }  // namespace
+
+std::vector<IpAddress> addresses_of_device(const DnsConfig& dns) {
+    std::vector<IpAddress> addresses;
+    for (const IpNetwork& own : {device_v4(dns), kDeviceV6}) {
+        addresses.push_back(own.address);
+        addresses.push_back(*dns_address(own));
+    }
+    return addresses;
+}
 
 Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
     if (!applied.settings->tun.enable) co_return co_await stop();

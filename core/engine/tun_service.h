@@ -6,10 +6,14 @@
 #include <vector>
 
 #include "async/task_scope.h"
+#include "dns/config.h"
 #include "engine/engine_service.h"
 #include "tun/tun.h"
 
 namespace torvale {
+
+// Where the core itself is behind the device of a profile with this section.
+std::vector<IpAddress> addresses_of_device(const DnsConfig& dns);
 
 // The virtual network device, which catches the whole machine's traffic.
 class TunService final : public EngineService {
