@@ -69,6 +69,13 @@ class NetworkDevice(MachineWithInternet):
                     else:
                         self.assertEqual(answer[:2], bytes([198, 18]))
 
+            # However many come at once.
+            with socket.create_connection(("198.18.0.2", 53), timeout=10) as asker:
+                asker.sendall((len(question).to_bytes(2) + question) * 200)
+                answers = asker.makefile("rb")
+                for _ in range(200):
+                    self.assertEqual(len(answers.read(int.from_bytes(answers.read(2)))), len(question) + 16)
+
     def test_the_core_asks_others_for_names(self):
         with HostedCore() as core:
             core.run(PROFILE.replace("MODE", "fake-ip").replace("[203.0.113.53]", "[system]"))

@@ -18,10 +18,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t kMostWaiting = 10'000;  // queries that came over UDP
-constexpr int kMostOnOneConnection = 128;
-constexpr auto kFirstQueryLimit = 2s;
-constexpr auto kNextQueryLimit = 8s;
-constexpr auto kWriteLimit = 2s;
 
 // Answers that are ready at once leave together.
 struct UdpService {
@@ -74,11 +70,12 @@ Task<> serve_udp(std::shared_ptr<UdpService> service, TaskScope scope) {
 
 }  // namespace
 
-Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler> answers) {
+Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler> answers,
+                 QueryLimits limits) {
     StreamReader reader(*stream);
-    for (int i = 0; i < kMostOnOneConnection; ++i) {
-        auto query =
-            co_await timeout(i ? kNextQueryLimit : kFirstQueryLimit, dns::read_message(&reader));
+    for (int i = 0; i < limits.queries; ++i) {
+        auto query = co_await timeout(i ? limits.next_query : limits.first_query,
+                                      dns::read_message(&reader));
         if (!query) co_return;
         if (query->empty()) continue;
         auto answer =
@@ -86,7 +83,7 @@ Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler>
         if (!answer && answer.error().kind == ErrorKind::InvalidInput) continue;  // no query at all
         if (!answer) co_return;
         auto written = dns::write_message(stream.get(), std::move(*answer));
-        if (!co_await timeout(kWriteLimit, std::move(written))) co_return;
+        if (!co_await timeout(limits.write, std::move(written))) co_return;
     }
 }
 
@@ -111,11 +108,11 @@ void DnsListener::start(std::shared_ptr<DnsListener> listener, TaskScope scope,
                         std::shared_ptr<DnsWireHandler> answers) {
     scope.spawn_until_cancelled(
         serve_udp(std::make_shared<UdpService>(listener, *listener->udp_, answers), scope));
-    scope.spawn_until_cancelled(
-        accept_from(std::shared_ptr<TcpListener>(listener, listener->tcp_.get()),
-                    [scope, answers](std::unique_ptr<TcpStream> stream) {
-                        scope.spawn_until_cancelled(serve_dns(std::move(stream), answers));
-                    }));
+    scope.spawn_until_cancelled(accept_from(
+        std::shared_ptr<TcpListener>(listener, listener->tcp_.get()),
+        [scope, answers](std::unique_ptr<TcpStream> stream) {
+            scope.spawn_until_cancelled(serve_dns(std::move(stream), answers, kForAnybody));
+        }));
 }
 
 }  // namespace torvale

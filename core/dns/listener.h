@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <climits>
 #include <memory>
 #include <string_view>
 
@@ -30,7 +32,20 @@ class DnsListener {
     std::unique_ptr<TcpListener> tcp_;
 };
 
-// Answers the queries on one connection, until it ends or is silent for seconds.
-Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler> answers);
+// What one connection with queries may take.
+struct QueryLimits {
+    std::chrono::seconds first_query;
+    std::chrono::seconds next_query;
+    std::chrono::seconds write;
+    int queries;
+};
+inline constexpr QueryLimits kForAnybody{std::chrono::seconds(2), std::chrono::seconds(8),
+                                         std::chrono::seconds(2), 128};
+inline constexpr QueryLimits kForOwnPrograms{std::chrono::seconds(10), std::chrono::seconds(10),
+                                             std::chrono::seconds(10), INT_MAX};
+
+// Answers the queries on one connection, until it ends or reaches a limit.
+Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler> answers,
+                 QueryLimits limits);
 
 }  // namespace torvale

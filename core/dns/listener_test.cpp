@@ -71,22 +71,31 @@ TEST(DnsListener, SlowAnswersHoldUpNobody) {
     }());
 }
 
+Task<> serve_next(TcpListener* listener, QueryLimits limits) {
+    co_await serve_dns(must(co_await listener->accept()), std::make_shared<Echo>(), limits);
+}
+
 TEST(DnsListener, ServesAConnectionForAWhile) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        const auto listener = start();
+        const auto listener = must(TcpListener::open({ip("127.0.0.1"), 0}));
         SystemSockets sockets;
-        std::string many, most;
+        std::string most, more;
         for (int i = 0; i < 130; ++i)
-            (i < 128 ? most : many) += frame("q");
+            (i < 128 ? most : more) += frame("q");
+        more = most + more;
         struct Case {
+            QueryLimits limits;
             std::string sent, got;
             Clock::duration open_for;
         };
-        for (const Case& c : {Case{"", "", 2s},
-                              Case{frame("one") + frame("") + frame("response") + frame("two"),
-                                   frame("one") + frame("two"), 8s},
-                              Case{frame("one") + frame("bad") + frame("two"), frame("one"), 0s},
-                              Case{most + many, most, 0s}}) {
+        for (const Case& c :
+             {Case{kForAnybody, "", "", 2s},
+              Case{kForAnybody, frame("one") + frame("") + frame("response") + frame("two"),
+                   frame("one") + frame("two"), 8s},
+              Case{kForAnybody, frame("one") + frame("bad") + frame("two"), frame("one"), 0s},
+              Case{kForAnybody, more, most, 0s}, Case{kForOwnPrograms, "", "", 10s},
+              Case{kForOwnPrograms, more, more, 10s}}) {
+            test_scope().spawn(serve_next(listener.get(), c.limits));
             const auto stream = must(co_await sockets.connect_tcp(listener->address(), {}));
             const auto start = Clock::now();
             if (!c.sent.empty()) must(co_await stream->write(as_bytes(c.sent)));

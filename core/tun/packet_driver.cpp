@@ -99,7 +99,7 @@ void PacketDriver::accepted(netstack::TcpSocket socket) {
     const uint8_t dscp = socket.dscp();
     auto stream = netstack::make_stream(std::move(socket));
     if (is_hijacked(destination))
-        scope_.spawn_until_cancelled(serve_dns(std::move(stream), dns_));
+        scope_.spawn_until_cancelled(serve_dns(std::move(stream), dns_, kForOwnPrograms));
     else
         tunnel_->handle_tcp({.inbound = inbound_,
                              .source = source,
