@@ -95,6 +95,14 @@ class Dns(unittest.TestCase):
                 self.assertEqual((dig(port, "third.test"), dig(port, "second.test")),
                                  ("198.18.0.6", "198.18.0.5"))
 
+            with HostedCore() as core:
+                (core.home / "fake-ip.cache").write_bytes(saved)
+                core.run(text)
+                self.assertEqual(dig(port, "second.test"), "198.18.0.5")
+                core.call("dns.flushFakeIp")
+                core.call("config.apply")
+                self.assertEqual(dig(port, "second.test"), "198.18.0.4")
+
     def test_the_gui_sees_what_dig_shows(self):
         with dnsmasq("--local=/test/", *filter(None, ASKED.values())) as (_, upstream), \
                 HostedCore() as core:

@@ -156,7 +156,7 @@ void FakeIpPool::take_over(const FakeIpPool& older) {
         cursor_ = older.cursor_;
     else if (highest)
         cursor_ = *highest;
-    note_change();
+    if (older.was_used()) note_change();
 }
 
 std::optional<FakeIpPool::Image> FakeIpPool::image() const {

@@ -36,6 +36,9 @@ class FakeIpPool {
     size_t bytes() const;  // estimated
     void clear();
 
+    // Also when it is empty now: that is somebody's wish.
+    bool was_used() const { return version_ > 0; }
+
     // From a pool of another range or size: what is in this range too.
     void take_over(const FakeIpPool& older);
 

@@ -53,7 +53,7 @@ Task<> save(StoredPool stored, std::shared_ptr<const Home> home) {
 
 Task<> load_fake_ips(std::shared_ptr<DnsEngine> engine, std::shared_ptr<const Home> home) {
     for (const StoredPool& stored : pools_of(engine)) {
-        if (!stored.pool || stored.pool->size() > 0) continue;
+        if (!stored.pool || stored.pool->was_used()) continue;
         const auto file =
             co_await run_blocking([home, name = stored.file] { return home->read(name); });
         if (file && !stored.pool->restore(as_bytes(*file)))

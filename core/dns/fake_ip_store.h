@@ -11,7 +11,7 @@ namespace torvale {
 
 class Home;
 
-// Fills the pools that have nothing in them yet.
+// Fills the pools that nobody has used yet.
 Task<> load_fake_ips(std::shared_ptr<DnsEngine> engine, std::shared_ptr<const Home> home);
 
 // Saves changes five minutes later, and what is left when the token is cancelled. Then it ends.
