@@ -141,6 +141,15 @@ class NetworkDevice(MachineWithInternet):
                 core.wait_for_log(f"(curl) --> {host}:80")
             shell(f"python3 {datagrams.__file__} 203.0.113.7 {port}")
 
+    def test_the_dns_port_answers_neighbours_who_are_allowed(self):
+        for allowed in ("10.77.0.0/24", "10.78.0.0/24"):
+            profile = f"lan-allowed-ips: [{allowed}]\ndns: {{enable: true, listen: ':5353', enhanced-mode: fake-ip}}"
+            with Core(profile) as core, self.outside():
+                core.wait_for_log("DNS server listening")
+                for option in ("+notcp", "+tcp"):
+                    found = shell(f"dig +short +tries=1 +timeout=1 {option} -p 5353 a.example @10.77.0.2 || true")
+                    self.assertEqual(found.startswith("198.18."), allowed == "10.77.0.0/24", found)
+
     def test_containers_go_by_the_rules_too(self):
         container = subprocess.Popen(["unshare", "--net", "sleep", "600"])
         self.addCleanup(container.wait)

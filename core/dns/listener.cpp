@@ -24,6 +24,7 @@ struct UdpService {
     std::shared_ptr<DnsListener> listener;
     QuerySocket& socket;
     std::shared_ptr<DnsWireHandler> answers;
+    DnsListener::Admits admits;
     size_t waiting = 0;
     std::vector<QueryDatagram>* batch = nullptr;  // set while queries of one batch are begun
 };
@@ -53,6 +54,7 @@ Task<> serve_udp(std::shared_ptr<UdpService> service, TaskScope scope) {
         std::vector<QueryDatagram> ready;
         service->batch = &ready;
         for (QueryDatagram& query : queries) {
+            if (!service->admits(query.route.client.ip)) continue;
             if (service->waiting < kMostWaiting) {
                 scope.start_until_cancelled(answer(service, std::move(query)));
                 continue;
@@ -105,12 +107,14 @@ Result<std::shared_ptr<DnsListener>> DnsListener::open(std::string_view where) {
 }
 
 void DnsListener::start(std::shared_ptr<DnsListener> listener, TaskScope scope,
-                        std::shared_ptr<DnsWireHandler> answers) {
+                        std::shared_ptr<DnsWireHandler> answers, Admits admits) {
     scope.spawn_until_cancelled(
-        serve_udp(std::make_shared<UdpService>(listener, *listener->udp_, answers), scope));
+        serve_udp(std::make_shared<UdpService>(listener, *listener->udp_, answers, admits), scope));
     scope.spawn_until_cancelled(accept_from(
         std::shared_ptr<TcpListener>(listener, listener->tcp_.get()),
-        [scope, answers](std::unique_ptr<TcpStream> stream) {
+        [scope, answers, admits](std::unique_ptr<TcpStream> stream) {
+            const auto client = stream->peer_address();
+            if (!client || !admits(client->ip)) return;
             scope.spawn_until_cancelled(serve_dns(std::move(stream), answers, kForAnybody));
         }));
 }

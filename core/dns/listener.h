@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <climits>
+#include <functional>
 #include <memory>
 #include <string_view>
 
@@ -23,9 +24,10 @@ class DnsListener {
 
     SocketAddress address() const { return udp_->address(); }
 
-    // Serves in this scope until that is cancelled.
+    // Serves in this scope until that is cancelled. Clients that aren't admitted get no answer.
+    using Admits = std::function<bool(const IpAddress& client)>;
     static void start(std::shared_ptr<DnsListener> listener, TaskScope scope,
-                      std::shared_ptr<DnsWireHandler> answers);
+                      std::shared_ptr<DnsWireHandler> answers, Admits admits);
 
   private:
     std::unique_ptr<dns::QuerySocket> udp_;

@@ -34,7 +34,8 @@ std::shared_ptr<DnsListener> start() {
     auto listener = DnsListener::open("localhost:0");
     while (!listener)  // the port may be free for one of the two protocols only
         listener = DnsListener::open("localhost:0");
-    DnsListener::start(*listener, test_scope(), std::make_shared<Echo>());
+    DnsListener::start(*listener, test_scope(), std::make_shared<Echo>(),
+                       [](const IpAddress&) { return true; });
     return *listener;
 }
 

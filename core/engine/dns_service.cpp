@@ -9,6 +9,7 @@
 namespace torvale {
 
 Task<> DnsService::reconcile(AppliedProfile applied, HostSettings) {
+    access_->replace(std::make_shared<AccessPolicy>(applied.settings->general, std::nullopt));
     const DnsConfig& dns = applied.profile->dns;
     std::string listen = dns.enable ? dns.listen : "";
     if (running_ && running_->listen == listen) co_return;
@@ -23,7 +24,10 @@ Task<> DnsService::reconcile(AppliedProfile applied, HostSettings) {
     *address_ = (*listener)->address();
     const Token token = scope_.token().child();
     const auto [scope, tasks] = scope_.nested(token);
-    DnsListener::start(std::move(*listener), scope, answers_);
+    const auto admits = [access = access_](const IpAddress& client) {
+        return client.is_loopback() || access->get()->admits(client);
+    };
+    DnsListener::start(std::move(*listener), scope, answers_, admits);
     log_info("DNS server listening at: {}", listen);
     running_ = {std::move(listen), token, tasks};
 }

@@ -6,8 +6,10 @@
 #include <vector>
 
 #include "async/task_scope.h"
+#include "base/slot.h"
 #include "dial/host_resolver.h"
 #include "engine/engine_service.h"
+#include "server/access.h"
 
 namespace torvale {
 
@@ -34,6 +36,7 @@ class DnsService final : public EngineService {
 
     const TaskScope scope_;
     const std::shared_ptr<DnsWireHandler> answers_;
+    const std::shared_ptr<Slot<AccessPolicy>> access_ = std::make_shared<Slot<AccessPolicy>>();
     std::optional<Running> running_;
     const std::shared_ptr<std::optional<SocketAddress>> address_ =
         std::make_shared<std::optional<SocketAddress>>();
