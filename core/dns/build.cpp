@@ -59,7 +59,7 @@ class Builder {
           resources_(resources),
           dialing_(std::make_shared<const DialEnvironment>(
               environment.sockets, environment.socket_options, environment.tunnel, environment.mesh,
-              environment.ipv6, environment.listener)),
+              environment.ipv6, environment.listener, parts_)),
           system_(make_system_upstream(system_servers)),
           factory_(dialing_, system_, environment.tls, environment.scope, config.prefer_h3) {
         parts_->system_servers = std::move(system_servers);
@@ -226,10 +226,10 @@ class Builder {
     const DnsConfig& config_;
     const DnsEnvironment& environment_;
     RuleResources& resources_;
+    const PartsPtr parts_ = std::make_shared<DnsParts>();
     const std::shared_ptr<const DialEnvironment> dialing_;
     const std::shared_ptr<Upstream> system_;
     UpstreamFactory factory_;
-    PartsPtr parts_ = std::make_shared<DnsParts>();
 };
 
 struct Input {

@@ -20,6 +20,7 @@ using namespace testing;
 using namespace torvale::testing;
 using namespace std::chrono_literals;
 
+const SocketAddress kOwn{*IpAddress::parse("127.0.0.9"), 5353};  // where clients ask the engine
 const SocketAddress kAnyPort{*IpAddress::parse("127.0.0.1"), 0};
 
 // A server whose answers are made up. What doesn't fit into 512 bytes is for TCP.
@@ -124,7 +125,8 @@ Task<Result<BuiltDns>> build(DnsConfig config, std::vector<HostsRecord> hosts = 
                                .sockets = std::make_shared<SystemSockets>(),
                                .scripts = std::make_shared<NoScripts>(),
                                .ipv6 = true,
-                               .system_servers = [] { return std::vector<SocketAddress>(); }};
+                               .system_servers = [] { return std::vector<SocketAddress>(); },
+                               .listener = std::make_shared<std::optional<SocketAddress>>(kOwn)};
     return build_dns(std::move(config), std::move(hosts), std::make_shared<NoLists>(),
                      std::move(environment), std::move(previous));
 }
@@ -187,6 +189,27 @@ TEST(DnsCore, GivesFakeAddressesAndKnowsTheirNames) {
             EXPECT_EQ(next->recover_name(ip("198.18.0.5")).value()->host, "b.test");
             EXPECT_EQ(next->recover_name(ip("9.9.9.9")).value()->host, "www.real.test");
             EXPECT_EQ(co_await ask(next, "c.test"), "198.18.0.6");
+        }
+    }());
+}
+
+TEST(DnsCore, AsksItselfWithoutASocket) {
+    Runtime().run([]() -> Task<> {
+        const auto server = TestServer::start();
+        DnsConfig config = config_for(*server, DnsConfig::Mode::FakeIp);
+        const auto look_up = [](DnsConfig config) -> Task<Result<ResolvedAddresses>> {
+            const auto engine = must(co_await build(std::move(config))).engine;
+            co_return co_await engine->resolver()->resolve_host("a.test", IpStrategy::Ipv4,
+                                                                {ResolvePurpose::ProxyServer});
+        };
+        for (const char* scheme : {"udp://", "tcp://"}) {
+            const auto own = parse_dns_upstream(scheme + kOwn.text()).value();
+            config.proxy_server_nameserver = {own};
+            EXPECT_EQ(must(co_await look_up(config)).v4, std::vector{ip("9.9.9.9")});
+            DnsConfig circle = config;
+            circle.nameserver = {own};
+            EXPECT_THAT((co_await look_up(circle)).error().text(),
+                        ::testing::HasSubstr("DNS upstream points back to dns.listen"));
         }
     }());
 }

@@ -37,6 +37,7 @@ Task<Error> send_until_dropped(PacketSession* session, SocketAddress server,
 }  // namespace
 
 Task<Result<Message>> PlainUpstream::exchange(Message query, Asker asker) {
+    if (auto own = co_await dialer_->answer_here(server_, query, asker)) co_return std::move(*own);
     const uint16_t id = std::exchange(query.id, uint16_t(random_below(0x10000)));
     Result<Message> answer = fail(ErrorKind::Other);
     if (transport_ == Network::Udp) answer = co_await exchange_udp(query, asker);

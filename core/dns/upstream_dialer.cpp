@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "dial/refusal.h"
+#include "dns/dns_parts.h"
 #include "dns/mesh_names.h"
 #include "dns/resolver.h"
 
@@ -12,11 +13,18 @@ namespace torvale::dns {
 namespace {
 
 constexpr const char* kByRules = "RULES";
+constexpr const char* kByThisCore = "dns.listen";
 
 bool leads_through(const DialChain& chain, const std::string& route) {
     for (const DialStep* step = chain.get(); step; step = step->before.get())
         if (step->kind == DialStep::Kind::DnsRoute && *step->name == route) return true;
     return false;
+}
+
+DialChain through(std::string route, DialChain before) {
+    return std::make_shared<const DialStep>(DialStep::Kind::DnsRoute,
+                                            std::make_shared<const std::string>(std::move(route)),
+                                            std::move(before));
 }
 
 Error points_back() {
@@ -103,18 +111,35 @@ Result<std::optional<std::string>> UpstreamDialer::find_route(const DialChain& c
 
 TunnelDial UpstreamDialer::tunnel_dial(const std::string& route, Address to,
                                        const Asker& asker) const {
-    const DialStep step{DialStep::Kind::DnsRoute, std::make_shared<const std::string>(route),
-                        asker.chain};
     return {.to = std::move(to),
             .through = route == kByRules ? "" : route,
             .resolver = std::make_shared<ServerNames>(*this, asker),
             .deadline = asker.deadline,
-            .chain = std::make_shared<const DialStep>(step)};
+            .chain = through(route, asker.chain)};
 }
 
 bool UpstreamDialer::leads_back(const SocketAddress& server) const {
     const auto& listener = environment_->listener;
     return way_ == Way::Direct && listener && *listener && leads_to(server, **listener);
+}
+
+Task<std::optional<Result<Message>>> UpstreamDialer::answer_here(Address server, Message query,
+                                                                 Asker asker) {
+    const auto& listener = environment_->listener;
+    if (way_ != Way::Direct || !listener || !*listener || (*listener)->port != server.port())
+        co_return std::nullopt;
+    const auto addresses = co_await addresses_of(std::move(server), asker);
+    if (!addresses || !leads_back(addresses->front())) co_return std::nullopt;
+    if (leads_through(asker.chain, kByThisCore)) co_return fail(points_back());
+    const PartsPtr own = environment_->own.lock();
+    if (!own) co_return fail(ErrorKind::NotConnected);
+    asker.purpose = ResolvePurpose::Other;
+    asker.chain = through(kByThisCore, asker.chain);
+    const auto found = co_await ask_mesh_or_servers(own, query, std::move(asker));
+    if (!found) co_return fail(found.error());
+    Message answer = found->copy();
+    address_to(query, answer);
+    co_return answer;
 }
 
 Result<> UpstreamDialer::refuse_circle(const Asker& asker) const {
