@@ -279,6 +279,9 @@ Task<Result<ResolvedAddresses>> Resolver::look_up(std::string host, IpStrategy s
         }
     }
     if (!found.v4.empty() || !found.v6.empty()) co_return found;
+    if (servers_->know_different_names)  // who does know this one may answer the next time
+        for (const auto& asked : {query, query6})
+            cache_.erase(cache_key(*asked));
     co_return fail(answer ? not_found(std::move(host)) : answer.error());
 }
 

@@ -226,6 +226,28 @@ TEST(Servers, FirstGoodAnswerWins) {
     }());
 }
 
+TEST(Servers, MayKnowDifferentNames) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto first = server(), second = server();
+        // The record says for how long that may be kept.
+        first->says({{Name::parse("test").value(), Type::Txt, kInternet, 60, {}}}, Code::NameError);
+        second->says({address("a.test", "10.0.0.1", 60)});
+        second->delay = 1s;
+        const auto resolver = std::make_shared<Resolver>(
+            ResolverSettings{{.main = {first, second}, .know_different_names = true}}, test_scope(),
+            nullptr);
+        const auto finds_it = [&] { return resolver->look_up("a.test", IpStrategy::Ipv4, {}); };
+        EXPECT_TRUE(co_await finds_it());
+        resolver->clear();
+        second->delay = 1h;
+        const auto start = Clock::now();
+        EXPECT_FALSE(co_await finds_it());
+        EXPECT_EQ(Clock::now() - start, 5s);
+        second->delay = {};
+        EXPECT_TRUE(co_await finds_it());
+    }());
+}
+
 struct Bogus final : IpMatcher {
     bool matches(const IpAddress& ip) const override { return ip == IpAddress::parse("6.6.6.6"); }
 };

@@ -17,16 +17,26 @@ Error timed_out() {
 
 using Answers = TaskSet<Result<Message>>;
 
+// What there is while no answer is good.
+struct Second {
+    std::optional<GroupAnswer> without_address;
+    std::optional<Error> error;  // the first
+};
+
 Task<Result<GroupAnswer>> first_good(const UpstreamGroup* group, Answers* answers,
-                                     std::optional<Error>* first_error) {
+                                     bool needs_address, Second* second) {
     for (size_t left = group->size(); left; --left) {
         auto [number, answer] = co_await answers->next();
-        if (answer && answer->code != Code::ServerFailure && answer->code != Code::Refused)
-            co_return GroupAnswer{std::move(*answer), (*group)[number]->name()};
-        if (*first_error) continue;
-        *first_error = answer
-                           ? Error(ErrorKind::Other, "server failure: " + code_text(answer->code))
-                           : answer.error();
+        if (answer && answer->code != Code::ServerFailure && answer->code != Code::Refused) {
+            GroupAnswer good{std::move(*answer), (*group)[number]->name()};
+            if (!needs_address || !addresses_in(good.message.answers).empty()) co_return good;
+            second->without_address = std::move(good);
+            continue;
+        }
+        if (second->error) continue;
+        second->error = answer
+                            ? Error(ErrorKind::Other, "server failure: " + code_text(answer->code))
+                            : answer.error();
     }
     co_return fail(ErrorKind::Other);
 }
@@ -73,7 +83,9 @@ Task<Result<GroupAnswer>> ask_main_or_fallback(std::shared_ptr<const ServerChoic
 
 }  // namespace
 
-Task<Result<GroupAnswer>> ask_group(UpstreamGroup group, Message query, Asker asker) {
+Task<Result<GroupAnswer>> ask_group(UpstreamGroup group, Message query, Asker asker,
+                                    bool know_different_names) {
+    const bool needs_address = know_different_names && asks_for_address(query.questions.front());
     for (const auto& upstream : group)
         if (upstream->is_exclusive()) {
             Message answer =
@@ -84,11 +96,13 @@ Task<Result<GroupAnswer>> ask_group(UpstreamGroup group, Message query, Asker as
     Answers answers;
     for (const auto& upstream : group)
         answers.start(upstream->exchange(query, asker));
-    std::optional<Error> first_error;
-    auto outcome =
-        co_await race(first_good(&group, &answers, &first_error), sleep(deadline - Clock::now()));
+    Second second;
+    auto outcome = co_await race(first_good(&group, &answers, needs_address, &second),
+                                 sleep(deadline - Clock::now()));
     const bool is_late = outcome.index() == 1;
     if (!is_late && std::get<0>(outcome)) co_return std::move(std::get<0>(outcome));
+    if (second.without_address) co_return std::move(*second.without_address);
+    std::optional<Error>& first_error = second.error;
     if (is_late && !first_error) first_error = timed_out();
     const ErrorKind kind = is_late       ? ErrorKind::TimedOut
                            : first_error ? first_error->kind
@@ -113,9 +127,11 @@ Task<Result<GroupAnswer>> ask_servers(std::shared_ptr<const ServerChoice> server
         asks_both = !is_for_fallback;
     }
     if (!group) group = &servers->main;
-    auto answer = asks_both
-                      ? co_await ask_main_or_fallback(servers, std::move(query), std::move(asker))
-                      : co_await ask_group(*group, std::move(query), std::move(asker));
+    const bool know_different_names = servers->know_different_names && group == &servers->main;
+    auto answer =
+        asks_both
+            ? co_await ask_main_or_fallback(servers, std::move(query), std::move(asker))
+            : co_await ask_group(*group, std::move(query), std::move(asker), know_different_names);
     if (answer) answer->is_cacheable |= wants_address;
     co_return answer;
 }

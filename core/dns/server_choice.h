@@ -20,8 +20,10 @@ struct GroupAnswer {
 };
 
 // Asks all servers of the group at once and takes the first good answer. One that says that the
-// server failed or refuses isn't good. Ends at the asker's deadline.
-Task<Result<GroupAnswer>> ask_group(UpstreamGroup group, Message query, Asker asker);
+// server failed or refuses isn't good. Ends at the asker's deadline. Where the servers know
+// different names, an answer without an address counts only when there is no other.
+Task<Result<GroupAnswer>> ask_group(UpstreamGroup group, Message query, Asker asker,
+                                    bool know_different_names = false);
 
 // Names that have servers of their own: single patterns first, then lists in their order.
 struct NamePolicy {
@@ -35,6 +37,7 @@ struct NamePolicy {
 // a filter catches, or none at all, gives way to what the fallback says.
 struct ServerChoice {
     UpstreamGroup main;
+    bool know_different_names = false;         // the main servers do
     std::shared_ptr<const NamePolicy> policy;  // may be null
     UpstreamGroup fallback;
     std::vector<std::shared_ptr<const DomainMatcher>> fallback_names;
