@@ -26,8 +26,16 @@ dns:
 rules: ['IP-CIDR,203.0.113.99/32,REJECT', 'DOMAIN,refused.example,REJECT', 'PROCESS-NAME,dig,REJECT', 'MATCH,DIRECT']
 """
 
+SECRET = b"\0\1\1\0\0\1\0\0\0\0\0\0\6secret\7example\0\0\1\0\1"  # asks for that name
+
 
 class NetworkDevice(MachineWithInternet):
+    def wire(self):
+        with self.outside():
+            wire = socket.socket(socket.AF_PACKET, socket.SOCK_RAW, socket.htons(3))
+        wire.bind(("far", 3))
+        return wire
+
     def test_every_program_goes_by_the_rules(self):
         for mode in ("fake-ip", "redir-host"):
             with self.subTest(mode), Core(PROFILE.replace("MODE", mode)) as core:
@@ -86,6 +94,21 @@ class NetworkDevice(MachineWithInternet):
                 core.call("dns.query", name="web.example")
             core.call("network.update", dnsServers=[*own, "203.0.113.53:53"])
             self.assertEqual(core.call("dns.query", name="web.example")["answers"][0]["data"], "203.0.113.7")
+
+    def test_answers_that_nobody_waits_for_leak_nothing(self):
+        with Core(PROFILE.replace("MODE", "fake-ip")), self.wire() as wire:
+            wire.settimeout(60)
+            for server, family in (("10.77.0.1", socket.AF_INET), ("fd77::1", socket.AF_INET6)):
+                for _ in range(50):
+                    with socket.socket(family, socket.SOCK_DGRAM) as asker:
+                        asker.sendto(SECRET, (server, 53))
+                with socket.socket(family, socket.SOCK_DGRAM) as asker:
+                    asker.settimeout(10)
+                    asker.sendto(SECRET, (server, 53))
+                    asker.recv(512)
+                    asker.sendto(b"the end", (server, 9))
+                while b"the end" not in (packet := wire.recv(65536)):
+                    self.assertNotIn(b"secret", packet)
 
     def test_neighbours_and_visitors_stay(self):
         with Core(PROFILE.replace("MODE", "fake-ip")) as core, \
@@ -205,18 +228,15 @@ class NetworkDevice(MachineWithInternet):
             self.assertEqual(state_of_network(), before)
 
     def test_nothing_leaks_while_the_device_changes(self):
-        with self.outside():
-            wire = socket.socket(socket.AF_PACKET, socket.SOCK_RAW, socket.htons(3))
-        wire.bind(("far", 3))
+        wire = self.wire()
         wire.setblocking(False)
         stop = threading.Event()
         sent = []
 
         def talk():
-            question = b"\0\1\1\0\0\1\0\0\0\0\0\0\6secret\7example\0\0\1\0\1"
             while not stop.is_set():
                 with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as to, contextlib.suppress(OSError):
-                    to.sendto(question, ("10.77.0.1", 53))
+                    to.sendto(SECRET, ("10.77.0.1", 53))
                     to.sendto(b"secret", ("203.0.113.99", 9))
                     sent.append(time.monotonic())
 

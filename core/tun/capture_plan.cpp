@@ -4,6 +4,7 @@
 #include <linux/rtnetlink.h>
 #include <netinet/icmp6.h>
 #include <netinet/in.h>
+#include <netinet/ip_icmp.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -122,6 +123,28 @@ std::vector<Questions> questions_to_catch(const TunOptions& options,
     return questions;
 }
 
+// What the system says when nobody waits for an answer any more. It quotes the answer, with the
+// name, and goes where that came from only if it is tracked like the question.
+std::vector<FilterRule> track_refusals() {
+    struct Refusal {
+        uint8_t family, protocol, type;
+        uint32_t quoted_port;
+    };
+    constexpr Refusal kRefusals[] = {{AF_INET, IPPROTO_ICMP, ICMP_DEST_UNREACH, 28},
+                                     {AF_INET6, IPPROTO_ICMPV6, ICMP6_DST_UNREACH, 48}};
+    constexpr uint8_t kQuotedDns[] = {kDnsPort >> 8, kDnsPort & 0xFF};
+    std::vector<FilterRule> rules;
+    for (const Refusal& refusal : kRefusals)
+        rules.push_back(
+            FilterRule()
+                .where_family(refusal.family)
+                .where_protocol(refusal.protocol)
+                .where_bytes(NFT_PAYLOAD_TRANSPORT_HEADER, 0, {&refusal.type, 1})
+                .where_bytes(NFT_PAYLOAD_TRANSPORT_HEADER, refusal.quoted_port, kQuotedDns)
+                .track_apart(kCaptureTable));
+    return rules;
+}
+
 // For what programs on this machine send past the device.
 PacketFilter::Chain chain_past_device(const char* name, const char* type, int32_t priority,
                                       uint32_t device) {
@@ -182,10 +205,10 @@ std::vector<LinkRoute> plan_routes(const TunOptions& options, uint32_t device,
     std::vector<LinkRoute> routes;
     for (const IpNetwork& own : networks_of(options)) {
         const Family family = own.address.family;
-        auto captured = route_prefixes(family, options.config.route_addresses,
-                                       options.config.route_exclude_addresses);
-        if (const auto dns = dns_address(own)) captured.push_back(IpNetwork::of_one(*dns));
-        for (const IpNetwork& to : captured)
+        auto wanted = route_prefixes(family, options.config.route_addresses,
+                                     options.config.route_exclude_addresses);
+        if (const auto dns = dns_address(own)) wanted.push_back(IpNetwork::of_one(*dns));
+        for (const IpNetwork& to : wanted)
             routes.push_back({to, device, family == Family::V4 ? 0 : kUsualV6Metric});
     }
     const size_t captured = routes.size();
@@ -265,6 +288,7 @@ std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t
     PacketFilter::Chain tracking = chain_past_device("tracking", "filter", kBeforeTracking, device);
     for (const Questions& caught : questions)
         tracking.rules.push_back(FilterRule(caught.packets).track_apart(kCaptureTable));
+    std::ranges::move(track_refusals(), std::back_inserter(tracking.rules));
     std::vector<PacketFilter::Chain> chains = {
         {kOwnPackets, "", 0, pass_own_packets(options.config, own_marks)},
         std::move(dns),
