@@ -24,7 +24,7 @@ Task<ApiResult<ipc::MitmValidateResult>> validate(ApiContext* api, ipc::MitmVali
     auto section =
         co_await run_blocking([config = std::move(params.config)] { return read_section(config); });
     if (!section) co_return fail(ipc::ApiError(ipc::InvalidParams{}, section.error().text()));
-    co_return co_await api->engine->interception()->try_rules(std::move(*section));
+    co_return co_await api->engine->interception().control()->try_rules(std::move(*section));
 }
 
 Task<ApiResult<ipc::MitmModuleView>> read_module(ApiContext* api,
@@ -35,8 +35,8 @@ Task<ApiResult<ipc::MitmModuleView>> read_module(ApiContext* api,
                                  {params.arguments, params.attachments, params.language});
     });
     std::ranges::move(module.first_hosts, std::back_inserter(module.section.hostname));
-    mitm::use_copies(module.section, api->engine->module_resources()->index());
-    const auto interception = api->engine->interception();
+    mitm::use_copies(module.section, api->engine->interception().module_resources()->index());
+    const auto interception = api->engine->interception().control();
     ipc::MitmValidateResult report = co_await interception->try_rules(std::move(module.section));
     ipc::MitmValidateResult forced =
         co_await interception->try_rules({.hostname = std::move(module.force_http_hosts)});
@@ -52,18 +52,18 @@ Task<ApiResult<ipc::MitmModuleView>> read_module(ApiContext* api,
 
 Task<ApiResult<ipc::MitmModuleStatusResult>> show_modules(ApiContext* api, ipc::Nothing) {
     CO_TRY(require_init(*api->engine));
-    co_return ipc::MitmModuleStatusResult{api->engine->module_resources()->states()};
+    co_return ipc::MitmModuleStatusResult{api->engine->interception().module_resources()->states()};
 }
 
 Task<ApiResult<void>> fetch_module(ApiContext* api, ipc::MitmFetchModuleParams params) {
     CO_TRY(require_init(*api->engine));
-    co_return api_result(api->engine->module_resources()->refresh(params.name));
+    co_return api_result(api->engine->interception().module_resources()->refresh(params.name));
 }
 
 Task<ApiResult<ipc::MitmScriptResult>> run_script(ApiContext* api, ipc::MitmScriptParams params) {
     CO_TRY(require_init(*api->engine));
-    auto output =
-        CO_TRY(api_result(co_await api->engine->scripts().run_now(std::move(params.name))));
+    auto output = CO_TRY(api_result(
+        co_await api->engine->interception().scripts()->run_now(std::move(params.name))));
     co_return ipc::MitmScriptResult{std::move(output)};
 }
 

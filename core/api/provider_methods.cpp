@@ -45,7 +45,7 @@ bool is_inline(const ProviderView& provider) {
 
 Task<ApiResult<ipc::ProviderListResult>> list(ApiContext* api, ipc::Nothing) {
     ipc::ProviderListResult list;
-    for (const ProviderView& provider : api->engine->providers())
+    for (const ProviderView& provider : api->engine->providers().list())
         if (!is_inline(provider)) list.providers.push_back(view(provider));
     co_return list;
 }
@@ -53,7 +53,7 @@ Task<ApiResult<ipc::ProviderListResult>> list(ApiContext* api, ipc::Nothing) {
 // Where both kinds have a provider of this name, the one of rules is meant.
 std::optional<ProviderView> find(const Engine& engine, std::string_view name) {
     std::optional<ProviderView> found;
-    for (ProviderView& provider : engine.providers())
+    for (ProviderView& provider : engine.providers().list())
         if (provider.name == name && (!found || provider.kind == Kind::Rule))
             found = std::move(provider);
     return found;
@@ -80,19 +80,19 @@ ipc::ApiError update_error(const Error& error) {
 
 Task<ApiResult<>> update(ApiContext* api, ipc::ProviderNameParams params) {
     const Kind kind = kind_of(*api->engine, params.name);
-    co_return api_result(co_await api->engine->update_provider(kind, std::move(params.name)),
+    co_return api_result(co_await api->engine->providers().update(kind, std::move(params.name)),
                          update_error);
 }
 
 Task<ApiResult<>> side_load(ApiContext* api, ipc::ProviderSideLoadParams params) {
     const Kind kind = kind_of(*api->engine, params.name);
-    co_return api_result(
-        co_await api->engine->load_provider(kind, std::move(params.name), std::move(params.data)),
-        update_error);
+    co_return api_result(co_await api->engine->providers().load(kind, std::move(params.name),
+                                                                std::move(params.data)),
+                         update_error);
 }
 
 Task<ApiResult<>> check_health(ApiContext* api, ipc::ProviderNameParams params) {
-    co_return api_result(co_await api->engine->check_provider(std::move(params.name)));
+    co_return api_result(co_await api->engine->providers().check(std::move(params.name)));
 }
 
 // There may be hundreds of thousands.

@@ -10,7 +10,7 @@ namespace {
 using Kind = ProviderView::Kind;
 
 std::vector<ProviderView> providers_of(const Engine& engine, Kind kind) {
-    std::vector<ProviderView> providers = engine.providers();
+    std::vector<ProviderView> providers = engine.providers().list();
     std::erase_if(providers, [&](const ProviderView& one) {
         return one.kind != kind || one.vehicle == ProviderView::Vehicle::Inline;
     });
@@ -29,7 +29,7 @@ std::string write_node_or_group(const ProxySnapshot& snapshot, const ListedNode*
 }
 
 Task<http::Reply> update(Call call, Kind kind) {
-    const auto updated = co_await call.api->engine->update_provider(kind, call.path[2]);
+    const auto updated = co_await call.api->engine->providers().update(kind, call.path[2]);
     if (updated) co_return empty_reply(204);
     const ipc::ApiError error = api_error(updated.error());
     if (kind == Kind::Rule && std::holds_alternative<ipc::NotFound>(error.data))
@@ -72,7 +72,7 @@ Task<http::Reply> answer_one(Call call, const ProviderView* provider,
         co_return json_reply(std::move(json));
     }
     if (depth == 1 && call.path[3] == "healthcheck") {
-        (void)co_await call.api->engine->check_provider(provider->name);
+        (void)co_await call.api->engine->providers().check(provider->name);
         co_return empty_reply(204);
     }
     if (depth > 2 || (depth == 2 && call.path[4] != "healthcheck")) co_return no_such_page();

@@ -34,7 +34,7 @@ Task<int> run_hosted(std::string endpoint, std::string token) {
     }
 
     const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
-    const auto engine = make_engine(scope, ProfileOwner::Host);
+    const auto engine = std::make_shared<Engine>(scope, ProfileOwner::Host);
     {
         const auto api = std::make_shared<ApiContext>(engine, scope);
         auto served = rpc::serve(std::move(*link), std::make_shared<CoreApi>(api));

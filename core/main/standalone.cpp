@@ -48,7 +48,7 @@ class Standalone {
   public:
     explicit Standalone(StandaloneArgs arguments)
         : arguments_(std::move(arguments)),
-          engine_(make_engine(scope_, ProfileOwner::CommandLine)),
+          engine_(std::make_shared<Engine>(scope_, ProfileOwner::CommandLine)),
           api_(std::make_shared<ApiContext>(engine_, scope_)) {}
 
     Task<int> run() {

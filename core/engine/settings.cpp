@@ -1,4 +1,4 @@
-#include "engine/applied_settings.h"
+#include "engine/settings.h"
 
 #include <algorithm>
 #include <utility>
@@ -6,6 +6,7 @@
 #include "base/host_port.h"
 #include "base/text.h"
 #include "log/log.h"
+#include "profile/profile.h"
 #include "providers/geo_updater.h"
 
 namespace torvale {

@@ -5,13 +5,9 @@
 #include <optional>
 #include <utility>
 
-#include "engine/core_engine.h"
+#include "engine/engine.h"
 #include "engine/selections.h"
 #include "engine/service_list.h"
-#include "mitm/ca/slot.h"
-#include "mitm/control.h"
-#include "mitm/resources/store.h"
-#include "mitm/script_services/store.h"
 #include "platform/owned_fd.h"
 #include "providers/provider.h"
 
@@ -21,7 +17,7 @@ class GeoDatabases;
 class GeoUpdater;
 
 // What lives from the engine's `init` to a shutdown.
-struct CoreEngine::Session {
+struct Engine::Session {
     Session(std::pair<TaskScope, std::shared_ptr<TaskTracker>> level,
             const std::shared_ptr<RunningSnapshot>& running, const std::shared_ptr<Tunnel>& tunnel,
             const std::shared_ptr<RoutingMarks>& marks, mesh::Mesh& mesh,
@@ -34,16 +30,12 @@ struct CoreEngine::Session {
     const std::shared_ptr<TaskTracker> tasks;
     ServiceList services;
     std::shared_ptr<Home> home;
-    std::shared_ptr<mitm::CaSlot> authority;  // of interception
-    std::shared_ptr<mitm::Control> interception;
-    std::shared_ptr<mitm::ResourceStore> module_resources;
     OwnedFd home_claim;                        // by which other cores notice this one
     std::shared_ptr<TlsConnectors> first_tls;  // for downloads before any profile is applied
     std::shared_ptr<GeoDatabases> geo;
     std::shared_ptr<GeoUpdater> geo_updater;
     UpkeepServices upkeep;
     std::shared_ptr<Selections> selections;
-    std::shared_ptr<mitm::ScriptStore> script_store;
     std::optional<AppliedProfile> applied;
     std::shared_ptr<TaskTracker> fake_ip_saver;  // null before any profile with one
     bool is_running = false;                     // between `start` and `stop`
