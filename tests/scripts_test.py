@@ -62,6 +62,17 @@ class Scripts(unittest.TestCase):
             self.assertEqual(core.call("mitm.runScript", name="broken")["result"],
                              {"logs": [], "error": "ReferenceError: nothing is not defined"})
 
+    def test_scripts_hear_of_each_start_of_the_engine(self):
+        with self.core(
+                kinds={"count": "event, event-name=engine-started"},
+                count="$persistentStore.write(($persistentStore.read('n') || '') + 'x', 'n'); $done()",
+                recall="$done($persistentStore.read('n'))") as core:
+            for starts in ['"x"', '"xx"']:
+                until(lambda: core.call("mitm.runScript", name="recall")["result"]["result"] == starts)
+                core.call("engine.stop")
+                core.call("config.apply")
+                core.call("engine.start")
+
     def test_an_edited_script_runs_from_the_next_apply_on(self):
         with self.core(mine="$done('before')") as core:
             self.assertEqual(core.call("mitm.runScript", name="mine")["result"]["result"],

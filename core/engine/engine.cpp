@@ -20,6 +20,7 @@
 #include "group/profile_outbounds.h"
 #include "log/log.h"
 #include "mesh/mesh.h"
+#include "mitm/capture/store.h"
 #include "mitm/control.h"
 #include "mitm/script_services/user_scripts.h"
 #include "net/routing_marks.h"
@@ -383,17 +384,22 @@ Task<Result<>> Engine::set_running(bool running) {
 }
 
 Task<Result<>> Engine::switch_services(Mutex::Lock, bool running) {
-    session_->is_running = running;
+    mark_running(running);
     if (running) {
         co_await reconcile();
     } else {
         co_await session_->services.stop();
-        interception_.stop();
+        interception_.captures().clear();
     }
     if (const auto snapshot = running_->get()) snapshot->dns->network_changed();
     bump_stamp(true);
     notify();
     co_return Result<>{};
+}
+
+void Engine::mark_running(bool running) {
+    session_->is_running = running;
+    interception_.scripts()->follow_engine(running);
 }
 
 Task<> Engine::shut_down() {
@@ -409,7 +415,7 @@ Task<> Engine::take_down() {
     const auto turn = co_await lane_.lock();
     if (session_) {
         Session& session = *session_;
-        session.is_running = false;
+        mark_running(false);
         interception_.switch_off();
         co_await session.services.stop_all();
         session.scope.token().cancel();

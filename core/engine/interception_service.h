@@ -39,7 +39,6 @@ class InterceptionService {
     Task<> apply(const AppliedProfile* profile);
 
     void follow(const HostOptions& options);
-    void stop();        // with the engine, until that is started again
     void switch_off();  // whatever the profile says
     Task<> close();     // saves what scripts keep, and leaves the home
 

@@ -227,6 +227,7 @@ TEST(UserScripts, RunAtEventsAtTheirTimesAndWhenAsked) {
         "'events'); $done()";
     Runtime().run([](const char* note) -> Task<> {
         TestScripts test;
+        test.scripts->follow_engine(true);
         EXPECT_EQ(co_await test.run_now("job"), "! decryption is off");
         const std::vector<std::pair<Script, std::string>> rules = {
             {{.kind = Event, .name = "starts", .event = "engine-started"}, note},
@@ -272,12 +273,51 @@ TEST(UserScripts, RunAtEventsAtTheirTimesAndWhenAsked) {
     }(kNote));
 }
 
+TEST(UserScripts, FollowTheEngine) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        using enum Script::Kind;
+        TestScripts test;
+        test.runner->set_memory_is_short(true);  // each run ends as it begins
+        const std::vector<std::pair<Script, std::string>> rules = {
+            {{.kind = Event, .name = "start", .event = "engine-started"}, ""},
+            {{.kind = Event, .name = "reload", .event = "profile-reloaded"}, ""},
+            {{.kind = Event, .name = "network", .event = "network-changed"}, ""},
+            {{.kind = Cron, .name = "hourly", .cron = "0 * * * *"}, ""}};
+        const auto install = [&] { test.install(rules); };
+        const auto engine = [&](bool is_started) { test.scripts->follow_engine(is_started); };
+        const std::pair<std::function<void()>, const char*> steps[] = {
+            {install, ""},
+            {install, ""},
+            {[&] { engine(true); }, "start hourly"},
+            {[&] { engine(true); }, "hourly"},
+            {install, "reload hourly"},
+            {[&] { test.scripts->fire("network-changed"); }, "network hourly"},
+            {[&] { engine(false); }, ""},
+            {[&] { test.scripts->fire("network-changed"); }, ""},
+            {[&] { engine(true); }, "start hourly"},
+            {[&] { test.scripts->replace(nullptr); }, ""},
+            {install, "start hourly"},
+        };
+        LogWatch log(LogLevel::Info, LogWatch::Scope::Forced);
+        for (const auto& [step, runs] : steps) {
+            step();
+            co_await sleep(1h);
+            constexpr std::string_view kRuns = "[MITM] running script ";
+            std::vector<std::string> names;
+            for (const LogLine& line : log.take().lines)
+                if (line.text.starts_with(kRuns)) names.push_back(line.text.substr(kRuns.size()));
+            EXPECT_EQ(fmt::format("{}", fmt::join(names, " ")), runs);
+        }
+    }());
+}
+
 // It may have been wrong when they began to wait.
 TEST(UserScripts, KeepTheirTimesWhenTheClockIsSetBack) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         auto& now = const_cast<VirtualTime*>(Clock::replaced_by)->wall;
         now = std::chrono::sys_days(2026y / 1 / 5) + 10h + 30min;
         TestScripts test;
+        test.scripts->follow_engine(true);
         test.runner->set_memory_is_short(true);  // each run ends as it begins
         test.install({{{.kind = Script::Kind::Cron, .name = "hourly", .cron = "0 * * * *"}, ""}});
         LogWatch log(LogLevel::Info, LogWatch::Scope::Forced);

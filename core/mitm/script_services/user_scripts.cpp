@@ -47,18 +47,25 @@ struct Appointment {
 
 void UserScripts::replace(std::shared_ptr<const Running> running) {
     const bool is_reload = running_ != nullptr;
-    replaced_.cancel();
     running_ = std::move(running);
-    if (!running_) return;
-    ++generation_;
-    replaced_ = running_->scope.token().child();
-    running_->scope.with_token(replaced_).spawn_until_cancelled(
+    if (running_) ++generation_;
+    begin(is_reload ? "profile-reloaded" : "engine-started");
+}
+
+void UserScripts::follow_engine(bool is_started) {
+    if (std::exchange(is_started_, is_started) != is_started) begin("engine-started");
+}
+
+void UserScripts::begin(std::string_view event) {
+    std::exchange(schedule_, Token()).cancel();
+    if (!running_ || !is_started_) return;
+    running_->scope.with_token(schedule_).spawn_until_cancelled(
         keep_schedule(shared_from_this(), running_));
-    fire(is_reload ? "profile-reloaded" : "engine-started");
+    fire(event);
 }
 
 void UserScripts::fire(std::string_view event) {
-    if (!running_) return;
+    if (!running_ || !is_started_) return;
     for (const ActiveScript& script : running_->engine->rules.rules().scripts)
         if (script.kind == Kind::Event && script.event == event)
             start(running_, script, script.event);

@@ -20,9 +20,13 @@ namespace torvale::mitm {
 // main loop.
 class UserScripts final : public ScriptHooks, public std::enable_shared_from_this<UserScripts> {
   public:
-    // From now on these scripts count, and hear that the engine was started, or the profile
-    // reloaded. Null: none, as interception is off. What already runs goes on as long as its scope.
+    // From now on these scripts count. Null: none, as interception is off. What already runs goes
+    // on as long as its scope.
     void replace(std::shared_ptr<const Running> running);
+
+    // Whether the core's engine runs, as it doesn't at first. Only then are there times and events,
+    // the first of which is its start, or that there are scripts.
+    void follow_engine(bool is_started);
 
     // Starts the scripts that wait for this event: "profile-reloaded" where the same ones go on, or
     // "network-changed".
@@ -42,12 +46,14 @@ class UserScripts final : public ScriptHooks, public std::enable_shared_from_thi
     Task<Result<std::string>> run_once(RunningPtr running, const ActiveScript* script,
                                        ScriptCall call);
     Task<Result<std::string>> run_hook(Script::Kind kind, std::string name, ScriptCall call);
+    void begin(std::string_view event);
     void start(const RunningPtr& running, const ActiveScript& script, std::string event = "");
     static Task<> keep_schedule(std::shared_ptr<UserScripts> self, RunningPtr running);
 
     RunningPtr running_;
     uint64_t generation_ = 0;  // of the last scripts that there were
-    Token replaced_;
+    bool is_started_ = false;
+    Token schedule_;
     std::set<const ActiveScript*> in_progress_;  // but for those of rules and names
 };
 
