@@ -72,6 +72,19 @@ rules: ['{rule}']
             self.assertEqual([peer["name"] for peer in status["peers"]], ["nas"])
             self.assertEqual(self.ask(self.port, b"who", host=nas.name), b"100.64.0.2")
 
+    def test_the_machine_stays_while_a_profile_has_its_name_for_something_else(self):
+        with HostedCore() as core:
+            core.run(self.profile(TO_MACHINES))
+            core.call("engine.start")
+            until(lambda: self.status_when(core, "running"))
+            for profile, state in [("proxy-groups: [{name: TAILSCALE, type: select, proxies: [DIRECT]}]",
+                                    "running"),
+                                   ("proxies: [{name: TAILSCALE, type: direct}]", "running"),
+                                   ("mode: rule", "stopped")]:
+                (core.home / "config.yaml").write_text(profile)
+                core.call("config.apply")
+                self.assertTrue(self.status_when(core, state), profile)
+
     @staticmethod
     def status_when(core, state):
         status = core.call("mesh.status", network="tailscale")

@@ -132,6 +132,12 @@ Task<Result<std::shared_ptr<ProfileOutbounds>>> build_outbounds(
     co_return built;
 }
 
+bool has_own(const Profile& profile, std::string_view outbound) {
+    const auto is_it = [&](const auto& one) { return one.name == outbound; };
+    return std::ranges::any_of(profile.nodes.accepted, is_it) ||
+           std::ranges::any_of(profile.groups, is_it);
+}
+
 }  // namespace
 
 std::string test_url_of(const HostOptions& options) {
@@ -146,6 +152,8 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
     if (profile->mesh)
         slot = CO_TRY(co_await environment.mesh->prepare(*profile->mesh, environment.upkeep.home,
                                                          profile->custom_certificates));
+    // A node that runs goes on while another profile has something of its own by that name.
+    const auto kept = slot || !has_own(*profile, kMeshOutbound) ? slot : environment.mesh->slot();
     snapshot->mesh = slot;
     ContentsSource source{std::move(profile->rule_providers),
                           std::move(profile->proxy_providers),
@@ -212,9 +220,8 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
         std::make_shared<RoutingPolicy>(profile->general.mode, profile->general.find_process);
     auto rule_providers = RuleProviders::make(std::move(contents.rule_providers),
                                               environment.geo_updater, environment.upkeep);
-    co_return BuiltProfile{std::move(snapshot),       outbounds,
-                           std::move(rule_providers), std::move(tls),
-                           std::move(slot),           matching.rules.misses_asn_database};
+    co_return BuiltProfile{std::move(snapshot), outbounds, std::move(rule_providers),
+                           std::move(tls),      kept,      matching.rules.misses_asn_database};
 }
 
 std::shared_ptr<const DialServices> with_settings(DialServices services,

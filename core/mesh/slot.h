@@ -55,6 +55,7 @@ class MeshSlot final : public MeshRouteView,
              std::shared_ptr<KnownSuffixes> known);
     ~MeshSlot() override;
 
+    // With the exit node that counts now, whoever chose it.
     const SlotSettings& settings() const { return settings_; }
     const std::shared_ptr<KnownSuffixes>& known_suffixes() const { return known_; }
     TailnetClaims claims() const;
@@ -119,9 +120,8 @@ class MeshSlot final : public MeshRouteView,
     ipc::MeshPeer view_of(const Peer& peer) const;
 
     const std::shared_ptr<SlotServices> services_;
-    const SlotSettings settings_;
+    SlotSettings settings_;
     const std::shared_ptr<KnownSuffixes> known_;
-    std::string exit_node_;  // that counts now
 
     std::shared_ptr<Node> node_;  // null while none runs
     bool is_awaited_ = true;      // a node that hasn't been started yet
