@@ -84,6 +84,11 @@ void Connection::control_by(std::unique_ptr<CongestionController> controller) {
     driver_->controller().replace(std::move(controller));
 }
 
+void Connection::send_at(uint64_t rate, const Brutal::Style& style) {
+    control_by(std::make_unique<Brutal>(rate, datagram_size(), Clock::now(), style,
+                                        round_trip().smoothed));
+}
+
 RoundTrip Connection::round_trip() const {
     return driver_->controller().round_trip();
 }

@@ -8,6 +8,7 @@
 #include "async/task.h"
 #include "base/error.h"
 #include "net/buffer.h"
+#include "quic/brutal.h"
 #include "quic/congestion.h"
 #include "quic/stream.h"
 
@@ -74,8 +75,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
     bool is_open() const;
     Task<Error> closed();  // why
 
-    // From now on, another controller.
+    // From now on, by another controller, or at this rate in bytes a second.
     void control_by(std::unique_ptr<CongestionController> controller);
+    void send_at(uint64_t rate, const Brutal::Style& style = Brutal::kUsual);
     RoundTrip round_trip() const;
     PacketCounts packets() const;
     size_t datagram_size() const;  // of UDP's payload

@@ -100,6 +100,7 @@ struct Driver::Callbacks {
         };
         list.handshake_completed = [](ngtcp2_conn*, void* user) {
             driver(user).is_ready_ = true;
+            driver(user).outlive_silence();
             driver(user).ready_since_ = Clock::now();
             driver(user).next_look_ = Clock::now() + kBetweenLooks;
             driver(user).changed_.wake_all();
@@ -259,8 +260,18 @@ Result<std::shared_ptr<Driver>> Driver::to_client(std::shared_ptr<ConnectionTabl
 void Driver::start(const TransportOptions& options) {
     tls_->join(conn_);
     ngtcp2_conn_set_tls_native_handle(conn_, tls_.get());
-    if (options.keep_alive.count() > 0)
-        ngtcp2_conn_set_keep_alive_timeout(conn_, Clock::duration(options.keep_alive).count());
+    keep_alive_ = options.keep_alive;
+}
+
+// The peer says only now how much of it ends the connection.
+void Driver::outlive_silence() {
+    if (keep_alive_.count() == 0) return;
+    Clock::duration longest = keep_alive_;
+    for (const ngtcp2_transport_params* end : {ngtcp2_conn_get_local_transport_params(conn_),
+                                               ngtcp2_conn_get_remote_transport_params(conn_)})
+        if (end->max_idle_timeout)
+            longest = std::min(longest, Clock::duration(end->max_idle_timeout / 2));
+    ngtcp2_conn_set_keep_alive_timeout(conn_, ngtcp2_duration(longest.count()));
 }
 
 ngtcp2_path Driver::path_to(const SocketAddress& local, const SocketAddress& peer) {

@@ -134,6 +134,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     static ngtcp2_settings settings(const TransportOptions& options);
     static ngtcp2_transport_params params(const TransportOptions& options);
     void start(const TransportOptions& options);
+    void outlive_silence();
 
     Task<Result<>> read_packets();
     Task<Result<>> write_packets();
@@ -217,6 +218,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     std::deque<std::shared_ptr<StreamState>> opened_;   // by the peer
     WaitList acceptable_;
     WaitList room_;  // for more streams
+    Clock::duration keep_alive_{};
     const bool probes_mtu_;
     std::optional<Clock::time_point> narrowed_;  // when the path began to carry less than it did
     Clock::time_point next_try_{};               // whether it does again

@@ -45,11 +45,13 @@ struct QuicEnds {
                          std::move(alpn));
     }
     Task<Result<std::shared_ptr<quic::Connection>>> dial_over(
-        std::unique_ptr<PacketSession> session, std::vector<std::string> alpn = {"echo"}) {
+        std::unique_ptr<PacketSession> session, std::vector<std::string> alpn = {"echo"},
+        quic::TransportOptions transport = {}) {
         const auto connectors =
             make_tls_connectors(TrustStore::with({identity.certificate_pem()}), nullptr);
         quic::ClientOptions options{.tls = must(connectors->get({.alpn = std::move(alpn)})),
-                                    .host = "example.test"};
+                                    .host = "example.test",
+                                    .transport = std::move(transport)};
         return quic::connect(std::move(session), listener->local_address(), std::move(options), {},
                              scope);
     }

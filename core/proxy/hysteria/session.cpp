@@ -6,13 +6,11 @@
 
 #include "async/race.h"
 #include "net/answered_stream.h"
-#include "quic/brutal.h"
 
 namespace torvale::hysteria {
 namespace {
 
 constexpr auto kLoginLimit = std::chrono::seconds(10);
-constexpr size_t kDatagramSize = 1252;
 
 Task<Result<LoginAnswer>> say_who_we_are(quic::Connection* connection, const Login* login) {
     const auto stream = CO_TRY(co_await connection->open());
@@ -72,9 +70,7 @@ Task<Result<std::shared_ptr<ClientSession>>> ClientSession::log_in(
         connection->close(2, "auth error");
         co_return fail(ErrorKind::PermissionDenied, "auth error: " + answer->message);
     }
-    connection->control_by(std::make_unique<quic::Brutal>(
-        answer->down ? answer->down : login.up, kDatagramSize, Clock::now(),
-        quic::Brutal::kFirstHysteria, connection->round_trip().smoothed));
+    connection->send_at(answer->down ? answer->down : login.up, quic::Brutal::kFirstHysteria);
     std::shared_ptr<ClientSession> session(new ClientSession(connection, scope.token().child()));
     scope.with_token(session->over_)
         .spawn_until_cancelled(sort_datagrams(connection, session->flows_, read_message));

@@ -17,7 +17,6 @@
 #include "proxy/hysteria2/protocol.h"
 #include "proxy/hysteria2/realm_guest.h"
 #include "proxy/hysteria2/site.h"
-#include "quic/brutal.h"
 #include "quic/controllers.h"
 #include "quic/listener.h"
 #include "server/access.h"
@@ -144,8 +143,7 @@ class Client : public QuicClient<Settings> {
         const bool is_ours_to_choose = settings_->ignores_client_rates && settings_->down == 0;
         if (!declared || *declared == 0 || is_ours_to_choose) return "auto";
         const uint64_t rate = settings_->up ? std::min(*declared, settings_->up) : *declared;
-        connection_->control_by(
-            std::make_unique<quic::Brutal>(rate, connection_->datagram_size(), Clock::now()));
+        connection_->send_at(rate);
         return std::to_string(settings_->down);
     }
 

@@ -11,7 +11,6 @@
 #include "net/answered_stream.h"
 #include "net/headed_stream.h"
 #include "proxy/hysteria2/protocol.h"
-#include "quic/brutal.h"
 
 namespace torvale::hysteria2 {
 namespace {
@@ -91,9 +90,7 @@ Task<Result<std::shared_ptr<ClientSession>>> ClientSession::log_in(
     const std::string_view rate_answer = answer.find("hysteria-cc-rx").value_or("");
     const auto accepted = parse_written_number<uint64_t>(rate_answer).value_or(0);
     const uint64_t rate = accepted ? std::min(accepted, login.up) : login.up;
-    if (rate && rate_answer != "auto")
-        connection->control_by(
-            std::make_unique<quic::Brutal>(rate, connection->datagram_size(), Clock::now()));
+    if (rate && rate_answer != "auto") connection->send_at(rate);
     std::shared_ptr<ClientSession> session(
         new ClientSession(connection, std::move(http), has_datagrams, scope.token().child()));
     const TaskScope tasks = scope.with_token(session->over_);

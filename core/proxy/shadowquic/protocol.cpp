@@ -2,7 +2,6 @@
 
 #include "base/addr_codec.h"
 #include "base/big_endian.h"
-#include "quic/brutal.h"
 
 namespace torvale::shadowquic {
 
@@ -32,13 +31,6 @@ Task<Result<RateWord>> read_rates(StreamReader* reader) {
     const RateWord word{big_endian<uint64_t>(whole.subspan(kHead, sizeof(uint64_t))), declines};
     reader->consume(kHead + size);
     co_return word;
-}
-
-void send_at(quic::Connection* connection, uint64_t rate) {
-    constexpr size_t kDatagramSize = 1280;
-    connection->control_by(std::make_unique<quic::Brutal>(rate, kDatagramSize, Clock::now(),
-                                                          quic::Brutal::kUsual,
-                                                          connection->round_trip().smoothed));
 }
 
 }  // namespace torvale::shadowquic

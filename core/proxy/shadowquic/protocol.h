@@ -39,7 +39,4 @@ std::vector<uint8_t> write_rates(RateWord word);
 Task<Result<RateWord>> read_rates(StreamReader* reader);
 inline constexpr auto kRatesLimit = std::chrono::seconds(10);  // to hear the other end's
 
-// At this rate from now on, whatever gets lost.
-void send_at(quic::Connection* connection, uint64_t rate);
-
 }  // namespace torvale::shadowquic

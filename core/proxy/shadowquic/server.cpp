@@ -111,7 +111,7 @@ class Client : public QuicClient<Settings> {
         const bool is_ours_to_choose = settings_->ignores_client_rates && down == 0;
         const bool is_fixed = wanted > 0 && !is_ours_to_choose;
         if (is_fixed)
-            send_at(connection_.get(), up ? std::min(wanted, up) : wanted);
+            connection_->send_at(up ? std::min(wanted, up) : wanted);
         else
             connection_->control_by(
                 settings_->without_rates(Clock::now(), connection_->datagram_size()));

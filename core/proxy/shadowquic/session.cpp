@@ -28,7 +28,7 @@ Task<> agree_on_rates(std::shared_ptr<quic::Connection> connection, SessionOptio
     const uint64_t up = options.rates.up;
     const uint64_t rate = answer->rate ? std::min(answer->rate, up) : up;
     if (rate && !answer->declines)
-        send_at(connection.get(), rate);
+        connection->send_at(rate);
     else
         connection->control_by(options.without_rates(Clock::now(), connection->datagram_size()));
 }
