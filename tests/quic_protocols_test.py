@@ -22,7 +22,7 @@ from datagrams import socks_association, udp_echo
 from https_test import make_certificate
 from primitives import blake3
 from protocols_test import connect, download, greet, read_all, receive, serve, upload
-from quic_peer import Closed, sized
+from quic_peer import Closed, number, sized
 
 
 def certificate_files():
@@ -284,6 +284,7 @@ listeners:
                 answer, _ = log_in("secret")
                 self.assertEqual((answer[":status"], answer["hysteria-udp"],
                                   answer["hysteria-cc-rx"]), ("233", "true", "auto"))
+                self.assertEqual(log_in("again")[0]["hysteria-cc-rx"], "0")
 
                 for kind in (b"\x44\x01", b"\x80\0\4\1", b"\xc0\0\0\0\0\0\4\1"):
                     stream = client.open()
@@ -356,6 +357,39 @@ listeners:
         self.assertIn(b'<a href="b%3Cc">b&lt;c</a>\n', page)
         (site / "a folder" / "index.html").write_text("<html >")
         self.assertEqual(self.ask(client, "/a%20folder/")[1], b"<html >")
+
+    def test_whoever_breaks_the_protocol_is_told_so_as_by_other_servers(self):
+        core, client = self.start("file://{home}/site")
+        announced = number(0) + http3_peer.frame(4, number(6) + number(1 << 20))
+        self.assertEqual(client.receive(client.accept(), len(announced)), announced)
+        port = int(core.home.joinpath("profile.yaml").read_text().split("port: ")[1].split()[0])
+        control, frame = http3_peer.CONTROL_STREAM, http3_peer.frame
+        for name, one_way, says, code in (
+                ("two control streams", True, [control, control], 0x103),
+                ("a push", True, [number(1)], 0x103),
+                ("no control stream any more", True, [control + b"end"], 0x104),
+                ("no settings", True, [number(0) + frame(7, number(0))], 0x10a),
+                ("settings twice", True, [control + control[1:]], 0x105),
+                ("a setting of HTTP/2", True, [number(0) + frame(4, b"\2\0")], 0x109),
+                ("half a setting", True, [number(0) + frame(4, b"\6")], 0x106),
+                ("an entry for a table without room", True, [number(2) + b"\xc0\0"], 0x201),
+                ("thanks for no entry", True, [number(3) + b"\x80"], 0x202),
+                ("a body before the head", False, [frame(0, b"x")], 0x105),
+                ("settings in a request", False, [frame(4, b"")], 0x105),
+                ("an unreadable head", False, [frame(1, b"\0\0\xff\x7f")], 0x200),
+                ("half a head", False, [frame(1, b"\0\0")[:-1] + b"end"], 0x106)):
+            with self.subTest(name), quic_peer.connect(port) as stranger:
+                for data in says:
+                    stranger.send(stranger.open(one_way), data.removesuffix(b"end"),
+                                  end=data.endswith(b"end"))
+                self.assertEqual(stranger.why_closed()[0], code)
+        with quic_peer.connect(port) as stranger:  # who sends what nobody knows
+            stranger.send(stranger.open(True), control + frame(0x21, b"grease"))
+            stranger.send(stranger.open(True), number(0x21) + b"grease", end=True)
+            stranger.send(stranger.open(True), number(2) + b"\x20")
+            stranger.send(stranger.open(True), number(3) + b"\x40")
+            long = {"x": "x" * 60_000, "y": "y" * 60_000}
+            self.assertEqual(self.ask(stranger, "/nothing", **long)[0][":status"], "404")
 
     def test_another_site(self):
         seen, at_once, most_at_once = [], [], [0]

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -20,6 +21,9 @@ namespace torvale::http {
 std::vector<uint8_t> pack_fields(const Headers& fields);
 Result<Headers> unpack_fields(Bytes packed);
 
+// How long a head may be that either end takes, as that counts its fields.
+inline constexpr size_t kLongestHead = 1 << 20;
+
 // The frames that HTTP/3 puts into its streams. Dropping a call loses nothing.
 class Http3Frames {
   public:
@@ -34,14 +38,21 @@ class Http3Frames {
     Task<Result<Buffer>> read();  // some of the content, of which there must be more
     Task<Result<std::vector<uint8_t>>> read_whole(size_t limit);
 
+    // Why a server ends the whole connection: the peer has broken the protocol.
+    const std::optional<uint64_t>& fault() const { return fault_; }
+    std::unexpected<Error> refuse(uint64_t fault);
+
   private:
+    std::unexpected<Error> cut_off(Error error);
+
     StreamReader reader_;
+    std::optional<uint64_t> fault_;
     uint64_t type_ = 0;
     uint64_t left_ = 0;
 };
 
 // One request with its answer, for either end. Between the fields, what is written and read is the
-// body. Frames of unknown types are skipped.
+// body, and what is behind it is skipped, as are frames of unknown types.
 class Http3Stream final : public LayeredStream {
   public:
     // `early` was read from the stream already.
@@ -56,15 +67,17 @@ class Http3Stream final : public LayeredStream {
     Task<Result<>> write_buffer(Buffer buffer) override;
     Task<Result<>> shutdown() override { return below_->shutdown(); }
     void reset();  // what was said so far is not all
+    const std::optional<uint64_t>& fault() const { return frames_.fault(); }
     FrameHint frame_hint() const override { return {.head_room = kLongestFrameHead}; }
 
   private:
-    // Goes on to the next frame of this type. False: the stream ends before it.
-    Task<Result<bool>> find_frame(uint64_t type);
+    // Goes on to the next frame with fields or a part of the body. False: the stream ends.
+    Task<Result<bool>> next_part();
 
     static constexpr size_t kLongestFrameHead = 9;
 
     Http3Frames frames_;
+    bool is_behind_body_ = false;
 };
 
 // What one end tells the other about itself, once for the whole connection.
@@ -79,21 +92,29 @@ struct Http3Settings {
 // Says it, on a stream that stays open as long as the connection.
 Task<Result<>> send_settings(std::shared_ptr<quic::Connection> connection, Http3Settings own = {});
 
-// What the peer has said on its own stream of that kind. Belongs to one loop.
+// What the peer has said on its one-way streams. Belongs to one loop.
 class PeerNotices {
   public:
-    // Takes a one-way stream that the peer has opened, to its end. Those of unknown kinds are read
-    // and forgotten.
+    // Takes one of them, to its end or a fault. Those of unknown kinds are read and forgotten.
     static Task<> hear(std::shared_ptr<PeerNotices> self, std::unique_ptr<quic::QuicStream> stream);
 
     const std::optional<Http3Settings>& settings() const { return settings_; }
     Task<Http3Settings> wait_for_settings();
     bool is_leaving() const { return is_leaving_; }  // it takes no more requests
 
+    // Why a server ends the connection.
+    const std::optional<uint64_t>& fault() const { return fault_; }
+
   private:
+    // Each returns the fault that it ends with; even the end is one.
+    Task<uint64_t> hear_control(StreamReader* reader, quic::QuicStream* stream);
+    static Task<uint64_t> hear_table(StreamReader* reader, uint64_t kind);
+
     std::optional<Http3Settings> settings_;
     WaitList told_;
     bool is_leaving_ = false;
+    std::set<uint64_t> kinds_;  // of the streams that there may be once
+    std::optional<uint64_t> fault_;
 };
 
 // The client's end of a connection that carries nothing but HTTP/3. Requests that are under way

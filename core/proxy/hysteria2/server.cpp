@@ -46,7 +46,8 @@ class Client : public QuicClient<Settings> {
     using QuicClient::QuicClient;
 
     static Task<> serve(std::shared_ptr<Client> self) {
-        if (!co_await http::send_settings(self->connection_)) co_return;
+        if (!co_await http::send_settings(self->connection_, {.longest_head = http::kLongestHead}))
+            co_return;
         const TaskScope& scope = self->context_->scope;
         const struct Rest {
             ~Rest() { token.cancel(); }
@@ -58,14 +59,15 @@ class Client : public QuicClient<Settings> {
             auto stream = co_await self->connection_->accept();
             if (!stream) co_return;
             if ((*stream)->is_one_way())
-                scope.spawn_until_cancelled(
-                    http::PeerNotices::hear(self->notices_, std::move(*stream)));
+                scope.spawn_until_cancelled(hear_notices(self, std::move(*stream)));
             else
                 scope.spawn_until_cancelled(take_stream(self, std::move(*stream)));
         }
     }
 
   private:
+    using PageRequest = std::unique_ptr<http::Http3Stream>;
+
     static Task<> take_stream(std::shared_ptr<Client> self,
                               std::unique_ptr<quic::QuicStream> stream) {
         auto read = co_await timeout(kHandshakeLimit, self->begin_stream(std::move(stream)));
@@ -76,16 +78,28 @@ class Client : public QuicClient<Settings> {
         std::optional<Mutex::Lock> turn;  // a stranger gets one page after the other
         if (!self->user_) turn = co_await self->strangers_turn_.lock();
         if (self->user_) turn.reset();
-        if (const auto login = self->answer_login(page.head))
-            (void)co_await finish(page.stream.get(), *login);  // else he is gone
-        else
-            co_await self->settings_->site->answer(&page.head, page.stream.get(), self->context_);
+        co_await self->serve_page(page.get());
+        self->end_over(page->fault());
     }
 
-    struct PageRequest {
-        std::unique_ptr<http::Http3Stream> stream;
-        http::Headers head;
-    };
+    Task<> serve_page(http::Http3Stream* page) {
+        const auto head = co_await timeout(kHandshakeLimit, page->receive_fields());
+        if (!head) co_return;
+        if (const auto login = answer_login(*head))
+            (void)co_await finish(page, *login);  // else he is gone
+        else
+            co_await settings_->site->answer(&*head, page, context_);
+    }
+
+    static Task<> hear_notices(std::shared_ptr<Client> self,
+                               std::unique_ptr<quic::QuicStream> stream) {
+        co_await http::PeerNotices::hear(self->notices_, std::move(stream));
+        self->end_over(self->notices_->fault());
+    }
+
+    void end_over(const std::optional<uint64_t>& fault) {
+        if (fault) connection_->close(*fault);
+    }
 
     Task<Result<std::variant<ClientRequest, PageRequest>>> begin_stream(
         std::unique_ptr<quic::QuicStream> stream) {
@@ -93,11 +107,8 @@ class Client : public QuicClient<Settings> {
         const uint8_t first = CO_TRY(co_await reader.need(1))[0];
         const size_t size = size_t{1} << (first >> 6);
         QuicReader kind(CO_TRY(co_await reader.need(size)).first(size));
-        if (kind.number() != kConnect) {
-            auto page = std::make_unique<http::Http3Stream>(std::move(stream), reader.take_rest());
-            auto head = CO_TRY(co_await page->receive_fields());
-            co_return PageRequest{std::move(page), std::move(head)};
-        }
+        if (kind.number() != kConnect)
+            co_return std::make_unique<http::Http3Stream>(std::move(stream), reader.take_rest());
         if (!user_) co_return fail(ErrorKind::PermissionDenied);
         reader.consume(size);
         Address destination = CO_TRY(co_await read_connect_request(&reader));
@@ -115,43 +126,39 @@ class Client : public QuicClient<Settings> {
     std::optional<http::Headers> answer_login(const http::Headers& head) {
         const std::string_view target = head.find(":path").value_or("");
         if (head.find(":method") != "POST" || head.find(":authority") != "hysteria" ||
-            target.substr(0, target.find('?')) != "/auth" || !log_in(head))
+            target.substr(0, target.find('?')) != "/auth")
             return {};
+        auto rate = log_in(head);
+        if (!rate) return {};
         http::Headers answer;
         answer.add(":status", std::to_string(kAccepted));
         answer.add("hysteria-udp", "true");
-        answer.add("hysteria-cc-rx", rate_answer_);
+        answer.add("hysteria-cc-rx", std::move(*rate));
         answer.add("hysteria-padding", padding(256, 2048));
         return answer;
     }
 
-    // Only the first login counts; later ones get the same answer.
-    bool log_in(const http::Headers& head) {
-        if (user_) return true;
+    // Only the first login counts. Absent: without a password of ours. Otherwise the client is told
+    // what it may send.
+    std::optional<std::string> log_in(const http::Headers& head) {
+        const bool is_ours_to_choose = settings_->ignores_client_rates && settings_->down == 0;
+        const std::string rate = is_ours_to_choose ? "auto" : std::to_string(settings_->down);
+        if (user_) return rate;
         const auto known = settings_->passwords.find(head.find("hysteria-auth").value_or(""));
-        if (known == settings_->passwords.end()) return false;
+        if (known == settings_->passwords.end()) return {};
         user_ = known->second;
-        rate_answer_ = agree_on_rate(head);
         logged_in_.wake_all();
-        return true;
-    }
-
-    // Sends as fast as the client says it can take, and tells what the client may send.
-    std::string agree_on_rate(const http::Headers& head) {
         const auto declared =
             parse_written_number<uint64_t>(head.find("hysteria-cc-rx").value_or(""));
-        const bool is_ours_to_choose = settings_->ignores_client_rates && settings_->down == 0;
-        if (!declared || *declared == 0 || is_ours_to_choose) return "auto";
-        const uint64_t rate = settings_->up ? std::min(*declared, settings_->up) : *declared;
-        connection_->send_at(rate);
-        return std::to_string(settings_->down);
+        if (is_ours_to_choose || declared.value_or(0) == 0) return "auto";
+        connection_->send_at(settings_->up ? std::min(*declared, settings_->up) : *declared);
+        return rate;
     }
 
     // Datagrams that come before the login wait in the connection, which keeps the newest.
     static Task<> take_datagrams(std::shared_ptr<Client> self);
 
     std::optional<std::string> user_;  // absent before the login
-    std::string rate_answer_;
     const std::shared_ptr<http::PeerNotices> notices_ = std::make_shared<http::PeerNotices>();
     WaitList logged_in_;
     Mutex strangers_turn_;
