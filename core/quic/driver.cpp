@@ -213,7 +213,7 @@ Result<std::shared_ptr<Driver>> Driver::to_server(std::shared_ptr<Port> port, So
     made->peer_ = server;
     made->local_.ip.family = server.ip.family;
     const ngtcp2_path path = made->path_to(made->local_, server);
-    const ngtcp2_cid id{};  // one socket, one connection
+    const ngtcp2_cid id = random_id(options.id_size);
     const ngtcp2_cid first_peer_id = random_id(NGTCP2_MIN_INITIAL_DCIDLEN);
     const ngtcp2_settings how = settings(options);
     const ngtcp2_transport_params wishes = params(options);

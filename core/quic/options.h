@@ -17,6 +17,7 @@ struct TransportOptions {
     uint64_t send_window = 10'000'000;   // of all streams together, until it is acknowledged
     uint64_t largest_datagram = 16'383;  // with its frame, that the peer may send; 0: none
     bool probes_mtu = true;
+    size_t id_size = 0;            // of the ids of a client, whose socket has just one connection
     ControllerFactory controller;  // null: Cubic
 };
 

@@ -6,6 +6,7 @@
 
 #include "base/base64.h"
 #include "base/big_endian.h"
+#include "base/byte_reader.h"
 #include "dial/context.h"
 #include "dns/message.h"
 #include "http/http3.h"
@@ -224,6 +225,23 @@ TEST(Masque, CarriesConnectionsAlone) {
         server.status = "403";
         const auto refused = co_await client->dial_tcp(context(), SocketAddress{kFar, 7});
         EXPECT_TRUE(refused.error().text().contains("MASQUE CONNECT rejected: 403 Forbidden"));
+        server.scope.token().cancel();
+    }());
+}
+
+TEST(Masque, BeginsWithALongIdOfItsOwn) {
+    Runtime().run([]() -> Task<> {
+        Server server({});
+        const auto silent = must(UdpSocket::open({server.address.ip, 0}));
+        server.address = silent->local_address();
+        const auto client = must(build_client(server, ""));
+        auto outcome =
+            co_await race(client->dial_tcp(context(), SocketAddress{kFar, 7}), silent->receive());
+        const DatagramBatch first = must(std::get<1>(std::move(outcome)));
+        ByteReader packet(first[0].data.data());
+        (void)packet.bytes(5);
+        EXPECT_EQ(packet.block(1).size(), 8u);
+        EXPECT_EQ(packet.block(1).size(), 20u);
         server.scope.token().cancel();
     }());
 }

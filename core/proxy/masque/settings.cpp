@@ -130,7 +130,7 @@ Result<std::vector<PlainDnsServer>> read_dns_servers(const MasqueOptions& option
 }
 
 quic::TransportOptions transport_of(const MasqueOptions& options) {
-    quic::TransportOptions transport{.keep_alive = std::chrono::seconds(30)};
+    quic::TransportOptions transport{.keep_alive = std::chrono::seconds(30), .id_size = 20};
     const std::string_view name = options.congestion_controller;
     const bool is_bbr = name.starts_with("bbr");
     transport.controller = quic::find_controller(
