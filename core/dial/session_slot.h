@@ -44,14 +44,17 @@ class SessionSlot {
     // its own, and so does a script's that would have to wait for others.
     Task<Dialed> acquire(DialContext context, Task<Dialed> dial) {
         if (context.barred_node) co_return co_await std::move(dial);
-        if (auto session = current()) co_return session;
-        auto flight = state_->flight;
-        if (flight && context.for_script) co_return co_await std::move(dial);
-        if (!flight) {
-            flight = state_->flight = std::make_shared<Flight>();
-            scope_.start_until_cancelled(run(Landing{state_, flight}, std::move(dial)));
+        for (;;) {
+            if (auto session = current()) co_return session;
+            auto flight = state_->flight;
+            if (!flight) break;
+            if (context.for_script) co_return co_await std::move(dial);
+            auto dialed = co_await within(context.deadline, outcome_of(flight));
+            if (!flight->is_called_off) co_return dialed;
         }
-        co_return co_await within(context.deadline, outcome_of(std::move(flight)));
+        const auto flight = state_->flight = std::make_shared<Flight>();
+        scope_.start_until_cancelled(run(Landing{state_, flight}, std::move(dial)));
+        co_return co_await within(context.deadline, outcome_of(flight));
     }
 
     // Makes something of the session. Where that fails the session may have died without a sign,
@@ -77,15 +80,21 @@ class SessionSlot {
         if (state_->session == session) state_->session.reset();
     }
 
-    // The network has changed. A dial under way comes to nothing.
+    // The network has changed. A dial under way comes to nothing, and others who wait for it dial
+    // anew.
     void reset() {
-        state_->flight.reset();
+        if (const auto flight = std::exchange(state_->flight, nullptr)) {
+            flight->is_called_off = true;
+            flight->outcome = network_changed();
+            flight->landed.wake_all();
+        }
         if (const auto session = std::exchange(state_->session, nullptr)) session->close();
     }
 
   private:
     struct Flight {
         std::optional<Dialed> outcome;
+        bool is_called_off = false;
         WaitList landed;
     };
     struct State {
@@ -114,10 +123,14 @@ class SessionSlot {
         Dialed dialed = co_await std::move(dial);
         if (dialed && landing.state->flight != landing.flight) {
             (*dialed)->close();
-            dialed = fail(ErrorKind::ConnectionReset, "the network changed while connecting");
+            dialed = network_changed();
         }
         if (dialed) landing.state->session = *dialed;
         landing.flight->outcome = std::move(dialed);
+    }
+
+    static Dialed network_changed() {
+        return fail(ErrorKind::ConnectionReset, "the network changed while connecting");
     }
 
     static Task<Dialed> outcome_of(std::shared_ptr<Flight> flight) {

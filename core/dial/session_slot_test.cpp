@@ -86,15 +86,17 @@ TEST(SessionSlot, KeepsNothingFromBeforeAChangeOfTheNetwork) {
         const auto old = *co_await ask(&slot, &server);
         slot.reset();
         EXPECT_FALSE(old->open);
-        std::optional<Slot::Dialed> dialed;
+        std::optional<Slot::Dialed> dialed, waited;
         const auto dial = [](Slot* slot, Server* server,
                              std::optional<Slot::Dialed>* dialed) -> Task<Result<>> {
             *dialed = co_await ask(slot, server);
             co_return Result<>{};
         };
-        EXPECT_TRUE(co_await try_both(dial(&slot, &server, &dialed), change(&slot)));
+        EXPECT_TRUE(co_await try_both(dial(&slot, &server, &dialed),
+                                      try_both(dial(&slot, &server, &waited), change(&slot))));
         EXPECT_EQ(dialed->error().text(), "the network changed while connecting");
-        EXPECT_EQ(slot.current(), nullptr);
+        EXPECT_EQ(slot.current(), waited->value());  // dialed anew
+        slot.reset();
 
         server.refuses = ErrorKind::ConnectionRefused;
         EXPECT_EQ((co_await ask(&slot, &server)).error().kind, ErrorKind::ConnectionRefused);

@@ -7,6 +7,7 @@
 #include "async/race.h"
 #include "async/task_set.h"
 #include "dns/https_message.h"
+#include "dns/network_epoch.h"
 #include "dns/stream_message.h"
 #include "log/log.h"
 #include "quic/client.h"
@@ -75,8 +76,8 @@ Task<Result<Message>> QuicUpstream::exchange(Message query, Asker asker) {
     CO_TRY(dialer_->refuse_circle(asker));  // it would wait for itself
     for (;;) {
         const bool is_reused = session_.current() != nullptr;
-        const auto session = CO_TRY(co_await epoch_.connect(
-            session_.acquire({.deadline = asker.deadline}, timeout(kDialLimit, dial(asker)))));
+        const auto session = CO_TRY(co_await session_.acquire({.deadline = asker.deadline},
+                                                              timeout(kDialLimit, dial(asker))));
         auto answer = is_reused ? co_await timeout(kPatience, ask(session.get(), &query))
                                 : co_await ask(session.get(), &query);
         if (answer) {
@@ -86,11 +87,6 @@ Task<Result<Message>> QuicUpstream::exchange(Message query, Asker asker) {
         session_.discard(session);  // it closes when the other questions have their answers
         if (!is_reused) co_return answer;
     }
-}
-
-void QuicUpstream::drop_connections() {
-    epoch_.end();
-    session_.reset();
 }
 
 Task<Result<std::shared_ptr<QuicUpstream::Session>>> QuicUpstream::dial(Asker asker) {

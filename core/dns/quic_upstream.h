@@ -6,7 +6,6 @@
 
 #include "async/task_scope.h"
 #include "dial/session_slot.h"
-#include "dns/network_epoch.h"
 #include "dns/upstream.h"
 #include "dns/upstream_dialer.h"
 #include "http/http3.h"
@@ -30,7 +29,7 @@ class QuicUpstream : public Upstream {
           session_(std::move(scope)) {}
 
     Task<Result<Message>> exchange(Message query, Asker asker) final;
-    void drop_connections() final;
+    void drop_connections() final { session_.reset(); }
 
   protected:
     struct Session {
@@ -54,7 +53,6 @@ class QuicUpstream : public Upstream {
     Task<Result<std::shared_ptr<Session>>> dial(Asker asker);
 
     SessionSlot<Session> session_;
-    NetworkEpoch epoch_;
 };
 
 // With the messages bare on their streams.
