@@ -29,7 +29,7 @@ Fd::~Fd() {
         loop_->watched_[descriptor_].fd = nullptr;
         --loop_->descriptors_;
     }
-    close(descriptor_);
+    if (descriptor_ >= 0) close(descriptor_);
 }
 
 void Fd::join_loop() {
@@ -56,6 +56,11 @@ void Fd::leave_loop() {
     loop_->watched_[descriptor_].fd = nullptr;
     --loop_->descriptors_;
     loop_ = nullptr;
+}
+
+int Fd::release() {
+    leave_loop();
+    return std::exchange(descriptor_, -1);
 }
 
 }  // namespace torvale

@@ -56,11 +56,15 @@ class Fd {
     // From one loop to another: leave here, join there. Nobody may be waiting.
     void leave_loop();
     void join_loop();
+    bool has_loop() const { return loop_ && !loop_->has_ended(); }
+
+    // Leaves the loop and gives the descriptor to whoever asks. This object may only be destroyed.
+    int release();
 
   private:
     friend class Loop;
 
-    const int descriptor_;
+    int descriptor_;
     bool drained_ = false;
     bool full_ = false;
     bool short_reads_lie_ = false;

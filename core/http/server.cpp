@@ -93,16 +93,6 @@ Task<> client_left(StreamReader* reader) {
     co_await Token().wait();
 }
 
-// A connection that is closed over bytes that nobody has read breaks, and the last answer is lost
-// with it.
-Task<> read_on(StreamReader* reader) {
-    for (;;) {
-        const auto data = co_await reader->read(SIZE_MAX);
-        if (!data || data->empty()) co_return;
-        co_await Yield{};
-    }
-}
-
 BodyFraming framing_of(const Reply& reply, const RequestHead& request) {
     using Form = BodyFraming::Form;
     if (reply.content) {
@@ -205,7 +195,7 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
                           reply_framing.form != BodyFraming::Form::UntilClose &&
                           !(limits.stop && limits.stop->is_cancelled());
         // Some clients listen only when they have said all. Content may need the rest itself.
-        bool is_read = reply.status == 101 || (!reply.content && co_await skip_rest(&body));
+        const bool is_read = reply.status == 101 || (!reply.content && co_await skip_rest(&body));
         if (!reply.content) keep_alive &= is_read;
         const auto written = co_await write_reply(stream.get(), &reader, &body, &reply,
                                                   &request.head, &reply_framing, keep_alive);
@@ -214,10 +204,9 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
             auto rest = reader.take_rest();
             co_return co_await reply.upgrade(with_prefix(std::move(rest), std::move(stream)));
         }
-        if (!is_read) keep_alive &= is_read = co_await skip_rest(&body);
+        if (!is_read) keep_alive &= co_await skip_rest(&body);
         if (!keep_alive) {
             (void)co_await stream->shutdown();
-            if (!is_read) (void)co_await timeout(std::chrono::seconds(2), read_on(&reader));
             co_return;
         }
     }

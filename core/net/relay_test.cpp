@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/socket.h>
+
 #include <csignal>
 
 #include "async/race.h"
@@ -346,6 +348,24 @@ TEST(TcpStream, ADroppedReadLosesNothing) {
             EXPECT_EQ(got, std::string(300, 'x'));
         }
     }());
+}
+
+// The client is slow to read, and has more to say than anybody here wants to hear.
+TEST(TcpStream, ClosedInOrderTakesNothingBack) {
+    for (const bool is_late : {false, true})
+        Runtime().run([](bool is_late) -> Task<> {
+            auto [client, server] = tcp_pair();
+            const int small = 32'000, large = 1'000'000;
+            setsockopt(client->tcp_socket()->get(), SOL_SOCKET, SO_RCVBUF, &small, sizeof small);
+            setsockopt(server->tcp_socket()->get(), SOL_SOCKET, SO_SNDBUF, &large, sizeof large);
+            const std::string answer = noise(200'000);
+            if (!is_late) must(co_await client->write(as_bytes("goodbye")));
+            co_await say_and_shut(server.get(), answer);
+            server.reset();
+            if (is_late) must(co_await client->write(as_bytes("goodbye")));
+            EXPECT_TRUE(co_await read_all(client.get()) == answer);
+            EXPECT_TRUE(co_await timeout(60s, flood(client.get()))) << "heard out for ever";
+        }(is_late));
 }
 
 TEST(StreamReader, FindsItemsInPiecesAndLeavesTheRest) {

@@ -7,10 +7,13 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
+#include <array>
 #include <cerrno>
 #include <chrono>
+#include <system_error>
 
 #include "async/race.h"
+#include "async/root_task.h"
 #include "net/last_words.h"
 #include "net/socket_address.h"
 
@@ -22,12 +25,43 @@ constexpr auto kPatience = std::chrono::milliseconds(20);
 
 // How many bytes of what was written the peer has still to receive.
 size_t undelivered(int fd) {
+    int bytes = 0;
+    if (ioctl(fd, SIOCOUTQ, &bytes) != 0 || bytes <= 0) return 0;
     tcp_info info{};
     socklen_t size = sizeof info;
-    int bytes = 0;
-    const bool is_there = getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
-                          info.tcpi_state != TCP_CLOSE && ioctl(fd, SIOCOUTQ, &bytes) == 0;
+    const bool is_there =
+        getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 && info.tcpi_state != TCP_CLOSE;
     return is_there ? size_t(bytes) : 0;
+}
+
+// Drops what the peer has said. True: it will say no more, or says too much.
+bool drop_rest(int fd, size_t& allowance) {
+    std::array<uint8_t, 16 * 1024> rest;
+    for (;;) {
+        const ssize_t count = recv(fd, rest.data(), rest.size(), 0);
+        if (count < 0 && errno == EAGAIN) return false;
+        if (count <= 0 || size_t(count) > allowance) return true;
+        allowance -= size_t(count);
+    }
+}
+
+Task<> until_readable(Fd* socket) {
+    co_await socket->readable();
+}
+
+// The peer may have more to say, be it only TLS's closing notice. Bytes that nobody reads would
+// make of the end a reset, which takes back what the peer has yet to receive.
+RootTask hear_out(std::unique_ptr<Fd> socket, std::shared_ptr<void> /*companion*/,
+                  size_t allowance) {
+    constexpr auto kSilence = std::chrono::seconds(10);
+    const auto deadline = Clock::now() + std::chrono::minutes(2);
+    while (Clock::now() < deadline) {
+        const size_t before = undelivered(socket->get());
+        const auto news = co_await timeout(kSilence, until_readable(socket.get()));
+        const bool is_over =
+            news ? drop_rest(socket->get(), allowance) : undelivered(socket->get()) >= before;
+        if (is_over) co_return;
+    }
 }
 
 }  // namespace
@@ -42,6 +76,18 @@ TcpStream::TcpStream(int descriptor, std::optional<SocketAddress> peer,
                      std::optional<SocketAddress> local)
     : fd_(descriptor), is_tcp_(true), peer_(peer), local_(local) {}
 
+TcpStream::~TcpStream() {
+    if (has_heard_end_ || is_broken_off_ || !fd_.has_loop()) return;
+    if (!has_said_end_ && (undelivered(fd_.get()) == 0 || ::shutdown(fd_.get(), SHUT_WR) != 0))
+        return;
+    size_t allowance = 1024 * 1024;
+    if (drop_rest(fd_.get(), allowance)) return;
+    try {
+        hear_out(std::make_unique<Fd>(fd_.release()), std::move(companion_), allowance)();
+    } catch (const std::system_error&) {  // the system can't watch it: it is closed
+    }
+}
+
 std::optional<Result<Buffer>> TcpStream::try_read() {
     if (fd_.is_drained()) return {};
     Buffer buffer = Buffer::take(Buffer::kStreamRead);
@@ -49,6 +95,7 @@ std::optional<Result<Buffer>> TcpStream::try_read() {
     const ssize_t count = recv(fd_.get(), room.data(), room.size(), 0);
     if (count >= 0) {
         if (size_t(count) < room.size()) fd_.mark_drained_after_short_read();
+        has_heard_end_ = count == 0;
         buffer.fill(size_t(count));
         return buffer;
     }
@@ -72,17 +119,13 @@ std::optional<Result<>> TcpStream::try_write(Bytes& data) {
     return Result<>{};
 }
 
-Task<> TcpStream::until_readable() {
-    co_await fd_.readable();
-}
-
 void TcpStream::begin_without_bytes() {
     if (std::exchange(begins_with_bytes_, false)) send(fd_.get(), nullptr, 0, MSG_NOSIGNAL);
 }
 
 Task<Result<Buffer>> TcpStream::read_when_ready() {
     if (begins_with_bytes_) {
-        (void)co_await timeout(kPatience, until_readable());  // an answer ends it early
+        (void)co_await timeout(kPatience, until_readable(&fd_));  // an answer ends it early
         begin_without_bytes();
     }
     for (;;) {
@@ -118,10 +161,12 @@ Task<Result<>> TcpStream::shutdown() {
         CO_TRY(co_await connected());
     }
     if (::shutdown(fd_.get(), SHUT_WR) != 0 && errno != ENOTCONN) co_return fail_errno(errno);
+    has_said_end_ = true;
     co_return Result<>{};
 }
 
 Task<> TcpStream::break_off(Clock::duration patience) {
+    is_broken_off_ = true;
     co_await until_delivered([this] { return undelivered(fd_.get()); }, patience);
     const linger reset{1, 0};
     setsockopt(fd_.get(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);

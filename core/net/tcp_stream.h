@@ -9,7 +9,8 @@
 
 namespace torvale {
 
-// A connected TCP or Unix stream socket.
+// A connected TCP or Unix stream socket. The peer receives all that was written, also after this is
+// gone and whatever it still says itself, unless the connection was broken off.
 class TcpStream final : public Stream {
   public:
     explicit TcpStream(int descriptor);  // owns it
@@ -18,6 +19,7 @@ class TcpStream final : public Stream {
     // two ends is asked for when needed.
     TcpStream(int descriptor, std::optional<SocketAddress> peer,
               std::optional<SocketAddress> local);
+    ~TcpStream() override;
 
     Task<Result<Buffer>> read() override;
     Task<Result<>> write(Bytes data) override;
@@ -50,7 +52,6 @@ class TcpStream final : public Stream {
     std::optional<Result<>> try_write(Bytes& data);
     Task<Result<Buffer>> read_when_ready();
     Task<Result<>> write_when_ready(Bytes data);
-    Task<> until_readable();
     void begin_without_bytes();
 
     Fd fd_;
@@ -58,6 +59,9 @@ class TcpStream final : public Stream {
     mutable std::optional<SocketAddress> peer_;  // once somebody has asked
     mutable std::optional<SocketAddress> local_;
     bool begins_with_bytes_ = false;
+    bool has_said_end_ = false;
+    bool has_heard_end_ = false;
+    bool is_broken_off_ = false;
     std::shared_ptr<void> companion_;
 };
 

@@ -181,6 +181,23 @@ TEST(Netstack, DeliversAllToASlowReaderAfterTheWriterHasGone) {
     EXPECT_EQ(got, written);
 }
 
+TEST(Netstack, DeliversAllWhateverTheReaderStillSays) {
+    for (const bool is_late : {false, true}) {
+        Wire wire(1);
+        auto [near, far] = wire.connect();
+        if (!is_late) ASSERT_EQ(far.write(as_bytes("goodbye")).value(), 7u);
+        wire.run(1s);
+        const size_t written = near.write(std::vector<uint8_t>(1'000'000)).value();
+        {
+            TcpSocket gone = std::move(near);
+        }
+        if (is_late) ASSERT_EQ(far.write(as_bytes("goodbye")).value(), 7u);
+        const auto got = read_all(wire, far);
+        ASSERT_TRUE(got) << got.error().text();
+        EXPECT_EQ(*got, written);
+    }
+}
+
 TEST(Netstack, FailsWhereThePeerIsGone) {
     struct Case {
         const char* name;

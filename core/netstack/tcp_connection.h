@@ -148,6 +148,7 @@ class TcpConnection : public std::enable_shared_from_this<TcpConnection> {
     State state_;
     const uint8_t dscp_;
     bool user_left_ = false;
+    size_t may_ignore_ = 0;   // bytes that come after that, before the peer is told
     bool wants_end_ = false;  // the user has written all
     bool syn_due_ = true;
     bool ack_due_ = false;

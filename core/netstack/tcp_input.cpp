@@ -167,7 +167,7 @@ void TcpConnection::receive_data(const TcpSegment& segment, Time now) {
         !segment.payload.empty() &&
         is_before(receiver_.next(),
                   segment.sequence + static_cast<uint32_t>(segment.payload.size()));
-    if (user_left_ && has_new_data) return reset(ErrorKind::ConnectionReset);
+    if (user_left_ && has_new_data && may_ignore_ == 0) return reset(ErrorKind::ConnectionReset);
     const size_t held = receiver_.bytes().size();
     const auto due = receiver_.receive(segment, sender_.segment_size(),
                                        sender_.round_trip().mean_or(100 * kMillisecond), now);

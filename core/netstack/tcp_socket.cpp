@@ -8,6 +8,8 @@ namespace torvale::netstack {
 
 void TcpConnection::drop_user() {
     watcher_ = nullptr;
+    // A reset would take back what the peer has yet to receive.
+    if (wants_end_ || undelivered() > 0) may_ignore_ = 1024 * 1024;
     user_left_ = wants_end_ = true;
     if (stack_) stack_->schedule(*this);
 }

@@ -38,8 +38,13 @@ bool TcpConnection::serve(Time now) {
 
 void TcpConnection::serve_user(Time now) {
     if (user_left_) {
-        const bool misses_bytes = !receiver_.bytes().empty() || receiver_.has_gaps();
+        const size_t unread = receiver_.bytes().size();
+        const bool misses_bytes =
+            unread > may_ignore_ || (may_ignore_ == 0 && receiver_.has_gaps());
         if (misses_bytes || state_ <= State::SynReceived) return reset(ErrorKind::ConnectionReset);
+        may_ignore_ -= unread;
+        while (!receiver_.bytes().empty())
+            (void)receiver_.take();
         if (state_ != State::TimeWait && close_at_ == kNever) close_at_ = now + kLongestGoodbye;
     }
     if (!is_synchronized() || state_ == State::TimeWait || !receiver_.has_news()) return;

@@ -10,7 +10,6 @@
 
 #include "async/runtime.h"
 #include "async/task_scope.h"
-#include "net/pipe.h"
 #include "net/testing.h"
 #include "server/proxy_port.h"
 
@@ -71,7 +70,7 @@ struct Fixture {
                              std::move(tls)})) {}
 
     std::unique_ptr<Stream> connect(const char* from = "127.0.0.1") {
-        auto [client, accepted] = make_pipe();
+        auto [client, accepted] = socket_pair();
         const PeerAddresses addresses{{*IpAddress::parse(from), 1}, {*IpAddress::parse("::1"), 2}};
         const ServerContext context{scope, tunnel, {}, "datagrams"};
         scope.spawn(

@@ -20,8 +20,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kIdleLimit = 4s;
-constexpr auto kLingerLimit = 500ms;
-constexpr size_t kMostLingering = 256 * 1024;
 
 template <class T>
 Task<Result<T>> until(Clock::time_point deadline, Task<Result<T>> task) {
@@ -92,18 +90,6 @@ Task<Result<>> serve_connect(ProxyClient* client, const http::RequestHead* reque
     co_return Result<>{};
 }
 
-// Reads what the client still sends, the rest of its request or the next ones, lest the answer is
-// lost to a reset.
-Task<Result<>> close_slowly(ProxyClient* client) {
-    CO_TRY(co_await client->stream->shutdown());
-    for (size_t read = 0; read < kMostLingering;) {
-        const Buffer data = CO_TRY(co_await client->stream->read());
-        if (data.empty()) break;
-        read += data.size();
-    }
-    co_return Result<>{};
-}
-
 Task<Result<>> serve_requests(ProxyClient* client, HttpUpstreams* upstreams) {
     HttpLogin login(client->login);
     // Holds until a request is forwarded, so that a client can't guess passwords for ever.
@@ -146,7 +132,7 @@ Task<Result<>> serve_requests(ProxyClient* client, HttpUpstreams* upstreams) {
             case Afterwards::NextRequest:
                 break;
             case Afterwards::Close:
-                co_return co_await timeout(kLingerLimit, close_slowly(client));
+                co_return co_await client->stream->shutdown();
             case Afterwards::Nothing:
                 co_return Result<>{};
         }

@@ -52,13 +52,7 @@ Task<> refuse_ticket(Stream* stream) {
     do {
         fill_random(noise);
     } while (noise[0] == 0x17 || noise[16] == 0x17);
-    if (!co_await stream->write(noise) || !co_await stream->shutdown()) co_return;
-    // A socket with unread bytes would take the noise back.
-    for (size_t left = 256 * 1024; left > 0;) {
-        const auto data = co_await stream->read();
-        if (!data || data->empty()) co_return;
-        left -= std::min(left, data->size());
-    }
+    if (co_await stream->write(noise)) (void)co_await stream->shutdown();
 }
 
 }  // namespace
