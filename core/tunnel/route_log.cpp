@@ -1,5 +1,8 @@
 #include "tunnel/route_log.h"
 
+#include <memory>
+#include <set>
+
 #include "dial/refusal.h"
 #include "ipc/log_signs.h"
 #include "log/log.h"
@@ -58,6 +61,16 @@ void log_failed_dial(const RouteDecision& decision, const Metadata& metadata, co
     log_warning("{}{} {} --> {} error: {}{}", is_udp ? "[UDP] dial " : ipc::kDialFails, target,
                 metadata.source_text(), metadata.destination_text(), node_text(decision),
                 error.text());
+}
+
+void log_left_directly(const Metadata& metadata, const Outbound& without_udp) {
+    static std::set<std::weak_ptr<const std::string>, std::owner_less<>> told;
+    const NodeName& node = without_udp.node_info().name;
+    std::erase_if(told, [](const auto& name) { return name.expired(); });
+    if (!told.insert(node).second) return;
+    log_warning(
+        "[UDP] {} --> {} goes out directly: no UDP may go through {}, and no other rule matches",
+        metadata.source_text(), metadata.destination_text(), *node);
 }
 
 }  // namespace torvale

@@ -11,6 +11,7 @@
 #include "dns/script_hooks.h"
 #include "log/log.h"
 #include "tunnel/destination.h"
+#include "tunnel/route_log.h"
 
 namespace torvale {
 namespace {
@@ -119,6 +120,7 @@ class RuleWalk {
                 if (auto peer = mesh->peer_for_network(*metadata_.destination_ip))
                     co_return route_to_mesh(snapshot_, metadata_, std::move(*peer));
             } else {
+                if (without_udp_) log_left_directly(metadata_, *without_udp_);
                 co_return route_to(snapshot_, metadata_, "DIRECT");
             }
         }
@@ -153,9 +155,12 @@ class RuleWalk {
         return snapshot_.outbounds->resolve(target, flow_of(metadata_), Use::Peek);
     }
 
-    bool is_passed_over(const RouteResolution& resolution) const {
-        if (auto* route = std::get_if<Route>(&resolution))
-            return metadata_.request.network == Network::Udp && !route->udp;
+    bool is_passed_over(const RouteResolution& resolution) {
+        if (auto* route = std::get_if<Route>(&resolution)) {
+            if (metadata_.request.network != Network::Udp || route->udp) return false;
+            without_udp_ = route->outbound;
+            return true;
+        }
         return std::holds_alternative<PassRoute>(resolution) ||
                std::holds_alternative<UnknownTarget>(resolution);
     }
@@ -237,7 +242,8 @@ class RuleWalk {
     std::string other_host_;
     RuleMatchInput input_;
     std::vector<std::pair<uint32_t, bool>> script_results_;
-    std::vector<std::string> visited_;  // re-match nodes
+    std::vector<std::string> visited_;       // re-match nodes
+    std::shared_ptr<Outbound> without_udp_;  // that a matching rule led to; null: none yet
 };
 
 }  // namespace

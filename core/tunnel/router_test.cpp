@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "dial/mesh_route_view.h"
+#include "log/log_watch.h"
 #include "tunnel/destination.h"
 #include "tunnel/process_cache.h"
 #include "tunnel/testing.h"
@@ -14,6 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 using namespace testing;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
 Task<> hang_up(std::unique_ptr<Stream>) {
@@ -97,7 +99,7 @@ TEST(Router, FollowsFixedTargetsHostsAndModes) {
         test.special_proxy = "B";
         EXPECT_EQ(co_await test.route(kHost), "B");
         test.special_proxy = "PASS";
-        EXPECT_THAT(co_await test.route(kHost), ::testing::HasSubstr("PASS"));
+        EXPECT_THAT(co_await test.route(kHost), HasSubstr("PASS"));
     }());
 }
 
@@ -129,6 +131,14 @@ TEST(Router, GoesOnAfterTargetsThatDontTakeTheConnection) {
         EXPECT_EQ(co_await test.route(kHost), "A Domain");
         test.network = Network::Udp;
         EXPECT_EQ(co_await test.route(kHost), "B Domain");
+
+        test.rules->rules.pop_back();
+        LogWatch log(LogLevel::Warning, LogWatch::Scope::Forced);
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(co_await test.route(kHost), "DIRECT");
+        const auto lines = log.take().lines;
+        EXPECT_EQ(lines.size(), 1u);  // once for each node
+        EXPECT_THAT(lines.at(0).text, HasSubstr("goes out directly: no UDP may go through A"));
     }());
 }
 

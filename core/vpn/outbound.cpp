@@ -54,7 +54,7 @@ class VpnOutbound final : public Outbound {
 
     Task<Result<std::unique_ptr<PacketSession>>> open_udp(DialContext context,
                                                           Address first) override {
-        if (!node_.info.udp)
+        if (node_.refuses_udp)
             co_return fail(refuse_dial(DialRefusal::Reason::UdpUnsupported, *node_.info.name));
         const SessionPtr session = CO_TRY(co_await open_session(context));
         context = inside(*session, std::move(context));
@@ -129,7 +129,7 @@ NodeInfo vpn_node_info(const NodeConfig& node, const NodeDialSettings& dial,
             .kind = node.kind,
             .server = server.text(),
             .ip_version = node.ip_version,
-            .udp = true};
+            .udp = node.udp};
 }
 
 Result<netstack::Congestion> read_stack_controller(std::string_view name) {

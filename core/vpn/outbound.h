@@ -21,6 +21,7 @@ struct VpnNode {
     bool has_detour = false;       // the node names an outbound that carries it
     bool resolves_inside = false;  // by name servers that it reaches through the tunnel
     bool follows_network = false;  // as its sessions do
+    bool refuses_udp = false;      // all of it, also what the rules never saw
 };
 
 // The client of any node that carries IP packets. All connections run inside one session, which the

@@ -183,7 +183,7 @@ class AnyTlsOutbound final : public Outbound {
     AnyTlsOutbound(const NodeConfig& node, NodeStack stack, const AnyTlsOptions& options,
                    TaskScope scope)
         : stack_(std::move(stack)),
-          info_(node_info_of(node, stack_, true)),
+          info_(node_info_of(node, stack_, node.udp)),
           proof_(hash_of(Hash::Sha256, as_bytes(options.password))),
           metadata_(options.client_metadata),
           scope_(std::move(scope)),

@@ -4,6 +4,8 @@
 
 #include "base/text.h"
 #include "options/section_reader.h"
+#include "outbound/testing.h"
+#include "proxy/catalogue/build_node.h"
 #include "proxy/catalogue/kinds.h"
 #include "proxy/catalogue/testing.h"
 #include "proxy/openvpn/node.h"
@@ -13,6 +15,8 @@
 #include "proxy/vless/node.h"
 #include "proxy/vmess/node.h"
 #include "proxy/wireguard/node.h"
+#include "tls/connector.h"
+#include "tls/trust_store.h"
 
 namespace torvale {
 namespace {
@@ -299,6 +303,40 @@ TEST(ReadNode, TakesDownloadSettingsFromTheNode) {
     EXPECT_EQ(xhttp.download->server.port, 2);
     EXPECT_EQ(xhttp.download->target.path, "/p");
     EXPECT_EQ(xhttp.download->target.host, "");
+}
+
+TEST(BuildNode, CarriesDatagramsWhereTheEntrySaysSo) {
+    const std::string key(43, 'A');
+    const struct {
+        std::string_view type;
+        std::string rest = "";
+        bool always = false;  // whatever the entry says
+    } cases[] = {
+        {"ss"},
+        {"ssr"},
+        {"snell", "version: 4"},
+        {"anytls"},
+        {"vmess"},
+        {"vless"},
+        {"trojan"},
+        {"mieru"},
+        {"socks5"},
+        {"wireguard", "ip: 10.0.0.2, private-key: " + key + "=, public-key: " + key + "="},
+        {"vless", "smux: {enabled: true, only-tcp: true}"},
+        {"vless", "smux: {enabled: true}", true},
+        {"direct", "", true},
+    };
+    NodeSupplies supplies = testing::plain_supplies();
+    supplies.tls = make_tls_connectors(TrustStore::with({}), nullptr);
+    for (const auto& [type, rest, always] : cases)
+        for (const bool udp : {false, true}) {
+            const auto separator = rest.empty() ? "" : ", ";
+            const NodeEntry entry =
+                read_node(entry_of(type, rest + separator + (udp ? "udp: true" : "")));
+            const auto node = build_node(std::get<NodeConfig>(entry.node), supplies);
+            ASSERT_TRUE(node) << type << ": " << node.error().text();
+            EXPECT_EQ((*node)->node_info().udp, udp || always) << type << " " << rest;
+        }
 }
 
 }  // namespace

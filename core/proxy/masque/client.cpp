@@ -51,8 +51,8 @@ Result<std::shared_ptr<Outbound>> build_masque(const NodeConfig& node,
     const auto own = std::make_shared<const Node>(settings, supplies.tls, dial_settings_of(node),
                                                   supplies.scope);
     NodeInfo info = vpn_node_info(node, own->dial, settings->server);
-    info.udp = node.udp && settings->mode != Mode::Connections;
     if (settings->mode == Mode::Connections) {
+        info.udp = false;
         if (node.udp) log_warning("MASQUE L4 proxy does not support UDP; disabling it");
         return masque::make_relay(own, std::move(info));
     }
@@ -60,7 +60,8 @@ Result<std::shared_ptr<Outbound>> build_masque(const NodeConfig& node,
     return make_vpn_outbound(
         {.info = std::move(info),
          .has_detour = !own->dial.dialer_proxy.empty(),
-         .resolves_inside = !settings->dns_servers.empty()},
+         .resolves_inside = !settings->dns_servers.empty(),
+         .refuses_udp = !node.udp},
         [own, limit](DialContext context) {
             return timeout(limit, open_session(own, std::move(context)));
         },

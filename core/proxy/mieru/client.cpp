@@ -95,7 +95,7 @@ class MieruOutbound final : public Outbound {
           user_(options.username),
           settings_(std::move(settings)),
           info_(node_info_of(
-              node, {{.dial = dial_, .address = server_at(settings_.first_port)}, {}}, true)),
+              node, {{.dial = dial_, .address = server_at(settings_.first_port)}, {}}, node.udp)),
           scope_(std::move(scope)),
           links_(settings_.multiplexing) {}
 

@@ -153,8 +153,10 @@ Result<std::shared_ptr<Outbound>> build_openvpn(const NodeConfig& node,
     auto connector = TRY(supplies.tls->get(settings->tls));
     const auto own = std::make_shared<Node>(settings, std::move(connector), dial_settings_of(node),
                                             supplies.scope);
+    NodeInfo info = vpn_node_info(node, own->dial, settings->server);
+    info.udp = true;
     return make_vpn_outbound(
-        {.info = vpn_node_info(node, own->dial, settings->server),
+        {.info = std::move(info),
          .has_detour = !own->dial.dialer_proxy.empty(),
          .resolves_inside = !settings->dns_servers.empty()},
         [own](DialContext context) { return open_session(own, std::move(context)); },

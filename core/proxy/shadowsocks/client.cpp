@@ -40,7 +40,7 @@ class ShadowsocksOutbound final : public Outbound {
                         TaskScope scope)
         : scope_(std::move(scope)),
           stack_(std::move(stack)),
-          info_(node_info_of(node, stack_, true)),
+          info_(node_info_of(node, stack_, node.udp)),
           old_key_(std::move(old_key)),
           keys_(std::move(keys)),
           udp_over_stream_(options.udp_over_tcp) {

@@ -39,7 +39,7 @@ class SnellOutbound final : public Outbound {
     SnellOutbound(const NodeConfig& node, NodeStack stack, Keys keys, Disguise disguise,
                   bool marks_end, std::string user)
         : stack_(std::move(stack)),
-          info_(node_info_of(node, stack_, true)),
+          info_(node_info_of(node, stack_, node.udp)),
           keys_(std::move(keys)),
           disguise_(std::move(disguise)),
           marks_end_(marks_end),

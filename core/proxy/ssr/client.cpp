@@ -103,7 +103,7 @@ class SsrOutbound final : public Outbound {
   public:
     SsrOutbound(const NodeConfig& node, NodeStack stack, NodeLayers layers)
         : stack_(std::move(stack)),
-          info_(node_info_of(node, stack_, true)),
+          info_(node_info_of(node, stack_, node.udp)),
           layers_(std::move(layers)) {}
 
     const NodeInfo& node_info() const override { return info_; }

@@ -16,7 +16,7 @@ class TrojanOutbound final : public Outbound {
     TrojanOutbound(const NodeConfig& node, NodeStack stack, std::string_view password,
                    TrojanLayer layer)
         : stack_(std::move(stack)),
-          info_(node_info_of(node, stack_, true)),
+          info_(node_info_of(node, stack_, node.udp)),
           key_(trojan_key(password)),
           layer_(std::move(layer)) {}
 

@@ -20,7 +20,7 @@ class VlessOutbound final : public Outbound {
     VlessOutbound(const NodeConfig& node, NodeStack stack, const VlessOptions& options,
                   bool has_vision, std::shared_ptr<EncryptionClient> encryption)
         : stack_(std::move(stack)),
-          info_(node_info_of(node, stack_, true)),
+          info_(node_info_of(node, stack_, node.udp)),
           user_(options.user),
           // Vision's servers take datagrams in no other form.
           datagrams_(has_vision ? VlessOptions::Datagrams::Xudp : options.datagrams),

@@ -33,7 +33,7 @@ class VmessOutbound final : public Outbound {
     VmessOutbound(const NodeConfig& node, NodeStack stack, const VmessOptions& options,
                   Cipher cipher)
         : stack_(std::move(stack)),
-          info_(node_info_of(node, stack_, true)),
+          info_(node_info_of(node, stack_, node.udp)),
           user_(options.user),
           datagrams_(options.datagrams),
           cipher_(cipher),
