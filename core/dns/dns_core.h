@@ -23,6 +23,7 @@ class DnsCore final : public DnsEngine {
 
     Result<std::optional<RecoveredName>> recover_name(const IpAddress& address) override;
     bool is_fake_ip(const IpAddress& address) const override;
+    bool has_direct_servers() const override { return parts_->direct != nullptr; }
     std::optional<HostsEntry> hosts_entry(std::string_view name) const override;
 
     void network_changed() override;

@@ -75,7 +75,9 @@ class MultiplexedOutbound final : public Outbound {
             std::move(stream), std::make_unique<AddressedFraming>(kSocksAddrCodec));
     }
 
-    bool supports_udp() const override { return !only_tcp_ || node_->supports_udp(); }
+    bool supports_udp(const Address& first) const override {
+        return !only_tcp_ || node_->supports_udp(first);
+    }
     bool is_direct(Network network) const override {
         return network == Network::Udp && only_tcp_ && node_->is_direct(network);
     }

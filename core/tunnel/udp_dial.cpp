@@ -11,33 +11,31 @@
 namespace torvale {
 namespace {
 
-Task<Result<IpAddress>> address_of(DialJob job, DialTarget* target, Clock::time_point deadline) {
+// Absent: the node hands the name on to its server.
+Task<Result<std::optional<IpAddress>>> address_of(DialJob job, const DialTarget* target,
+                                                  Clock::time_point deadline) {
     const RuntimeSnapshot& snapshot = *job.start->snapshot;
     const Metadata& metadata = job.entry->metadata;
     Outbound& outbound = *job.entry->decision.route.outbound;
     const std::string& host = target->address.domain()->name;
-    if (!target->resolved) {
-        DialContext context = CO_TRY(start_dial(job, *target, deadline));
-        const auto own = CO_TRY(co_await outbound.rematch_target(std::move(context), host));
-        if (own) co_return *own;
-        if (metadata.destination_ip) co_return *metadata.destination_ip;
-        const Asker asker{ResolvePurpose::Other, deadline, nullptr, metadata.trace};
-        target->resolved = std::make_shared<const ResolvedAddresses>(
-            CO_TRY(co_await resolver_for(snapshot, metadata)
-                       ->resolve_host(host, outbound.node_info().ip_version, asker)));
-    }
-    const DialPlan plan = CO_TRY(plan_dial(*target->resolved, host, outbound.node_info().ip_version,
-                                           snapshot.dial_services->ipv6));
-    co_return plan.first;
+    DialContext context = CO_TRY(start_dial(job, *target, deadline));
+    const auto own = CO_TRY(co_await outbound.rematch_target(std::move(context), host));
+    if (own) co_return own;
+    if (metadata.destination_ip || !outbound.dials_addresses()) co_return metadata.destination_ip;
+    const IpStrategy strategy = outbound.node_info().ip_version;
+    const Asker asker{ResolvePurpose::Other, deadline, nullptr, metadata.trace};
+    const ResolvedAddresses found =
+        CO_TRY(co_await resolver_for(snapshot, metadata)->resolve_host(host, strategy, asker));
+    co_return CO_TRY(plan_dial(found, host, strategy, snapshot.dial_services->ipv6)).first;
 }
 
 }  // namespace
 
 Task<Result<DialTarget>> find_udp_target(DialJob job, Clock::time_point deadline) {
     DialTarget target = CO_TRY(co_await find_target(job));
-    if (!target.address.socket())
-        target.address = SocketAddress{CO_TRY(co_await address_of(job, &target, deadline)),
-                                       target.address.port()};
+    if (target.address.domain())
+        if (const auto ip = CO_TRY(co_await address_of(job, &target, deadline)))
+            target.address = SocketAddress{*ip, target.address.port()};
     co_return target;
 }
 

@@ -8,8 +8,9 @@
 
 namespace torvale {
 
-// Where a client's datagrams go: always to an address, because one name must mean one address for
-// as long as the flow lives, and because answers come from addresses.
+// Where a client's datagrams go: to an address, because one name must mean one address for as long
+// as the flow lives, and because answers come from addresses. Only to nodes that hand names on does
+// it stay a name, lest the network here learn what goes through them.
 Task<Result<DialTarget>> find_udp_target(DialJob job, Clock::time_point deadline);
 
 // A packet session through the outbound of the client's route. A flow that comes from one of the

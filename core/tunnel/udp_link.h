@@ -2,6 +2,7 @@
 
 #include <compare>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -20,8 +21,8 @@ struct UdpLinkKey {
     SocketAddress source;
     const InboundInfo* inbound;  // kept alive by the link, as is the outbound
     const Outbound* outbound;
-    IpAddress::Family family;                  // of the addresses that datagrams go to
-    std::optional<SocketAddress> only_target;  // of a session that reaches no other
+    IpAddress::Family family;            // of the addresses that datagrams go to
+    std::optional<Address> only_target;  // of a link that is for no other
 
     auto operator<=>(const UdpLinkKey&) const = default;
 };
@@ -40,6 +41,10 @@ struct UdpLink {
     bool is_blocked = false;  // the session has no room
 
     UdpRemotes remotes;
+
+    // The flows that go to a name, by its port. There is one for each, so that it is clear whom the
+    // first answer is for, which tells the address. Until then they stand at no address above.
+    std::map<uint16_t, UdpSession*> named;
 
     ConnectionEntry& entry() const { return *guard.entry(); }
 };

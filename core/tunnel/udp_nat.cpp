@@ -45,6 +45,23 @@ UdpSession* flow_with(const UdpRemotes& remotes, const SocketAddress& sender) {
     return after != remotes.end() && after->first.ip == sender.ip ? after->second : nullptr;
 }
 
+// Whom an answer is for; null: nobody has asked this sender.
+UdpSession* find_flow(UdpLink& link, const Address& sender) {
+    const auto found = link.named.find(sender.port());
+    UdpSession* named = found == link.named.end() ? nullptr : found->second;
+    const SocketAddress* address = sender.socket();
+    if (!address) return named ? named : link.remotes.begin()->second;
+    if (!named || named->target->socket() || link.remotes.contains(*address))
+        return flow_with(link.remotes, *address);
+
+    // From now on it goes there, wherever else its server might look the name up to lead.
+    named->target = *address;
+    auto place = link.remotes.extract(named->remote);
+    place.key() = *address;
+    named->remote = link.remotes.insert(std::move(place));
+    return named;
+}
+
 }  // namespace
 
 // A link that is open or being opened.
@@ -112,7 +129,7 @@ void UdpNat::pass_on(UdpSession& session, const UdpClient& client, std::span<Dat
     UdpLink& link = *session.link;
     if (link.replies != client.replies) link.replies = client.replies;
     for (Datagram& datagram : run) {
-        datagram.peer = session.target;
+        datagram.peer = *session.target;
         if (link.is_blocked)
             link.queue.push(std::move(datagram));
         else
@@ -152,9 +169,12 @@ Task<Result<>> UdpNat::connect(const ConnectionStart* start, std::shared_ptr<Con
     const auto deadline = Clock::now() + kOpenLimit;
     DialTarget target =
         CO_TRY(co_await timeout(kOpenLimit, find_udp_target({start, entry.get()}, deadline)));
-    const SocketAddress to = *target.address.socket();
-    auto link = CO_TRY(co_await find_link(start, entry, client, std::move(target), deadline));
-    auto remote = link->session->map_destination(to);
+    const Address to = target.address;
+    auto link = CO_TRY(co_await find_link(start, entry, client, target, false, deadline));
+    if (to.domain() && link->named.contains(to.port()))
+        link = CO_TRY(co_await find_link(start, entry, client, std::move(target), true, deadline));
+    Result<SocketAddress> remote = SocketAddress{{}, to.port()};
+    if (to.socket()) remote = link->session->map_destination(*to.socket());
     if (session->closed.is_cancelled()) remote = fail(ErrorKind::Cancelled);
     if (!remote) {
         if (link->remotes.empty()) close(*link, End::Core);
@@ -163,6 +183,7 @@ Task<Result<>> UdpNat::connect(const ConnectionStart* start, std::shared_ptr<Con
 
     session->target = to;
     session->remote = link->remotes.emplace(*remote, session);
+    if (to.domain()) link->named.emplace(to.port(), session);
     session->link = std::move(link);
     DatagramBatch waiting = session->waiting.take().batch;
     pass_on(*session, *client, waiting);
@@ -172,17 +193,17 @@ Task<Result<>> UdpNat::connect(const ConnectionStart* start, std::shared_ptr<Con
 Task<Result<std::shared_ptr<UdpLink>>> UdpNat::find_link(const ConnectionStart* start,
                                                          std::shared_ptr<ConnectionEntry> entry,
                                                          const UdpClient* client, DialTarget target,
-                                                         Clock::time_point deadline) {
+                                                         bool alone, Clock::time_point deadline) {
     const UdpNatKey flow(*client, target.address);
     const Outbound& outbound = *entry->decision.route.outbound;
-    const SocketAddress to = *target.address.socket();
+    const Address to = target.address;
     const UdpLinkKey key{
         .association = flow.association,
         .source = flow.source,
         .inbound = client->inbound.get(),
         .outbound = &outbound,
-        .family = to.ip.family,
-        .only_target = outbound.supports_udp() ? std::nullopt : std::optional(to),
+        .family = to.socket() ? to.socket()->ip.family : IpAddress::Family::V4,
+        .only_target = !alone && outbound.supports_udp(to) ? std::nullopt : std::optional(to),
     };
     for (;;) {
         const auto found = links_.find(key);
@@ -207,7 +228,7 @@ Task<Result<std::shared_ptr<UdpLink>>> UdpNat::find_link(const ConnectionStart* 
     links_.emplace(key, opening.slot);
     auto session = CO_TRY(co_await open_udp_route(start, entry, std::move(target), deadline));
     log_route(entry->decision, entry->metadata, start->snapshot->policy->mode);
-    entry->metadata.destination_ip = to.ip;
+    if (to.socket()) entry->metadata.destination_ip = to.socket()->ip;
     if (const auto server = parse_host_port(outbound.node_info().server))
         entry->remote = server->host;
     auto guard = CO_TRY(start->connections->add(entry, start->all_closed));
@@ -274,13 +295,11 @@ uint64_t UdpNat::sort_answers(UdpLink& link, std::span<Datagram> answers) {
         bytes += answer.data.size();
     while (!answers.empty()) {
         const std::span<Datagram> run = take_run(answers);
-        const auto first = link.remotes.begin();
-        const SocketAddress* named = run[0].peer.socket();
-        SocketAddress sender = named ? *named : first->first;
-        UdpSession* flow = flow_with(link.remotes, sender);
+        UdpSession* flow = find_flow(link, run[0].peer);
+        SocketAddress sender = run[0].peer.socket() ? *run[0].peer.socket() : flow->remote->first;
 
         // Answers from elsewhere keep the link alive too, through one and the same flow.
-        sessions_.touch(flow ? *flow : *first->second);
+        sessions_.touch(flow ? *flow : *link.remotes.begin()->second);
         if (const auto* known = flow ? flow->key.destination.socket() : nullptr)
             sender = sender == flow->remote->first ? *known : SocketAddress{known->ip, sender.port};
         for (Datagram& answer : run)
@@ -296,6 +315,8 @@ void UdpNat::drop(UdpSession& session, End why) {
     dropped->waiting.take();
     const std::shared_ptr<UdpLink> link = std::exchange(dropped->link, nullptr);
     if (!link) return;
+    const auto named = link->named.find(dropped->remote->first.port);
+    if (named != link->named.end() && named->second == &session) link->named.erase(named);
     link->remotes.erase(dropped->remote);
     if (link->remotes.empty()) close(*link, why);
 }

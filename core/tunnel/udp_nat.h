@@ -49,7 +49,7 @@ class UdpNat : public std::enable_shared_from_this<UdpNat> {
     Task<Result<std::shared_ptr<UdpLink>>> find_link(const ConnectionStart* start,
                                                      std::shared_ptr<ConnectionEntry> entry,
                                                      const UdpClient* client, DialTarget target,
-                                                     Clock::time_point deadline);
+                                                     bool alone, Clock::time_point deadline);
     Task<Result<>> send_queued(UdpLink* link);
     Task<Result<>> answer(UdpLink* link);
     uint64_t sort_answers(UdpLink& link, std::span<Datagram> answers);

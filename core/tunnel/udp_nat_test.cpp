@@ -88,6 +88,57 @@ TEST(UdpNat, AnswersFromTheAddressThatTheClientKnows) {
     });
 }
 
+TEST(UdpNat, LeavesNamesToTheServerOfANode) {
+    with_tunnel([](TestTunnel* test, FakeOutbound*) -> Task<> {
+        FakeOutbound& node = test->outbounds->add("NODE", nullptr);
+        test->rules->add(RuleMatch{{true, 0, "Match", ""}, "NODE"});
+        const std::string hosts[] = {"a.example", "b.example", "c.example"};
+        for (uint8_t i = 0; i < 3; ++i)
+            test->dns->fake_ips[IpAddress{.bytes = {198, 18, 0, i}}] = hosts[i];
+        node.names["a.example"] = node.names["b.example"] = *IpAddress::parse("192.0.2.9");
+        Client client;
+        for (const char* to : {"198.18.0.0", "198.18.0.1", "198.18.0.2", "192.0.2.7"})
+            client.send(*test, at(to), {"1"});
+        co_await sleep(1s);
+        EXPECT_THAT(client.answers->heard,
+                    UnorderedElementsAre("198.18.0.0:443 1", "198.18.0.1:443 1", "198.18.0.2:443 1",
+                                         "192.0.2.7:443 1"));
+        EXPECT_THAT(test->dns->names->asked, IsEmpty());
+        EXPECT_EQ(node.dialed.size(),
+                  3u);  // names share no session, lest their answers be mixed up
+
+        // A flow stays with the server that has answered it.
+        node.names["a.example"] = *IpAddress::parse("192.0.2.10");
+        client.send(*test, at("198.18.0.0"), {"2"});
+        co_await sleep(1s);
+        EXPECT_EQ(client.answers->heard.back(), "198.18.0.0:443 2");
+    });
+}
+
+TEST(UdpNat, SendsDirectlyWhereTheRulesHaveLooked) {
+    with_tunnel([](TestTunnel* test, FakeOutbound* out) -> Task<> {
+        test->dns->names->names["a.example"] = {
+            {*IpAddress::parse("192.0.2.1"), *IpAddress::parse("192.0.2.2")}, {}};
+        std::vector<Address> judged;
+        test->rules->add(NeedResolve{});
+        test->rules->rules.push_back([&](const RuleMatchInput& flow) -> RuleVerdict {
+            judged.push_back(SocketAddress{*flow.destination_ip, 443});
+            return NoMatch{};
+        });
+        Client client;
+        for (const bool direct_servers : {false, true}) {
+            test->dns->direct_servers = direct_servers;
+            for (int i = 0; i < 10; ++i) {
+                ++client.description.source.port;
+                client.send(*test, DomainAddress{"a.example", 443}, {"x"});
+            }
+        }
+        co_await sleep(1s);
+        EXPECT_EQ(judged.size(), 20u);
+        EXPECT_EQ(out->dialed, judged);
+    });
+}
+
 TEST(UdpNat, SharesSessionsAmongTheFlowsOfOneClient) {
     with_tunnel([](TestTunnel* test, FakeOutbound* out) -> Task<> {
         Client one, two, other_port, associated, moved;

@@ -57,7 +57,7 @@ struct UdpSession {
     std::unique_ptr<QuicSearch> search;  // null: nobody waits for a name
 
     std::shared_ptr<UdpLink> link;  // null until there is one
-    SocketAddress target;           // where the link sends its datagrams
+    std::optional<Address> target;  // where the link sends its datagrams
     UdpRemotes::iterator remote;    // its place in the link
 
     Clock::time_point used;

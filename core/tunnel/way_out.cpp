@@ -1,5 +1,6 @@
 #include "tunnel/way_out.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "dial/mesh_route_view.h"
@@ -22,6 +23,14 @@ std::optional<IpAddress> known_address(Metadata& metadata, const RuntimeSnapshot
     metadata.destination_ip = ip;
     metadata.dns_mode = DnsMode::Hosts;
     return ip;
+}
+
+// The address for all datagrams to a name: the one that the rules have judged, if it is one of
+// them.
+IpAddress pick_address(const DialPlan& plan, const std::optional<IpAddress>& judged) {
+    for (const auto* list : {&plan.v4, &plan.v6})
+        if (judged && std::ranges::count(*list, *judged)) return *judged;
+    return plan.first;
 }
 
 Result<DialTarget> move_into_mesh(const DialJob& job, std::string peer, IpAddress ip) {
@@ -55,6 +64,8 @@ Task<Result<DialTarget>> find_target(DialJob job) {
     const Outbound& outbound = *job.entry->decision.route.outbound;
     const NodeInfo& node = outbound.node_info();
     const bool is_as_asked = job.asked && outbound.dials_addresses();
+    const bool is_udp = metadata.request.network == Network::Udp;
+    const bool is_direct = outbound.is_direct(metadata.request.network);
 
     DialTarget target{metadata.destination()};
     if (const auto ip = job.entry->decision.destination_override)
@@ -63,9 +74,10 @@ Task<Result<DialTarget>> find_target(DialJob job) {
         target.address = job.asked->to;  // whatever name a client once gave that address
     else if (const auto known = known_address(metadata, snapshot))
         target.address = SocketAddress{*known, metadata.destination_port};
+    else if (is_udp && is_direct && metadata.destination_ip && !snapshot.dns->has_direct_servers())
+        target.address = SocketAddress{*metadata.destination_ip, metadata.destination_port};
 
     MeshRouteView* mesh = mesh_for(snapshot, metadata);
-    const bool is_direct = outbound.is_direct(metadata.request.network);
     if (const SocketAddress* address = target.address.socket()) {
         if (mesh && is_direct)
             if (auto peer = mesh->peer_for_address(address->ip))
@@ -75,22 +87,26 @@ Task<Result<DialTarget>> find_target(DialJob job) {
 
     const std::string& host = target.address.domain()->name;
     const bool is_mesh_name = mesh && is_direct && mesh->claim_state(host) == NameClaim::Claimed;
-    const bool is_direct_udp = is_direct && metadata.request.network == Network::Udp;
     std::shared_ptr<HostResolver> resolver;  // null: the outbound looks it up, or the proxy server
     if (is_as_asked) resolver = job.asked->resolver;
-    if (!resolver && (is_mesh_name || is_direct_udp)) resolver = resolver_for(snapshot, metadata);
+    if (!resolver && (is_mesh_name || (is_direct && is_udp)))
+        resolver = resolver_for(snapshot, metadata);
     if (!resolver) co_return target;
 
     const Asker asker{
         ResolvePurpose::Direct, {}, job.asked ? job.asked->chain : nullptr, metadata.trace};
     target.resolved = std::make_shared<const ResolvedAddresses>(
         CO_TRY(co_await resolver->resolve_host(host, node.ip_version, asker)));
-    CO_TRY(plan_dial(*target.resolved, host, node.ip_version, snapshot.dial_services->ipv6));
+    const DialPlan plan =
+        CO_TRY(plan_dial(*target.resolved, host, node.ip_version, snapshot.dial_services->ipv6));
     if (is_mesh_name)
         for (const auto* list : {&target.resolved->v4, &target.resolved->v6})
             for (const IpAddress& ip : *list)
                 if (auto peer = mesh->peer_for_network(ip))
                     co_return move_into_mesh(job, std::move(*peer), ip);
+    if (is_udp)
+        target.address =
+            SocketAddress{pick_address(plan, metadata.destination_ip), metadata.destination_port};
     co_return target;
 }
 

@@ -41,8 +41,8 @@ struct DialTarget {
 };
 
 // The destination as the outbound gets it: an address where the hosts or an earlier answer have
-// one, the name otherwise. A direct way to something that the mesh serves becomes a way through the
-// mesh.
+// one, and for datagrams that leave directly, the name otherwise. A direct way to something that
+// the mesh serves becomes a way through the mesh.
 Task<Result<DialTarget>> find_target(DialJob job);
 
 // The context of the dial itself. Refuses to send the mesh's own traffic into the mesh.

@@ -21,7 +21,7 @@
 namespace torvale {
 namespace {
 
-using testing::ElementsAre;
+using ::testing::ElementsAre;
 
 // What a user learns of an entry, line by line.
 std::string report(const YamlMapping& mapping) {
@@ -306,7 +306,7 @@ TEST(ReadNode, TakesDownloadSettingsFromTheNode) {
 }
 
 TEST(BuildNode, CarriesDatagramsWhereTheEntrySaysSo) {
-    const std::string key(43, 'A');
+    const std::string key = std::string(42, 'B') + "A=";
     const struct {
         std::string_view type;
         std::string rest = "";
@@ -321,7 +321,7 @@ TEST(BuildNode, CarriesDatagramsWhereTheEntrySaysSo) {
         {"trojan"},
         {"mieru"},
         {"socks5"},
-        {"wireguard", "ip: 10.0.0.2, private-key: " + key + "=, public-key: " + key + "="},
+        {"wireguard", "ip: 10.0.0.2, private-key: " + key + ", public-key: " + key},
         {"vless", "smux: {enabled: true, only-tcp: true}"},
         {"vless", "smux: {enabled: true}", true},
         {"direct", "", true},

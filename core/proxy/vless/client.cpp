@@ -30,6 +30,9 @@ class VlessOutbound final : public Outbound {
           encryption_(std::move(encryption)) {}
 
     const NodeInfo& node_info() const override { return info_; }
+    bool supports_udp(const Address& first) const override {
+        return datagrams_ == VlessOptions::Datagrams::Xudp || first.socket();
+    }
 
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override {
         return open(std::move(context), VlessCommand::Connect, std::move(to));
@@ -42,6 +45,10 @@ class VlessOutbound final : public Outbound {
         if (datagrams_ == VlessOptions::Datagrams::Xudp) {
             framing = std::make_unique<MuxClientFraming>(std::move(first), context.source);
             stream = CO_TRY(co_await open(std::move(context), VlessCommand::Frames, {}));
+        } else if (first.domain()) {  // frames with addresses have no room for names
+            framing = std::make_unique<SinglePeerFraming>(first);
+            stream = CO_TRY(
+                co_await open(std::move(context), VlessCommand::Datagrams, std::move(first)));
         } else {
             framing = std::make_unique<VlessPacketFraming>();
             const auto& [host, port] = kAddressedPackets;

@@ -43,7 +43,7 @@ class VmessOutbound final : public Outbound {
 
     const NodeInfo& node_info() const override { return info_; }
     void on_network_changed() override { stack_.reset(); }
-    bool supports_udp() const override { return datagrams_ != VmessOptions::Datagrams::Plain; }
+    bool supports_udp(const Address& first) const override { return !is_for_one(first); }
 
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override {
         const Opening opening(*this, Command::Connect, std::move(to));
@@ -60,7 +60,7 @@ class VmessOutbound final : public Outbound {
                                                         std::move(framing));
         }
         std::optional<Address> peer;
-        if (datagrams_ == VmessOptions::Datagrams::Plain) peer = std::move(first);
+        if (is_for_one(first)) peer = std::move(first);
         const auto& [host, port] = kAddressedPackets;
         const Opening opening(*this, Command::Datagrams,
                               peer.value_or(DomainAddress{std::string(host), port}));
@@ -96,6 +96,12 @@ class VmessOutbound final : public Outbound {
         Key answer;
         std::shared_ptr<ChunkReader> chunks;
     };
+
+    // Frames with addresses have no room for names.
+    bool is_for_one(const Address& first) const {
+        return datagrams_ == VmessOptions::Datagrams::Plain ||
+               (datagrams_ == VmessOptions::Datagrams::PacketAddress && first.domain());
+    }
 
     Options options_for(Command command) const {
         if (cipher_ == Cipher::None)
