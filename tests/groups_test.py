@@ -24,6 +24,7 @@ proxies:
   - {{name: alive, type: direct}}
 proxy-providers:
   nodes: {{type: file, path: nodes.yaml}}
+  same names: {{type: file, path: nodes.yaml}}
 proxy-groups:
   - {{name: first that works, type: fallback, proxies: [dead, alive],
       url: "http://127.0.0.1:{server}/", interval: 60}}
@@ -38,6 +39,8 @@ rules: ["DOMAIN,strict.test,strict", "MATCH,by hand"]
             until(lambda: now("first that works") == "alive")
             history = self.ask("GET", "/proxies/dead")["history"]
             self.assertEqual([test["delay"] for test in history], [0])
+            alive = self.ask("GET", "/proxies/alive")["history"]
+            self.assertEqual(self.ask("GET", "/proxies/first that works")["history"], alive)
 
             self.assertEqual(now("by hand"), "dead")
             self.assertEqual(curl(*through, "--write-out", "%{http_code}", url), b"502")
@@ -49,6 +52,11 @@ rules: ["DOMAIN,strict.test,strict", "MATCH,by hand"]
                 "proxies: [{name: bad, type: reject}, {name: good one, type: direct}]")
             self.assertEqual(self.ask("PUT", "/providers/proxies/nodes"), 204)
             self.assertEqual(now("strict"), "good one")
+            other = "/providers/proxies/same names"
+            self.assertEqual(self.ask("PUT", other), 204)
+            self.assertEqual([node["name"] for node in self.ask("GET", other)["proxies"]],
+                             ["bad", "good one"])
+            self.assertEqual(self.ask("GET", other + "/good one")["provider-name"], "same names")
             self.assertEqual(self.ask("GET", "/proxies/by hand")["all"],
                              ["dead", "first that works", "bad", "good one"])
             (core.home / "nodes.yaml").write_text("proxies: nothing")

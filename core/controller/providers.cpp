@@ -60,15 +60,15 @@ Task<http::Reply> answer_default(Call call, const ProxySnapshot* snapshot) {
     co_return no_such_page();
 }
 
-Task<http::Reply> answer_one(Call call, const ProviderView* provider,
-                             const ProxySnapshot* snapshot) {
+Task<http::Reply> answer_one(Call call, const ProviderView* provider, const ProxyControl* proxies) {
     const size_t depth = call.path.size() - 3;
     if (call.is("PUT") && depth == 0) co_return co_await update(call, Kind::Proxy);
     if (!call.is("GET")) co_return method_not_allowed();
+    const auto nodes = proxies->provider_nodes(provider->name);
+    std::string json;
+    json::Writer out(json);
     if (depth == 0) {
-        std::string json;
-        json::Writer out(json);
-        write_proxy_provider(out, *provider, *snapshot);
+        write_proxy_provider(out, *provider, nodes);
         co_return json_reply(std::move(json));
     }
     if (depth == 1 && call.path[3] == "healthcheck") {
@@ -76,13 +76,12 @@ Task<http::Reply> answer_one(Call call, const ProviderView* provider,
         co_return empty_reply(204);
     }
     if (depth > 2 || (depth == 2 && call.path[4] != "healthcheck")) co_return no_such_page();
-    const auto& nodes = snapshot->listing.nodes;
-    const auto node = std::ranges::find_if(nodes, [&](const ListedNode& one) {
-        return one.provider == provider->name && one.name == call.path[3];
-    });
-    if (node == nodes.end()) co_return not_found();
-    if (depth == 2) co_return co_await test_delay(call, node->name, node->provider);
-    co_return json_reply(write_node_or_group(*snapshot, &*node, nullptr));
+    const auto found =
+        std::ranges::find(nodes, call.path[3], [](const auto& one) { return one.node.name; });
+    if (found == nodes.end()) co_return not_found();
+    if (depth == 2) co_return co_await test_delay(call, found->node.name, provider->name);
+    write_node(out, found->node, &found->state);
+    co_return json_reply(std::move(json));
 }
 
 Task<http::Reply> answer_proxy_providers(Call call) {
@@ -103,7 +102,7 @@ Task<http::Reply> answer_proxy_providers(Call call) {
         out.begin_object();
         for (const ProviderView& provider : providers) {
             out.key(provider.name);
-            write_proxy_provider(out, provider, *snapshot);
+            write_proxy_provider(out, provider, proxies->provider_nodes(provider.name));
         }
         out.key("default");
         write_default_provider(out, *snapshot);
@@ -112,8 +111,8 @@ Task<http::Reply> answer_proxy_providers(Call call) {
         co_return json_reply(std::move(json));
     }
     const auto provider = std::ranges::find(providers, call.path[2], &ProviderView::name);
-    if (provider == providers.end() || !snapshot) co_return not_found();
-    co_return co_await answer_one(call, &*provider, &*snapshot);
+    if (provider == providers.end() || !proxies) co_return not_found();
+    co_return co_await answer_one(call, &*provider, proxies.get());
 }
 
 Task<http::Reply> answer_rule_providers(Call call) {

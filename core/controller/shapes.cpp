@@ -162,15 +162,15 @@ void write_default_provider(json::Writer& out, const ProxySnapshot& snapshot) {
 }
 
 void write_proxy_provider(json::Writer& out, const ProviderView& provider,
-                          const ProxySnapshot& snapshot) {
+                          const std::vector<ProxyControl::ProviderNode>& nodes) {
     out.begin_object();
     put(out, "name", provider.name);
     put(out, "type", std::string_view("Proxy"));
     put(out, "vehicleType", word_of(provider.vehicle));
     out.key("proxies");
     out.begin_array();
-    for (const ListedNode& node : snapshot.listing.nodes)
-        if (node.provider == provider.name) write_node(out, node, snapshot.state(node.name));
+    for (const auto& [node, state] : nodes)
+        write_node(out, node, &state);
     out.end_array();
     put(out, "testUrl", provider.test_url);
     put(out, "expectedStatus", provider.expected_status);

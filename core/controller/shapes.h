@@ -31,7 +31,7 @@ void write_group(json::Writer& out, const GroupView& group, const ProxyState* st
 // The nodes and groups of the profile itself, as if a provider had brought them.
 void write_default_provider(json::Writer& out, const ProxySnapshot& snapshot);
 void write_proxy_provider(json::Writer& out, const ProviderView& provider,
-                          const ProxySnapshot& snapshot);
+                          const std::vector<ProxyControl::ProviderNode>& nodes);
 void write_rule_provider(json::Writer& out, const ProviderView& provider);
 
 void write_settings(json::Writer& out, const ipc::GeneralState& state);

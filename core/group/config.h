@@ -51,4 +51,11 @@ struct GroupConfig {
     bool is_refused = false;      // no member of it can be used
 };
 
+// Whether a way through the group carries UDP, if the group has a say. The outermost one decides.
+inline std::optional<bool> carries_udp(const GroupConfig& group) {
+    if (group.disable_udp) return false;
+    if (group.kind == GroupConfig::Kind::LoadBalance) return true;
+    return {};
+}
+
 }  // namespace torvale

@@ -13,13 +13,6 @@ namespace {
 
 using Millis = std::chrono::milliseconds;
 
-// Whether a way through the group carries UDP, if the group has a say. The outermost one decides.
-std::optional<bool> carries_udp(const GroupConfig& group) {
-    if (group.disable_udp) return false;
-    if (group.kind == GroupConfig::Kind::LoadBalance) return true;
-    return {};
-}
-
 std::optional<Millis> patience_with(const Group& group, const std::string& member) {
     const auto patience = group.book()->patience(member);
     if (!patience) return {};

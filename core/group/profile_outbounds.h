@@ -94,6 +94,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     ProxyListing listing() const override;
     std::vector<ProxyState> states(std::span<const std::string> names) const override;
     Result<bool> select(std::string_view group, std::string_view member) override;
+    std::vector<ProviderNode> provider_nodes(std::string_view provider) const override;
     Task<Result<std::chrono::milliseconds>> test_delay(DelayTest test) override;
     Task<Result<std::optional<YamlMapping>>> provider_entry(std::string name) override;
     void drop_sessions(Change change) override;
@@ -127,6 +128,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     std::optional<std::string> current_member(const Group& group) const;
     Task<Result<Health::Measured>> test(EntryPtr entry, Probe probe, bool remember);
     static Task<Result<Health::Measured>> test_member(std::shared_ptr<ProfileOutbounds> all,
+    ProxyState state_of(const EntryPtr& entry) const;
                                                       EntryPtr member, Probe probe);
     void tell_change() const;
 

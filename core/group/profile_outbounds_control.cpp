@@ -37,6 +37,10 @@ GroupView view(const Group& group, std::optional<std::string> now, const std::st
 }  // namespace
 
 std::optional<std::string> ProfileOutbounds::current_member(const Group& group) const {
+ListedNode view(const Entry& node) {
+    return {node.name, std::string(type_name_of(node)), node.provider};
+}
+
     if (group.config().kind == GroupConfig::Kind::LoadBalance) return {};
     const auto member = const_cast<Group&>(group).choose(nullptr);
     return member ? (*member)->name : group.refusal()->node;
@@ -58,8 +62,7 @@ ProxyListing ProfileOutbounds::listing() const {
         if (const Group* group = entry->group())
             listing.groups.push_back(view(*group, current_member(*group), services_.test_url));
         else
-            listing.nodes.push_back(
-                {entry->name, std::string(type_name_of(*entry)), entry->provider});
+            listing.nodes.push_back(view(*entry));
     }
     for (const EntryPtr& entry : groups_) {
         const bool goes_first = entry->group()->config().is_synthesized;
@@ -70,18 +73,12 @@ ProxyListing ProfileOutbounds::listing() const {
 
 std::vector<ProxyState> ProfileOutbounds::states(std::span<const std::string> names) const {
     std::vector<ProxyState> states;
-    const auto show = [&](const Entry& entry) {
-        if (entry.unsupported()) return;
-        ProxyState& state = states.emplace_back(ProxyState{.name = entry.name});
-        const auto route = const_cast<ProfileOutbounds*>(this)->resolve(entry.name, {}, Use::Peek);
-        if (const auto* found = std::get_if<Route>(&route)) state.udp = found->udp;
-        entry.health.show(state);
-    };
     if (names.empty())
         for (const EntryPtr& entry : listed())
-            show(*entry);
+            states.push_back(state_of(entry));
     for (const std::string& name : names)
-        if (const auto entry = find(name)) show(*entry);
+        if (const auto entry = find(name); entry && !entry->unsupported())
+            states.push_back(state_of(entry));
     return states;
 }
 
@@ -99,6 +96,24 @@ Result<bool> ProfileOutbounds::select(std::string_view group_name, std::string_v
         return fail(ErrorKind::NotFound, "proxy not found: " + std::string(member));
     const auto before = current_member(*group);
     group->pin(unless_empty(std::string(member)));
+// The health is that of the entry where the choices end: of a node, or of a group that spreads its
+// connections or lets no UDP through.
+ProxyState ProfileOutbounds::state_of(const EntryPtr& entry) const {
+    ProxyState state{.name = entry->name};
+    const auto route = const_cast<ProfileOutbounds*>(this)->resolve(entry, {}, Use::Peek);
+    if (const auto* found = std::get_if<Route>(&route)) state.udp = found->udp;
+    EntryPtr last = entry;
+    for (size_t steps = 0; steps <= entries_.size(); ++steps) {
+        Group* group = last->group();
+        if (!group || carries_udp(group->config())) break;
+        auto member = group->choose(nullptr);
+        if (!member) break;
+        last = std::move(*member);
+    }
+    last->health.show(state);
+    return state;
+}
+
     const bool has_changed = current_member(*group) != before;
     if (has_changed) tell_change();
     return has_changed;
@@ -114,6 +129,17 @@ std::string ProfileOutbounds::chosen(std::string_view group_name) const {
     const EntryPtr entry = find(group_name);
     const Group* group = entry ? entry->group() : nullptr;
     return group ? group->pinned().value_or("") : "";
+}
+
+std::vector<ProxyControl::ProviderNode> ProfileOutbounds::provider_nodes(
+    std::string_view name) const {
+    std::vector<ProviderNode> nodes;
+    for (const auto& provider : providers_) {
+        if (provider->config().name != name) continue;
+        for (const EntryPtr& entry : provider->entries())
+            if (!entry->unsupported()) nodes.push_back({view(*entry), state_of(entry)});
+    }
+    return nodes;
 }
 
 // The groups that test this member of theirs at this address.
