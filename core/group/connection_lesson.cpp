@@ -2,9 +2,13 @@
 
 #include "dial/refusal.h"
 #include "group/group.h"
-#include "group/smart_book.h"
 
 namespace torvale {
+namespace {
+
+constexpr std::chrono::seconds kPatience(3);
+
+}  // namespace
 
 bool tells_of_member(const Error& error) {
     using enum DialRefusal::Reason;
@@ -23,40 +27,54 @@ bool tells_of_member(const Error& error) {
     }
 }
 
+bool is_refused_by_server(const Error& error) {
+    const auto* refusal = error.find<DialRefusal>();
+    return refusal && refusal->reason == DialRefusal::Reason::TargetRefused;
+}
+
 ConnectionLesson::~ConnectionLesson() {
-    if (!is_over_) judge_silence(false);
+    judge_silence(false);
+}
+
+void ConnectionLesson::first_upload() {
+    start_ = Clock::now();
+    if (tls_) scope_.spawn_until_cancelled(judge_later(weak_from_this()));
+}
+
+Task<> ConnectionLesson::judge_later(std::weak_ptr<ConnectionLesson> weak) {
+    co_await sleep(kPatience);
+    if (const auto lesson = weak.lock()) lesson->judge_silence(false);
 }
 
 void ConnectionLesson::first_download() {
     is_over_ = true;
-    for (const Learner& one : learners_) {
-        SmartBook& book = *one.group->group()->book();
-        if (start_)
-            book.answered(one.member, destination_, Clock::now() - *start_);
-        else
-            book.succeeded(one.member);
-    }
+    std::optional<Clock::duration> waited;
+    if (start_) waited = Clock::now() - *start_;
+    for (const Learner& one : learners_)
+        one.group->group()->book()->answered(one.member, destination_, waited);
 }
 
 void ConnectionLesson::ended(const RelayResult& result) {
-    if (is_over_) return;
-    is_over_ = true;
+    if (!is_over_ && result.error && is_refused_by_server(*result.error))
+        fail(SmartBook::Blame::Destination);
     judge_silence(result.first_ended == RelayResult::Side::Remote &&
                   result.end == RelayResult::End::Finished);
+    is_over_ = true;
 }
 
 // Every TLS server answers a hello, so silence means that it can't be reached this way. Clients
 // that go away at once may have other reasons.
 void ConnectionLesson::judge_silence(bool remote_closed) {
-    constexpr std::chrono::seconds kPatience(3);
-    if (!tls_ || !start_) return;
-    const auto waited = Clock::now() - *start_;
-    if (waited < kPatience && !remote_closed) return;
+    if (is_over_ || !tls_ || !start_) return;
+    if (remote_closed || Clock::now() - *start_ >= kPatience)
+        fail(SmartBook::Blame::MemberOrNetwork);
+}
+
+void ConnectionLesson::fail(SmartBook::Blame blame) {
+    is_over_ = true;
+    const auto waited = start_ ? Clock::now() - *start_ : Clock::duration::zero();
     for (const Learner& one : learners_)
-        one.group->group()->book()->failed({.member = one.member,
-                                            .destination = destination_,
-                                            .cost = waited,
-                                            .is_members_fault = false});
+        one.group->group()->book()->failed({one.member, destination_, waited, blame});
 }
 
 }  // namespace torvale

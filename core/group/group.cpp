@@ -161,6 +161,21 @@ void Group::used() {
     if (settings_.check) settings_.check->used();
     for (const auto& provider : settings_.providers)
         provider->check->used();
+    if (smart_ && is_sweep_due()) {
+        last_sweep_ = {*collected_, Clock::now()};
+        settings_.sweep->run_now();
+    }
+}
+
+// New members need a first delay, and when none has one, only a test tells who is back.
+bool Group::is_sweep_due() {
+    constexpr std::chrono::minutes kPause(1);
+    members();
+    if (usable_.empty()) return false;
+    const auto measured = smart_->measured(input(nullptr));
+    if (measured == SmartChoice::Measured::All) return false;
+    if (!last_sweep_ || last_sweep_->content != *collected_) return true;
+    return measured == SmartChoice::Measured::None && Clock::now() - last_sweep_->start >= kPause;
 }
 
 void Group::dial_failed() {

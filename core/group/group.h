@@ -31,6 +31,7 @@ class Group {
         std::vector<std::shared_ptr<ProxyProvider>> providers;
         std::shared_ptr<HealthCheck> check;              // of the named ones; null: none to test
         std::shared_ptr<const uint64_t> health_version;  // rises with every test of anything
+        std::shared_ptr<HealthCheck> sweep;              // of all members; smart groups have it
         std::function<void()> choice_lost;  // the group gave up the chosen member; may be empty
     };
 
@@ -58,6 +59,7 @@ class Group {
     // that somebody has chosen is never passed over.
     SmartBook* book() const;
     std::vector<EntryPtr> others_than(const std::vector<std::string>& tried);
+    const std::shared_ptr<HealthCheck>& sweep() const { return settings_.sweep; }
 
     bool can_be_pinned() const;  // chosen by hand at all
     const std::optional<std::string>& pinned() const { return pinned_; }
@@ -74,6 +76,7 @@ class Group {
     uint64_t content_version() const;
     void collect_members() const;
     void warn_of_missing_nodes();
+    bool is_sweep_due();
 
     const GroupConfig config_;
     const Settings settings_;
@@ -92,6 +95,11 @@ class Group {
         EntryPtr member;
     };
     std::optional<Settled> settled_;
+    struct Sweep {
+        uint64_t content;
+        Clock::time_point start;
+    };
+    std::optional<Sweep> last_sweep_;
     bool is_told_empty_ = false;
     uint32_t failures_ = 0;
     Clock::time_point first_failure_;

@@ -64,6 +64,7 @@ RouteResolution ProfileOutbounds::resolve(EntryPtr entry, const FlowKey& flow, U
             if (use == Use::Connect && group->book()) {
                 route.may_retry = true;
                 route.patience = patience_with(*group, entry->name);
+                choices_stirred_.wake_all();
             }
             continue;
         }
@@ -124,15 +125,19 @@ Route ProfileOutbounds::join(Route member, const Route& failed, const SmartStep&
 
 void ProfileOutbounds::dial_failed(const Route& route, const FlowKey& flow, const Error& error,
                                    Millis elapsed, bool network_alive) {
-    if (!tells_of_member(error)) return;
+    using Blame = SmartBook::Blame;
+    Blame blame = Blame::MemberOrNetwork;
+    if (is_refused_by_server(error))
+        blame = Blame::Destination;
+    else if (!tells_of_member(error))
+        return;
+    else if (network_alive || is_connection_refused(error))
+        blame = Blame::Member;
     const std::string destination = destination_key(flow);
-    const bool refused = is_connection_refused(error);
     for (const SmartStep& step : smart_steps(route))
-        step.group->group()->book()->failed({.member = step.member,
-                                             .destination = destination,
-                                             .cost = elapsed,
-                                             .is_members_fault = network_alive || refused});
-    count_dial(route.chain, false);
+        step.group->group()->book()->failed({step.member, destination, elapsed, blame});
+    if (blame != Blame::Destination) count_dial(route.chain, false);
+    choices_stirred_.wake_all();
 }
 
 void ProfileOutbounds::count_dial(const std::vector<std::string>& chain, bool succeeded) {
@@ -168,15 +173,16 @@ std::unique_ptr<Stream> ProfileOutbounds::dial_succeeded(const Route& route, Mil
         });
 }
 
-std::unique_ptr<RouteFollower> ProfileOutbounds::follow(const Route& route, const FlowKey& flow,
+std::shared_ptr<RouteFollower> ProfileOutbounds::follow(const Route& route, const FlowKey& flow,
                                                         bool tls) {
     auto steps = smart_steps(route);
     std::string destination = destination_key(flow);
-    if (steps.empty() || destination.empty()) return nullptr;
+    if (steps.empty() || destination.empty() || !scope_) return nullptr;
     std::vector<ConnectionLesson::Learner> learners;
     for (SmartStep& step : steps)
         learners.push_back({std::move(step.group), std::move(step.member)});
-    return std::make_unique<ConnectionLesson>(std::move(learners), std::move(destination), tls);
+    return std::make_shared<ConnectionLesson>(std::move(learners), std::move(destination), tls,
+                                              *scope_);
 }
 
 }  // namespace torvale

@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "async/sync.h"
 #include "async/task_scope.h"
 #include "base/core_events.h"
 #include "group/group.h"
@@ -88,13 +89,13 @@ class ProfileOutbounds final : public OutboundRegistry,
                      std::chrono::milliseconds elapsed, bool network_alive) override;
     std::unique_ptr<Stream> dial_succeeded(const Route& route, std::chrono::milliseconds elapsed,
                                            std::unique_ptr<Stream> stream) override;
-    std::unique_ptr<RouteFollower> follow(const Route& route, const FlowKey& flow,
+    std::shared_ptr<RouteFollower> follow(const Route& route, const FlowKey& flow,
                                           bool tls) override;
 
     ProxyListing listing() const override;
     std::vector<ProxyState> states(std::span<const std::string> names) const override;
-    Result<bool> select(std::string_view group, std::string_view member) override;
     std::vector<ProviderNode> provider_nodes(std::string_view provider) const override;
+    Result<bool> select(std::string_view group, std::string_view member) override;
     Task<Result<std::chrono::milliseconds>> test_delay(DelayTest test) override;
     Task<Result<std::optional<YamlMapping>>> provider_entry(std::string name) override;
     void drop_sessions(Change change) override;
@@ -123,12 +124,17 @@ class ProfileOutbounds final : public OutboundRegistry,
     std::shared_ptr<HealthCheck> make_check(std::function<HealthCheck::Members()> members,
                                             HealthCheck::Settings settings);
     void add_checks(const GroupConfig& config, Group::Settings& settings);
+    std::shared_ptr<HealthCheck> make_sweep(const EntryPtr& group, const Probe& probe);
+    static Task<> test_suspects(std::weak_ptr<ProfileOutbounds> weak, EntryPtr group);
+    Task<bool> does_anybody_answer(Group* group, std::set<std::string> suspects);
     std::vector<EntryPtr> listed() const;
+    ProxyState state_of(const EntryPtr& entry) const;
     void count_dial(const std::vector<std::string>& chain, bool succeeded);
     std::optional<std::string> current_member(const Group& group) const;
+    std::vector<std::optional<std::string>> current_members() const;
+    Task<> watch_choices();
     Task<Result<Health::Measured>> test(EntryPtr entry, Probe probe, bool remember);
     static Task<Result<Health::Measured>> test_member(std::shared_ptr<ProfileOutbounds> all,
-    ProxyState state_of(const EntryPtr& entry) const;
                                                       EntryPtr member, Probe probe);
     void tell_change() const;
 
@@ -143,6 +149,10 @@ class ProfileOutbounds final : public OutboundRegistry,
     bool has_warned_ = false;  // of a name that isn't there
     std::vector<ProfileWarning> warnings_;
     std::optional<TaskScope> scope_;  // once started
+
+    // What the groups have chosen, as everybody was told.
+    std::vector<std::optional<std::string>> told_choices_;
+    WaitList choices_stirred_;  // a group may choose another member now
 };
 
 }  // namespace torvale

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "group/profile_outbounds.h"
+#include "group/smart_book.h"
 #include "options/notes.h"
 #include "outbound/direct.h"
 #include "outbound/refusing.h"
@@ -155,9 +156,31 @@ Result<EntryPtr> ProfileOutbounds::add_group(const GroupConfigs& configs, const 
     add_checks(*config, settings);
     auto entry = std::make_shared<Entry>();
     entry->name = name;
-    entry->what = std::make_shared<Group>(*config, std::move(settings));
+    if (config->kind == GroupConfig::Kind::Smart)
+        settings.sweep = make_sweep(entry, settings.probe);
+    const auto group = std::make_shared<Group>(*config, std::move(settings));
+    entry->what = group;
+    if (SmartBook* book = group->book())
+        book->test_failed_ones_by([weak = weak_from_this(), group = std::weak_ptr(entry)] {
+            const auto all = weak.lock();
+            if (all && all->scope_)
+                all->scope_->spawn_until_cancelled(test_suspects(weak, group.lock()));
+        });
     TRY(add(entry));
     return entry;
+}
+
+std::shared_ptr<HealthCheck> ProfileOutbounds::make_sweep(const EntryPtr& group,
+                                                          const Probe& probe) {
+    const auto sweep = make_check(
+        [weak = std::weak_ptr(group)] {
+            const auto entry = weak.lock();
+            return entry ? HealthCheck::Members{.list = entry->group()->members()}
+                         : HealthCheck::Members();
+        },
+        {});
+    sweep->add_target({probe}, 0s);
+    return sweep;
 }
 
 // A group's address is tested through its named members, and through its providers' nodes together
@@ -217,6 +240,7 @@ void ProfileOutbounds::start(const TaskScope& scope) {
         run(provider->keep_up_to_date());
     for (const auto& check : checks_)
         run(check->run_periodically());
+    run(watch_choices());
 }
 
 }  // namespace torvale

@@ -1,6 +1,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "async/race.h"
+#include "async/task_set.h"
+#include "async/wait_for.h"
 #include "base/unless_empty.h"
 #include "group/profile_outbounds.h"
 #include "group/smart_book.h"
@@ -34,16 +37,44 @@ GroupView view(const Group& group, std::optional<std::string> now, const std::st
     return shown;
 }
 
-}  // namespace
-
-std::optional<std::string> ProfileOutbounds::current_member(const Group& group) const {
 ListedNode view(const Entry& node) {
     return {node.name, std::string(type_name_of(node)), node.provider};
 }
 
+}  // namespace
+
+std::optional<std::string> ProfileOutbounds::current_member(const Group& group) const {
     if (group.config().kind == GroupConfig::Kind::LoadBalance) return {};
     const auto member = const_cast<Group&>(group).choose(nullptr);
     return member ? (*member)->name : group.refusal()->node;
+}
+
+std::vector<std::optional<std::string>> ProfileOutbounds::current_members() const {
+    std::vector<std::optional<std::string>> members;
+    for (const EntryPtr& group : groups_)
+        members.push_back(current_member(*group->group()));
+    return members;
+}
+
+// Tells when a group has gone on to another member by itself.
+Task<> ProfileOutbounds::watch_choices() {
+    told_choices_ = current_members();
+    for (;;) {
+        std::optional<Clock::duration> next;  // member to come back
+        for (const EntryPtr& group : groups_)
+            if (const SmartBook* book = group->group()->book())
+                if (const auto rest = book->next_return())
+                    next = std::min(next.value_or(*rest), *rest);
+        if (next)
+            (void)co_await timeout(*next, wait_for(&choices_stirred_));
+        else
+            co_await wait_for(&choices_stirred_);
+        co_await sleep(std::chrono::seconds(1));  // for what changes with it
+        if (auto now = current_members(); now != told_choices_) {
+            told_choices_ = std::move(now);
+            tell_change();
+        }
+    }
 }
 
 // The profile's nodes, those of providers whose names are still free, and the groups.
@@ -71,31 +102,6 @@ ProxyListing ProfileOutbounds::listing() const {
     return listing;
 }
 
-std::vector<ProxyState> ProfileOutbounds::states(std::span<const std::string> names) const {
-    std::vector<ProxyState> states;
-    if (names.empty())
-        for (const EntryPtr& entry : listed())
-            states.push_back(state_of(entry));
-    for (const std::string& name : names)
-        if (const auto entry = find(name); entry && !entry->unsupported())
-            states.push_back(state_of(entry));
-    return states;
-}
-
-Result<bool> ProfileOutbounds::select(std::string_view group_name, std::string_view member) {
-    const EntryPtr entry = find(group_name);
-    Group* group = entry ? entry->group() : nullptr;
-    if (!group) return fail(ErrorKind::NotFound, "group not found: " + std::string(group_name));
-    if (!group->can_be_pinned())
-        return fail(ErrorKind::Unsupported,
-                    "group " + std::string(group_name) + " is not selectable");
-    const auto& members = group->members();
-    const bool is_there = members.empty() ? group->empty_fallback()->name == member
-                                          : std::ranges::count(members, member, &Entry::name) > 0;
-    if (!member.empty() && !is_there)
-        return fail(ErrorKind::NotFound, "proxy not found: " + std::string(member));
-    const auto before = current_member(*group);
-    group->pin(unless_empty(std::string(member)));
 // The health is that of the entry where the choices end: of a node, or of a group that spreads its
 // connections or lets no UDP through.
 ProxyState ProfileOutbounds::state_of(const EntryPtr& entry) const {
@@ -114,8 +120,47 @@ ProxyState ProfileOutbounds::state_of(const EntryPtr& entry) const {
     return state;
 }
 
+std::vector<ProxyState> ProfileOutbounds::states(std::span<const std::string> names) const {
+    std::vector<ProxyState> states;
+    if (names.empty())
+        for (const EntryPtr& entry : listed())
+            states.push_back(state_of(entry));
+    for (const std::string& name : names)
+        if (const auto entry = find(name); entry && !entry->unsupported())
+            states.push_back(state_of(entry));
+    return states;
+}
+
+std::vector<ProxyControl::ProviderNode> ProfileOutbounds::provider_nodes(
+    std::string_view name) const {
+    std::vector<ProviderNode> nodes;
+    for (const auto& provider : providers_) {
+        if (provider->config().name != name) continue;
+        for (const EntryPtr& entry : provider->entries())
+            if (!entry->unsupported()) nodes.push_back({view(*entry), state_of(entry)});
+    }
+    return nodes;
+}
+
+Result<bool> ProfileOutbounds::select(std::string_view group_name, std::string_view member) {
+    const EntryPtr entry = find(group_name);
+    Group* group = entry ? entry->group() : nullptr;
+    if (!group) return fail(ErrorKind::NotFound, "group not found: " + std::string(group_name));
+    if (!group->can_be_pinned())
+        return fail(ErrorKind::Unsupported,
+                    "group " + std::string(group_name) + " is not selectable");
+    const auto& members = group->members();
+    const bool is_there = members.empty() ? group->empty_fallback()->name == member
+                                          : std::ranges::count(members, member, &Entry::name) > 0;
+    if (!member.empty() && !is_there)
+        return fail(ErrorKind::NotFound, "proxy not found: " + std::string(member));
+    const auto before = current_member(*group);
+    group->pin(unless_empty(std::string(member)));
     const bool has_changed = current_member(*group) != before;
-    if (has_changed) tell_change();
+    if (has_changed) {
+        told_choices_ = current_members();
+        tell_change();
+    }
     return has_changed;
 }
 
@@ -129,17 +174,6 @@ std::string ProfileOutbounds::chosen(std::string_view group_name) const {
     const EntryPtr entry = find(group_name);
     const Group* group = entry ? entry->group() : nullptr;
     return group ? group->pinned().value_or("") : "";
-}
-
-std::vector<ProxyControl::ProviderNode> ProfileOutbounds::provider_nodes(
-    std::string_view name) const {
-    std::vector<ProviderNode> nodes;
-    for (const auto& provider : providers_) {
-        if (provider->config().name != name) continue;
-        for (const EntryPtr& entry : provider->entries())
-            if (!entry->unsupported()) nodes.push_back({view(*entry), state_of(entry)});
-    }
-    return nodes;
 }
 
 // The groups that test this member of theirs at this address.
@@ -164,6 +198,41 @@ void ProfileOutbounds::teach(const EntryPtr& entry, const std::string& url) cons
         else
             book->failed(entry->name);
     }
+}
+
+// Tests the members of a smart group that have failed, for as long as there are any.
+Task<> ProfileOutbounds::test_suspects(std::weak_ptr<ProfileOutbounds> weak, EntryPtr group) {
+    SmartBook& book = *group->group()->book();
+    for (;;) {
+        std::set<std::string> suspects = book.take_suspects();
+        if (suspects.empty()) co_return;
+        if (const auto all = weak.lock())
+            if (!co_await all->does_anybody_answer(group->group(), std::move(suspects)))
+                book.blame_network();
+        co_await sleep(std::chrono::seconds(10));
+    }
+}
+
+Task<bool> ProfileOutbounds::does_anybody_answer(Group* group, std::set<std::string> suspects) {
+    constexpr size_t kMostSuspects = 9;
+    std::vector<EntryPtr> asked;
+    for (const EntryPtr& member : group->members())
+        if (suspects.contains(member->name) && asked.size() < kMostSuspects)
+            asked.push_back(member);
+    const auto others = group->others_than({suspects.begin(), suspects.end()});
+    if (!others.empty()) asked.push_back(others.front());
+
+    TaskSet<Result<Health::Measured>> tests;
+    for (const EntryPtr& member : asked)
+        tests.start(test(member, group->probe(), false));
+    bool is_answered = false;
+    while (tests.is_owed())
+        is_answered |= (co_await tests.next()).second.has_value();
+    if (is_answered || others.size() < 2) co_return is_answered;
+    co_await group->sweep()->run_once();
+    co_return std::ranges::any_of(group->members(), [&](const EntryPtr& member) {
+        return member->health.is_alive(group->url());
+    });
 }
 
 void ProfileOutbounds::forget_lessons() {
@@ -208,6 +277,7 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
     entry->health.record(url, result ? std::optional(*result) : std::nullopt, remember);
     ++*health_version_;
     teach(entry, url);
+    choices_stirred_.wake_all();
     if (services_.upkeep.events) {
         DelayMeasured event{.name = entry->name, .url = url};
         if (result) {

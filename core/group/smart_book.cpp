@@ -81,6 +81,8 @@ void SmartBook::record_failure(std::string_view name, Clock::duration cost) {
 }
 
 void SmartBook::succeeded(std::string_view name) {
+    for (const Failure& one : std::exchange(doubtful_, {}))
+        blame(one);  // the network works
     const auto now = Clock::now();
     Member& one = member(name);
     one.settle(now);
@@ -91,12 +93,26 @@ void SmartBook::succeeded(std::string_view name) {
     one.weigh(now);
     one.successes += 1;
     one.failures_in_row = 0;
-    one.failed_destinations.clear();
 }
 
-void SmartBook::failed(const Failure& failure) {
+void SmartBook::failed(Failure failure) {
+    constexpr size_t kMostDoubtful = 256;
     if (!failure.destination.empty()) note(failure.destination, failure.member);
-    if (!failure.is_members_fault) return;
+    if (failure.blame == Blame::Destination) return;
+    suspects_.insert(failure.member);
+    if (failure.blame == Blame::Member)
+        blame(failure);
+    else if (doubtful_.size() < kMostDoubtful)
+        doubtful_.push_back(std::move(failure));
+    if (test_ && !std::exchange(is_testing_, true)) test_();
+}
+
+std::set<std::string> SmartBook::take_suspects() {
+    is_testing_ = !suspects_.empty();
+    return std::exchange(suspects_, {});
+}
+
+void SmartBook::blame(const Failure& failure) {
     if (!failure.destination.empty()) {
         auto& destinations = member(failure.member).failed_destinations;
         const bool is_new = destinations.size() < kMostDestinations &&
@@ -133,11 +149,12 @@ void SmartBook::connected(std::string_view name, Clock::duration elapsed) {
 }
 
 void SmartBook::answered(std::string_view name, std::string_view destination,
-                         Clock::duration elapsed) {
+                         std::optional<Clock::duration> elapsed) {
     succeeded(name);
+    member(name).failed_destinations.clear();
     const auto found = destinations_.find(destination);
-    if (found == destinations_.end()) return;
-    const double millis = Millis(elapsed).count();
+    if (found == destinations_.end() || !elapsed) return;
+    const double millis = Millis(*elapsed).count();
     const auto [latency, is_new] = found->second.latencies.try_emplace(std::string(name), millis);
     if (!is_new) latency->second = 0.875 * latency->second + 0.125 * millis;
 }
@@ -154,6 +171,13 @@ std::optional<Clock::duration> SmartBook::rests_for(std::string_view name) const
     const auto now = Clock::now();
     if (!one || !one->resting_until || *one->resting_until <= now) return {};
     return *one->resting_until - now;
+}
+
+std::optional<Clock::duration> SmartBook::next_return() const {
+    std::optional<Clock::duration> next;
+    for (const auto& [name, member] : members_)
+        if (const auto rest = rests_for(name)) next = std::min(next.value_or(*rest), *rest);
+    return next;
 }
 
 std::optional<Clock::duration> SmartBook::patience(std::string_view name) const {

@@ -2,7 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
-#include <list>
+#include <functional>
 #include <map>
 #include <optional>
 #include <set>
@@ -24,28 +24,44 @@ class SmartBook {
     };
     explicit SmartBook(Settings settings) : settings_(settings) {}
 
-    struct Failure {
-        std::string_view member;
-        std::string_view destination;  // empty: not known
-        Clock::duration cost{};
-        bool is_members_fault = true;  // false: the destination can't be reached this way, no more
+    enum class Blame : uint8_t {
+        Member,
+        MemberOrNetwork,  // counts against the member as soon as anybody else answers
+        Destination,      // the member's server doesn't take anybody there
     };
-    void failed(const Failure& failure);
+    struct Failure {
+        std::string member;
+        std::string destination;  // empty: not known
+        Clock::duration cost{};
+        Blame blame = Blame::Member;
+    };
+    void failed(Failure failure);
+
+    // What a test has shown.
     void failed(std::string_view member) { record_failure(member, settings_.failure_cost); }
     void succeeded(std::string_view member);
 
-    // How long it took to connect, and until a destination answered.
+    // How long it took to connect, and until a destination answered, if that is known.
     void connected(std::string_view member, Clock::duration elapsed);
-    void answered(std::string_view member, std::string_view destination, Clock::duration elapsed);
+    void answered(std::string_view member, std::string_view destination,
+                  std::optional<Clock::duration> elapsed);
+
+    // Members that have failed should be tested: `test` is called for the first one, and whoever
+    // does it takes the names until there are none. He also says when nobody answers at all.
+    void test_failed_ones_by(std::function<void()> test) { test_ = std::move(test); }
+    std::set<std::string> take_suspects();
+    void blame_network() { doubtful_.clear(); }
 
     void forget() {
         members_.clear();
         destinations_.clear();
+        doubtful_.clear();
     }
 
     // Milliseconds on top of a member's delay.
     double penalty(std::string_view member) const;
     std::optional<Clock::duration> rests_for(std::string_view member) const;
+    std::optional<Clock::duration> next_return() const;  // of a member that rests
 
     // How long a connection through it takes at most, as far as one can tell.
     std::optional<Clock::duration> patience(std::string_view member) const;
@@ -85,12 +101,17 @@ class SmartBook {
     };
 
     Member& member(std::string_view name);
+    void blame(const Failure& failure);
     void record_failure(std::string_view name, Clock::duration cost);
     void note(std::string_view destination, std::string_view member);
 
     const Settings settings_;
     std::map<std::string, Member, std::less<>> members_;
     std::map<std::string, Destination, std::less<>> destinations_;
+    std::vector<Failure> doubtful_;  // they may be the network's
+    std::set<std::string> suspects_;
+    std::function<void()> test_;
+    bool is_testing_ = false;
 };
 
 }  // namespace torvale

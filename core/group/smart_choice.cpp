@@ -16,6 +16,10 @@ SmartBook::Settings settings_of(const GroupConfig& config) {
     return settings;
 }
 
+bool has_failed(const SmartBook::Destination* known, const Entry& member) {
+    return known && std::ranges::count(known->failed, member.name) > 0;
+}
+
 }  // namespace
 
 SmartChoice::SmartChoice(const GroupConfig& config)
@@ -59,45 +63,44 @@ double SmartChoice::score(const ChoiceInput& input, size_t place) const {
     return book_.rests_for(name) ? kNone : delays_[place] + book_.penalty(name);
 }
 
-size_t SmartChoice::soonest(const ChoiceInput& input) const {
-    size_t best = 0;
-    auto shortest = Clock::duration::max();
-    for (size_t i = 0; i < input.members.size(); ++i) {
-        const auto rest = book_.rests_for(input.members[i]->name);
-        if (!rest) return i;
-        if (*rest < shortest) {
-            shortest = *rest;
-            best = i;
-        }
-    }
-    return best;
+// Without delays to go by: whoever hasn't failed there, and doesn't rest or will be back first.
+size_t SmartChoice::soonest(const ChoiceInput& input, const SmartBook::Destination* known) const {
+    const auto rank_of = [&](const EntryPtr& member) {
+        return std::pair(has_failed(known, *member),
+                         book_.rests_for(member->name).value_or(Clock::duration::zero()));
+    };
+    return size_t(std::ranges::min_element(input.members, {}, rank_of) - input.members.begin());
 }
 
 size_t SmartChoice::rank(const ChoiceInput& input, const SmartBook::Destination* known) const {
-    const auto has_failed = [&](size_t place) {
-        return known && std::ranges::count(known->failed, input.members[place]->name) > 0;
-    };
+    const auto failed = [&](size_t place) { return has_failed(known, *input.members[place]); };
     if (known) {
         const auto last = place_of(known->preferred.value_or(known->member));
         if (last && !book_.rests_for(input.members[*last]->name) &&
-            (known->preferred || !has_failed(*last)))
+            (known->preferred || !failed(*last)))
             return *last;
     }
     double lowest = kNone;
     size_t best = 0;
     for (const size_t place : by_delay_) {
         if (delays_[place] > lowest || delays_[place] == kNone) break;  // penalties only add
-        const double own = has_failed(place) ? kNone : score(input, place);
+        const double own = failed(place) ? kNone : score(input, place);
         if (own < lowest || (own == lowest && place < best)) {
             lowest = own;
             best = place;
         }
     }
-    if (lowest == kNone) return soonest(input);
+    if (lowest == kNone) return soonest(input, known);
     const auto current = place_of(best_);
     const bool stays =
-        current && !has_failed(*current) && score(input, *current) <= lowest + tolerance_;
+        current && !failed(*current) && score(input, *current) <= lowest + tolerance_;
     return stays ? *current : best;
+}
+
+SmartChoice::Measured SmartChoice::measured(const ChoiceInput& input) {
+    learn_members(input);
+    if (delays_[by_delay_.front()] == kNone) return Measured::None;
+    return delays_[by_delay_.back()] == kNone ? Measured::Some : Measured::All;
 }
 
 size_t SmartChoice::choose(const ChoiceInput& input) {

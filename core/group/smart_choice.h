@@ -25,6 +25,9 @@ class SmartChoice final : public Choice {
 
     SmartBook& book() { return book_; }
 
+    enum class Measured : uint8_t { None, Some, All };
+    Measured measured(const ChoiceInput& input);  // members
+
     // The members to try after others have failed, the most promising first.
     std::vector<size_t> order_after(const ChoiceInput& input,
                                     const std::vector<std::string>& tried);
@@ -36,7 +39,7 @@ class SmartChoice final : public Choice {
     std::optional<size_t> place_of(std::string_view name) const;
     double score(const ChoiceInput& input, size_t place) const;
     size_t rank(const ChoiceInput& input, const SmartBook::Destination* known) const;
-    size_t soonest(const ChoiceInput& input) const;
+    size_t soonest(const ChoiceInput& input, const SmartBook::Destination* known) const;
 
     const double tolerance_;
     std::vector<std::pair<Pattern, double>> factors_;

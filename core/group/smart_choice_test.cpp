@@ -21,7 +21,7 @@ struct Fixture {
         for (const auto& [name, delay] : delays) {
             members.push_back(std::make_shared<Entry>());
             members.back()->name = name;
-            test(members.size() - 1, delay);
+            if (delay) test(members.size() - 1, delay);
         }
     }
     void test(size_t member, int delay) {
@@ -35,7 +35,7 @@ struct Fixture {
     }
     void fail(std::string_view member, std::initializer_list<const char*> destinations) {
         for (const char* destination : destinations)
-            choice.book().failed({member, destination, 100ms});
+            choice.book().failed({std::string(member), destination, 100ms});
     }
     std::string order(std::vector<std::string> tried) {
         std::string text;
@@ -88,13 +88,48 @@ TEST(SmartChoice, RemembersWhichMemberReachesADestination) {
     in_virtual_time([]() -> Task<> {
         Fixture f({{"a", 10}, {"b", 20}, {"c", 30}});
         EXPECT_EQ(f.pick("www.site.com"), "a");
-        f.choice.book().failed({"a", "site.com", 3s, false});
+        f.choice.book().failed({"a", "site.com", 3s, SmartBook::Blame::Destination});
         EXPECT_EQ(f.pick("api.site.com"), "b");
         EXPECT_EQ(f.pick("other.com"), "a");
-        f.choice.book().failed({"b", "site.com", 3s, false});
+        f.choice.book().failed({"b", "site.com", 3s, SmartBook::Blame::Destination});
         EXPECT_EQ(f.pick("site.com"), "c");
         co_await sleep(61min);
         EXPECT_EQ(f.pick("site.com"), "a");
+    });
+}
+
+TEST(SmartChoice, LeavesMembersThatHaveFailedWithoutKnowingDelays) {
+    in_virtual_time([]() -> Task<> {
+        Fixture f({{"a", 0}, {"b", 0}, {"c", 0}});
+        std::string picked;
+        for (int i = 0; i < 4; ++i) {
+            const std::string member = f.pick("site.com");
+            f.choice.book().failed({member, "site.com", 3s, SmartBook::Blame::Destination});
+            picked += member;
+        }
+        EXPECT_EQ(picked, "abca");
+        EXPECT_EQ(f.pick("other.com"), "a");
+        co_return;
+    });
+}
+
+TEST(SmartBook, CountsFailuresOnceItIsntTheNetwork) {
+    in_virtual_time([]() -> Task<> {
+        for (const bool network_works : {false, true}) {
+            Fixture f({{"a", 10}, {"b", 500}});
+            int tests = 0;
+            SmartBook& book = f.choice.book();
+            book.test_failed_ones_by([&] { ++tests; });
+            for (const char* destination : {"x", "y", "z"})
+                book.failed({"a", destination, 5s, SmartBook::Blame::MemberOrNetwork});
+            EXPECT_EQ(tests, 1);
+            EXPECT_EQ(book.take_suspects(), std::set<std::string>{"a"});
+            EXPECT_EQ(f.pick(), "a");
+            if (!network_works) book.blame_network();
+            book.succeeded("b");
+            EXPECT_EQ(f.pick(), network_works ? "b" : "a");
+        }
+        co_return;
     });
 }
 
