@@ -128,8 +128,9 @@ class Core:
 
 @contextlib.contextmanager
 def tcp_server(serve, host="127.0.0.1"):
-    """A server that calls `serve(connection)` in a thread for each; gives its port."""
-    listener = socket.create_server((host, 0))
+    """A server that calls `serve(connection)` in a thread for each; gives its port, where nobody
+    else has a UDP socket either."""
+    listener = socket.create_server((host, free_port()))
 
     def accept():
         with contextlib.suppress(OSError):

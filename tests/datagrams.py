@@ -56,6 +56,7 @@ def socks_association(proxy):
         reply = control.recv(12, socket.MSG_WAITALL)
         assert reply[:8] == b"\5\0\5\0\0\1\x7f\0", reply
         client.connect(("127.0.0.1", int.from_bytes(reply[-2:], "big")))
+        client.settimeout(60)
         yield client
 
 
