@@ -25,6 +25,9 @@ class Http2Body : public MultiplexedStream {
     // Ends one's own part, as `shutdown` does, with these fields behind it.
     Task<Result<>> finish(Headers trailers);
 
+    // Nobody reads what the peer still says.
+    void ignore();
+
     // Until the peer has given this up, or the connection has ended.
     Task<> broken();
 
@@ -38,6 +41,8 @@ class Http2Body : public MultiplexedStream {
 
     const std::shared_ptr<Http2Driver> driver_;
     int32_t id_ = 0;
+    size_t head_size_ = 0;  // of a client's request
+    bool is_ignored_ = false;
     Headers trailers_;
     Headers own_trailers_;  // until they are on their way
 };

@@ -19,13 +19,18 @@ using namespace std::chrono_literals;
 constexpr auto kAnswerLimit = 15s;  // of a server that has to show itself
 constexpr auto kFirstWords = 2s;    // for a client to say its settings
 constexpr auto kIdleLimit = 30s;    // of a client
+constexpr auto kStall = 15s;        // for a stranger to take what it is sent
 constexpr auto kFarewell = 1s;
-constexpr size_t kLargestHead = 256 * 1024;
+constexpr size_t kHeadsOfStrangers = 2 * kLongestRequestHead;  // of requests under way
+constexpr size_t kLongestAnswerHead = 256 * 1024;
+constexpr size_t kLongestField = 64 * 1024;  // that the library takes, at any other end
+constexpr size_t kLongestFrame = 16 * 1024;
 constexpr size_t kBatch = 64 * 1024;  // of frames that leave together
 constexpr size_t kMostUnsent = 1000;  // frames without data
 
 // Each stream has a window of its own, so that a slow one is in nobody's way.
 constexpr int32_t kConnectionWindow = (1 << 30) + 65535;
+constexpr int32_t kWindowOfStrangers = 1024 * 1024;
 
 const Http2Connection::Greeting kClientGreeting{
     {
@@ -39,9 +44,9 @@ const Http2Connection::Greeting kServerGreeting{
     {
         {NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, 250},
         {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, 1024 * 1024},
-        {NGHTTP2_SETTINGS_MAX_HEADER_LIST_SIZE, kLargestHead},
+        {NGHTTP2_SETTINGS_MAX_HEADER_LIST_SIZE, kLongestRequestHead},
     },
-    kConnectionWindow};
+    kWindowOfStrangers};
 
 Error error_of_reset(uint32_t code) {
     if (code == NGHTTP2_REFUSED_STREAM)  // also what a server that goes away leaves out
@@ -154,7 +159,7 @@ nghttp2_session_callbacks* Http2Driver::callbacks() {
 }
 
 Http2Driver::Http2Driver(std::unique_ptr<Stream> below, const Http2Connection::Greeting& greeting)
-    : below_(std::move(below)), limits_{.stall = {}} {
+    : below_(std::move(below)), is_stranger_(false) {
     begin(nghttp2_session_client_new2, greeting);
 }
 
@@ -163,14 +168,22 @@ const Http2Connection::Greeting& Http2Driver::usual_greeting() {
 }
 
 Http2Driver::Http2Driver(std::unique_ptr<Stream> below, ServeHttp2 serve, Http2Limits limits)
-    : below_(std::move(below)), serve_(std::move(serve)), limits_(std::move(limits)) {
+    : below_(std::move(below)),
+      serve_(std::move(serve)),
+      stop_(std::move(limits.stop)),
+      is_stranger_(!limits.knows_client) {
     begin(nghttp2_session_server_new2, kServerGreeting);
+    if (!is_stranger_) widen_window();
 }
 
 void Http2Driver::begin(MakeSession make, const Http2Connection::Greeting& greeting) {
     nghttp2_option* options = nullptr;
     nghttp2_option_new(&options);
     nghttp2_option_set_no_auto_window_update(options, 1);  // slow readers slow the peer down
+    if (serve_)
+        nghttp2_option_set_max_continuations(options, kLongestRequestHead / kLongestFrame + 1);
+    else
+        nghttp2_option_set_max_send_header_block_length(options, 2 * kLongestRequestHead);
     make(&session_, callbacks(), this, options);
     nghttp2_option_del(options);
     std::vector<nghttp2_settings_entry> settings;
@@ -237,8 +250,8 @@ Task<Result<>> Http2Driver::write_frames() {
         const std::vector<int32_t> in_batch = std::exchange(in_batch_, {});
         if (Buffer batch = std::exchange(batch_, {}); !batch.empty()) {
             auto written = below_->write_buffer(std::move(batch));
-            CO_TRY(limits_.stall ? co_await timeout(*limits_.stall, std::move(written))
-                                 : co_await std::move(written));
+            CO_TRY(is_stranger_ ? co_await timeout(kStall, std::move(written))
+                                : co_await std::move(written));
         }
         batch_written_.wake_all();
         for (int32_t id : in_batch)
@@ -282,8 +295,8 @@ Task<> Http2Driver::nothing_asked() {
 
 Task<Result<>> Http2Driver::until_idle() {
     if (!knows_settings_) CO_TRY(co_await timeout(kFirstWords, wait_for(&settled_)));
-    if (limits_.stop)
-        (void)co_await race(nothing_asked(), limits_.stop->wait());
+    if (stop_)
+        (void)co_await race(nothing_asked(), stop_->wait());
     else
         co_await nothing_asked();
     nghttp2_submit_shutdown_notice(session_);
@@ -352,7 +365,9 @@ int Http2Driver::got_header(const nghttp2_frame& frame, std::string_view name,
     if (!begins_request && !find(id)) return 0;  // nobody asks for it any more
     Head& head = heads_[id];
     head.size += name.size() + value.size();
-    if (head.size > kLargestHead) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+    if (head.size > (serve_ ? kLongestRequestHead : kLongestAnswerHead) ||
+        (is_stranger_ && size_of_heads_ + head.size > kHeadsOfStrangers))
+        return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
     if (name == ":status")  // which the library has checked
         std::from_chars(value.data(), value.data() + value.size(), head.status);
     else if (name == ":method")
@@ -390,6 +405,8 @@ void Http2Driver::got_head(const nghttp2_frame& frame) {
                                                           .headers = std::move(head.fields),
                                                           .size = head.size}));
     exchange->id_ = id;
+    exchange->head_size_ = exchange->request().size;
+    size_of_heads_ += exchange->head_size_;
     streams_.emplace(id, exchange.get());
     came_or_went_.wake_all();
     arrived_.push_back(std::move(exchange));
@@ -397,7 +414,7 @@ void Http2Driver::got_head(const nghttp2_frame& frame) {
 
 void Http2Driver::got_data(int32_t id, Bytes data) {
     Http2Body* stream = find(id);
-    if (!stream) {
+    if (!stream || stream->is_ignored_) {
         nghttp2_session_consume_connection(session_, data.size());
         return;
     }
@@ -466,6 +483,9 @@ Result<> Http2Driver::ask(const Http2Request& request, Http2Stream* stream) {
     TRY(check_request(request.method, request.path.empty() ? request.authority : request.path,
                       request.authority));
     Fields fields;
+    for (const auto [name, value] : request.headers)
+        if (value.size() > kLongestField)
+            return fail(ErrorKind::InvalidInput, "too long for HTTP/2: header " + quote(name));
     fields.add(":method", request.method);
     fields.add(":authority", request.authority);
     if (!request.scheme.empty()) fields.add(":scheme", request.scheme);
@@ -504,10 +524,8 @@ Result<> Http2Driver::answer(Http2Exchange* exchange, uint16_t status, const Hea
 
 void Http2Driver::forget(Http2Body* stream) {
     if (!streams_.erase(stream->id_)) return;
-    size_t unread = 0;
-    for (const Buffer& data : stream->received_)
-        unread += data.size();
-    nghttp2_session_consume_connection(session_, unread);
+    size_of_heads_ -= stream->head_size_;
+    drop_received(stream);
     if (serve_ && stream->has_sent_end_)
         end_request(stream->id_);  // or once the end has left
     else if (!stream->failure_ && !(stream->has_ended_ && stream->has_sent_end_))
@@ -515,6 +533,24 @@ void Http2Driver::forget(Http2Body* stream) {
     wake_writer();
     room_.wake_one();
     came_or_went_.wake_all();
+}
+
+void Http2Driver::drop_received(Http2Body* stream) {
+    size_t unread = 0;
+    for (const Buffer& data : std::exchange(stream->received_, {}))
+        unread += data.size();
+    nghttp2_session_consume_connection(session_, unread);
+    wake_writer();
+}
+
+void Http2Driver::trust_client() {
+    if (!std::exchange(is_stranger_, false)) return;
+    widen_window();
+    wake_writer();
+}
+
+void Http2Driver::widen_window() {
+    nghttp2_session_set_local_window_size(session_, NGHTTP2_FLAG_NONE, 0, kConnectionWindow);
 }
 
 void Http2Driver::resume(Http2Body* stream) {

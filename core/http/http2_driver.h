@@ -51,10 +51,13 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     Result<> answer(Http2Exchange* exchange, uint16_t status, const Headers& headers,
                     bool has_body);
 
+    void trust_client();
+
     // For the streams alone.
     void forget(Http2Body* stream);
     void resume(Http2Body* stream);
     void consumed(Http2Body* stream, size_t bytes);
+    void drop_received(Http2Body* stream);
 
   private:
     struct Head {  // as far as it has come
@@ -66,6 +69,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
 
     using MakeSession = decltype(&nghttp2_session_client_new2);
     void begin(MakeSession make, const Http2Connection::Greeting& greeting);
+    void widen_window();
     static nghttp2_session_callbacks* callbacks();
     Http2Body* find(int32_t id) const {
         const auto found = streams_.find(id);
@@ -93,12 +97,14 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     int32_t newest_stream() const;  // 0: there is none
 
     std::unique_ptr<Stream> below_;
-    const ServeHttp2 serve_;    // null at the client's end
-    const Http2Limits limits_;  // of a server
+    const ServeHttp2 serve_;           // null at the client's end
+    const std::optional<Token> stop_;  // of a server
+    bool is_stranger_;                 // the client that it serves
     nghttp2_session* session_ = nullptr;
     std::optional<Error> failure_;
     std::unordered_map<int32_t, Http2Body*> streams_;
     std::unordered_map<int32_t, Head> heads_;
+    size_t size_of_heads_ = 0;                             // of requests that are under way
     std::vector<std::unique_ptr<Http2Exchange>> arrived_;  // for `serve_`, within one turn
     bool knows_settings_ = false;                          // of the peer
     WaitList settled_;

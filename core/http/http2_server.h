@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -21,6 +20,9 @@ class Http2Exchange final : public Http2Body {
     // Without a body, that is the whole answer.
     Result<> answer(uint16_t status, const Headers& headers, bool has_body = true);
 
+    // To be called once the client has shown who it is, which then holds for its whole connection.
+    std::function<void()> proof() const;
+
   private:
     friend class Http2Driver;
 
@@ -33,9 +35,14 @@ class Http2Exchange final : public Http2Body {
 // Must not wait: it gives the request to a task.
 using ServeHttp2 = std::function<void(std::unique_ptr<Http2Exchange>)>;
 
+// What clients may fill with a request's head, over HTTP/1 as well where they carry data there.
+inline constexpr size_t kLongestRequestHead = 1'052'672;
+
 struct Http2Limits {
-    // For a client to take what it is sent. Absent: it may be as slow as it likes.
-    std::optional<std::chrono::seconds> stall{15};
+    // Strangers have to take what they are sent within 15 seconds, and fill a megabyte at most with
+    // what nobody reads. Others may be as slow as they like, and one stream of theirs is in no
+    // other's way.
+    bool knows_client = false;
 
     // Once cancelled, the connection ends with the requests that there are.
     std::optional<Token> stop = {};

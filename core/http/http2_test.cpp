@@ -146,13 +146,15 @@ struct Served {
 
     Served() {
         auto [near, far] = make_pipe();
-        scope().spawn_until_cancelled(
-            serve_http2(std::move(far), [this](std::unique_ptr<Http2Exchange> exchange) {
+        scope().spawn_until_cancelled(serve_http2(
+            std::move(far),
+            [this](std::unique_ptr<Http2Exchange> exchange) {
                 if (exchange->request().target == "/ignored")
                     ignored.push_back(std::move(exchange));
                 else
                     scope().spawn_until_cancelled(http::testing::echo(std::move(exchange)));
-            }));
+            },
+            {.knows_client = true}));
         connection = Http2Connection::over(std::move(near), scope(), {});
     }
 
@@ -267,6 +269,53 @@ TEST(Http2Server, HoldsUpClientsThatReadNothing) {
         }
         const auto written = co_await timeout(1s, near->write(as_bytes(asked)));
         EXPECT_FALSE(written) << "the server keeps an answer to each";
+    }());
+}
+
+// A network may stand still for a while. Strangers could do that on purpose.
+TEST(Http2Server, WaitsForClientsThatItKnows) {
+    const auto answer = [](std::unique_ptr<Http2Exchange> exchange, bool is_known) -> Task<> {
+        if (is_known) exchange->proof()();
+        must(exchange->answer(200, {}));
+        (void)co_await exchange->write(as_bytes(std::string(1'000'000, 'x')));
+    };
+    const auto serve = [](std::unique_ptr<Stream> stream, ServeHttp2 how, bool* is_over) -> Task<> {
+        co_await serve_http2(std::move(stream), std::move(how));
+        *is_over = true;
+    };
+    for (const bool is_known : {false, true})
+        Runtime(0, Loop::Time::Virtual).run([](auto answer, auto serve, bool is_known) -> Task<> {
+            auto [near, far] = make_pipe();
+            bool is_over = false;
+            const auto how = [&](std::unique_ptr<Http2Exchange> exchange) {
+                scope().spawn_until_cancelled(answer(std::move(exchange), is_known));
+            };
+            scope().spawn_until_cancelled(serve(std::move(far), how, &is_over));
+            must(
+                co_await near->write(as_bytes("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n\0\0\0\4\0\0\0\0\0"
+                                              "\0\0\6\1\5\0\0\0\1\x82\x87\x84\x41\1a"sv)));
+            co_await sleep(25s);  // nothing is read
+            EXPECT_EQ(is_over, !is_known);
+        }(answer, serve, is_known));
+}
+
+TEST(Http2Server, StrangersFillLittleMemory) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        std::vector<std::unique_ptr<Http2Exchange>> unread;
+        scope().spawn_until_cancelled(serve_http2(
+            std::move(far), [&](auto exchange) { unread.push_back(std::move(exchange)); }));
+        const auto connection = Http2Connection::over(std::move(near), scope(), {});
+        must(co_await connection->ready());
+        const std::string text(900'000, 'x');
+        std::vector<std::unique_ptr<Http2Stream>> streams;
+        const auto fill = [&](auto& stream) { return timeout(1s, stream->write(as_bytes(text))); };
+        for (int i = 0; i < 4; ++i) {
+            auto& stream = streams.emplace_back(must(connection->ask(tunnel())));
+            EXPECT_EQ(bool(co_await fill(stream)), i == 0);
+        }
+        unread.back()->proof()();
+        EXPECT_TRUE(co_await fill(streams[1]));  // what it holds is in nobody's way now
     }());
 }
 

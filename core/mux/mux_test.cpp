@@ -239,6 +239,37 @@ TEST(Mux, FindsOutThatTheServerIsGone) {
     }());
 }
 
+TEST(Mux, WaitsForClientsWhoseNetworkStandsStill) {
+    struct Case {
+        MuxProtocol protocol;
+        std::string opening;
+    };
+    const Case cases[] = {{MuxProtocol::Smux, "\1\0\0\0\3\0\0\0"s},
+                          {MuxProtocol::Yamux, "\0\1\0\1\0\0\0\1\0\0\0\0"s},
+                          {MuxProtocol::H2Mux,
+                           "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n\0\0\0\4\0\0\0\0\0"
+                           "\0\0\6\1\4\0\0\0\1\x82\x87\x84\x41\1a"s}};
+    const auto serve = [](MuxProtocol protocol, std::unique_ptr<Stream> client,
+                          bool* is_over) -> Task<> {
+        const TaskScope scope = scope_here();
+        co_await serve_mux_session(protocol, std::move(client), [&](auto stream) {
+            scope.spawn_until_cancelled([](std::unique_ptr<Stream> stream) -> Task<> {
+                (void)co_await send(stream.get(), 10'000'000);
+            }(std::move(stream)));
+        });
+        *is_over = true;
+    };
+    for (const Case& c : cases)
+        in_virtual_time([](const Case* c, auto serve) -> Task<> {
+            auto [near, far] = make_pipe();
+            bool is_over = false;
+            scope_here().spawn_until_cancelled(serve(c->protocol, std::move(far), &is_over));
+            must(co_await near->write(as_bytes(c->opening)));
+            co_await sleep(1min);  // nothing is read
+            EXPECT_FALSE(is_over) << int(c->protocol);
+        }(&c, serve));
+}
+
 TEST(Mux, GivesUpASilentHttp2Server) {
     in_virtual_time([]() -> Task<> {
         ScriptedPeer peer(MuxProtocol::H2Mux);

@@ -78,9 +78,11 @@ std::shared_ptr<MuxSession> make_mux_session(MuxProtocol protocol, std::unique_p
 Task<> serve_mux_session(MuxProtocol protocol, std::unique_ptr<Stream> below, AcceptStream accept) {
     if (protocol != MuxProtocol::H2Mux)
         return FramedSession::run(make_framed(protocol, std::move(below), std::move(accept)));
-    return http::serve_http2(std::move(below), [accept = std::move(accept)](auto exchange) {
-        if (exchange->answer(200, {})) accept(std::move(exchange));
-    });
+    return http::serve_http2(std::move(below),
+                             [accept = std::move(accept)](auto exchange) {
+                                 if (exchange->answer(200, {})) accept(std::move(exchange));
+                             },
+                             {.knows_client = true});
 }
 
 }  // namespace torvale

@@ -101,7 +101,8 @@ Task<> answer(std::unique_ptr<http::Http2Exchange> exchange, const ServerTranspo
         headers.add("content-type", "application/grpc");
         headers.add("te", "trailers");
         if (!exchange->answer(200, headers)) return std::monostate();
-        return serve(std::make_unique<GrpcStream>(std::move(exchange)), nullptr);
+        auto proven = exchange->proof();
+        return serve(std::make_unique<GrpcStream>(std::move(exchange)), std::move(proven));
     }
     if (!percent_decode_strict(path))
         return send_answer(std::move(exchange), web_answer(400, "bad request"));
@@ -153,7 +154,7 @@ Task<> serve_transports(std::unique_ptr<Stream> connection, ServerTransports tra
                 return transports.xhttp->answer(request, scope, serve);
             return answer(request->head, paths, serve);
         },
-        {.head = 1024 * 1024, .head_time = kHeadLimit});
+        {.head = http::kLongestRequestHead, .head_time = kHeadLimit});
 }
 
 }  // namespace torvale

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "async/race.h"
 #include "http/http2_connection.h"
 #include "net/pipe.h"
 #include "net/testing.h"
@@ -44,6 +45,33 @@ TEST(ServerTransport, AnswersRequestsOverHttp2) {
             EXPECT_EQ(co_await testing::read_all(stream.get()), r.body);
         }
     }(requests));
+}
+
+// Many a stranger would fill the listener's memory, and read no answers.
+TEST(ServerTransport, KeepsNothingOfRefusedRequests) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        using namespace std::chrono_literals;
+        auto [near, far] = make_pipe();
+        const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+        scope.spawn_until_cancelled(
+            serve_transports(std::move(far), {{.grpc_service = "calls"}}, scope,
+                             [](auto, auto) -> Task<> { return std::monostate(); }));
+        const auto connection = http::Http2Connection::over(
+            std::move(near), scope, {},
+            {.settings = {{.id = 4, .value = 0}}, .window = 65535});  // no room for any answer
+        std::vector<std::unique_ptr<http::Http2Stream>> streams;
+        for (int i = 0; i < 5; ++i) {
+            auto& stream = streams.emplace_back(must(connection->ask({.method = "POST",
+                                                                      .scheme = "https",
+                                                                      .authority = "a.test",
+                                                                      .path = "/",
+                                                                      .has_body = true})));
+            EXPECT_TRUE(co_await timeout(1s, stream->write(as_bytes(std::string(1'000'000, 'x')))));
+        }
+        co_await sleep(16s);
+        for (const auto& stream : streams)
+            EXPECT_TRUE(co_await timeout(1s, stream->broken()));
+    }());
 }
 
 }  // namespace

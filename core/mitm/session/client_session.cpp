@@ -181,7 +181,7 @@ Task<> serve_http2(std::shared_ptr<Session> session, std::unique_ptr<Stream> cli
         requests.scope.spawn_until_cancelled(run_until_broken(session, std::move(exchange)));
     };
     co_await http::serve_http2(std::move(client), serve,
-                               {.stall = {}, .stop = session->running->scope.token()});
+                               {.knows_client = true, .stop = session->running->scope.token()});
 }
 
 }  // namespace torvale::mitm
