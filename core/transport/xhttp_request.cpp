@@ -105,6 +105,11 @@ void look_like_chromium(TextMap& headers, bool is_edge) {
     set(headers, "Accept-Language", "en-US,en;q=0.9");
 }
 
+std::string written(const TextMap::value_type& cookie) {
+    const auto& [name, value] = cookie;
+    return name.empty() ? value : name + "=" + value;
+}
+
 }  // namespace
 
 TextMap browser_headers(const TextMap& own) {
@@ -225,10 +230,8 @@ TextMap XhttpRequest::all_headers() const {
     TextMap headers = headers_;
     if (cookies_.empty()) return headers;
     std::string cookies;
-    for (const auto& [name, value] : cookies_) {
-        if (!cookies.empty()) cookies += "; ";
-        cookies += name.empty() ? value : name + "=" + value;
-    }
+    for (const auto& cookie : cookies_)
+        cookies += (cookies.empty() ? "" : "; ") + written(cookie);
     set(headers, "Cookie", std::move(cookies));
     return headers;
 }
@@ -244,8 +247,10 @@ http::Http2Request XhttpRequest::for_http2(bool has_body) const {
                                .authority = host_,
                                .path = target(),
                                .has_body = has_body};
-    for (const auto& [name, value] : all_headers())
-        if (!equal_ignoring_case(name, "host")) request.headers.add(name, value);
+    for (const auto& [name, value] : headers_)
+        if (!is_one_of(to_lower(name), {"host", "cookie"})) request.headers.add(name, value);
+    for (const auto& cookie : cookies_)  // which need not be in one field, nor always fit there
+        request.headers.add("cookie", written(cookie));
     return request;
 }
 

@@ -58,6 +58,11 @@ std::optional<uint64_t> body_length(const http::RequestHead& head) {
 class XhttpServer::Exchange : public Stream {
   public:
     virtual Task<> client_left() = 0;
+
+    // To be called once the client has shown who it is.
+    virtual std::function<void()> proof() const {
+        return [] {};
+    }
 };
 
 class XhttpServer::Http1Exchange final : public Exchange {
@@ -104,6 +109,7 @@ class XhttpServer::OwnHttp2Exchange final : public Exchange {
     Task<Result<>> write(Bytes data) override { return exchange_->write(data); }
     Task<Result<>> shutdown() override { return exchange_->shutdown(); }
     Task<> client_left() override { return exchange_->broken(); }
+    std::function<void()> proof() const override { return exchange_->proof(); }
 
   private:
     const std::unique_ptr<http::Http2Exchange> exchange_;
@@ -118,6 +124,7 @@ class XhttpServer::Answers final : public Stream {
 
     void go_by(std::unique_ptr<Exchange> exchange) {
         exchange_ = std::move(exchange);
+        session_->when_proven(exchange_->proof());
         watch_.start(watch());
     }
     std::function<void()> proof() const {
@@ -138,14 +145,14 @@ class XhttpServer::Answers final : public Stream {
         sessions_->remove(session_);
     }
 
-    // A client that has heard all may leave without a word.
+    // A client that has heard all may leave without a word, unless it has a stream to end.
     Task<> end_soon() {
         constexpr auto kSilence = 10s;
         uint64_t heard;
         do {
-            heard = session_->received();
+            heard = session_->packets_read();
             co_await sleep(kSilence);
-        } while (session_->received() != heard);
+        } while (session_->has_more() || session_->packets_read() != heard);
         sessions_->remove(session_);
     }
 
@@ -176,7 +183,8 @@ std::expected<XhttpServer::Begun, http::Reply> XhttpServer::begin(const XhttpAsk
                                                                   ServeStream serve) {
     if (asked.kind == XhttpAsked::Kind::Both)
         return [serve = std::move(serve)](std::unique_ptr<Exchange> exchange) {
-            return serve(std::move(exchange), nullptr);
+            auto proven = exchange->proof();
+            return serve(std::move(exchange), std::move(proven));
         };
     if (asked.kind == XhttpAsked::Kind::Upload) {
         auto session = sessions_->expect_stream(asked.session, scope);
@@ -202,6 +210,7 @@ Task<> XhttpServer::serve_upload(std::shared_ptr<XhttpSession> session,
                                  std::unique_ptr<Exchange> exchange, bool pads) {
     const std::shared_ptr<Exchange> shared = std::move(exchange);
     if (!session->attach(shared)) co_return;
+    session->when_proven(shared->proof());
     while (pads && !session->is_closed()) {
         const std::string padding(draw(rules_.options.padding_bytes), 'X');
         const auto written = co_await race(session->closed(), shared->write(as_bytes(padding)));
@@ -213,12 +222,13 @@ Task<> XhttpServer::serve_upload(std::shared_ptr<XhttpSession> session,
     (void)co_await timeout(1s, shared->shutdown());
 }
 
-Task<std::optional<http::Reply>> XhttpServer::take_packet(XhttpAsked asked, size_t head_size,
-                                                          ReadBody read_body, TaskScope scope) {
-    const size_t cost = 2048 + head_size + asked.data.size() + asked.most_in_body;
+Task<std::optional<http::Reply>> XhttpServer::take_packet(XhttpAsked asked, PacketSource source,
+                                                          TaskScope scope) {
+    const size_t cost = 2048 + source.head_size + asked.data.size() + asked.most_in_body;
     const auto found = sessions_->expect(asked.session, cost, scope);
     if (!found) co_return refusal(found.error(), asked.headers);
     const std::shared_ptr<XhttpSession> session = *found;
+    session->when_proven(std::move(source.proven));
     struct Settle {
         XhttpSessions& sessions;
         const XhttpSession& session;
@@ -232,7 +242,10 @@ Task<std::optional<http::Reply>> XhttpServer::take_packet(XhttpAsked asked, size
     uint64_t left = asked.most_in_body;
     const auto until = Clock::now() + kPacketLimit;
     for (bool has_ended = false; !has_ended && (left > 0 || asked.most_in_body > 0);) {
-        auto come = co_await race(session->closed(), timeout(until - Clock::now(), read_body()));
+        const bool is_stranger = sessions_->is_pending(*session);
+        auto come = co_await race(
+            session->closed(),
+            is_stranger ? timeout(until - Clock::now(), source.read_body()) : source.read_body());
         if (come.index() == 0) co_return std::nullopt;
         auto& data = std::get<1>(come);
         // Half a packet would pass for a whole one, and its repetition come too late.
@@ -268,8 +281,8 @@ Task<http::Reply> XhttpServer::answer(http::Request* request, TaskScope scope, S
     if (!asked) co_return std::move(asked.error());
     if (asked->kind == XhttpAsked::Kind::Packet) {
         auto reply = co_await take_packet(
-            std::move(*asked), request->head.size, [request] { return request->body.read(); },
-            scope);
+            std::move(*asked),
+            {request->head.size, [request] { return request->body.read(); }, [] {}}, scope);
         if (reply) co_return std::move(*reply);
         co_return http::Reply{.status = 0, .upgrade = [](std::unique_ptr<Stream>) -> Task<> {
                                   return std::monostate();
@@ -302,7 +315,8 @@ Task<> XhttpServer::answer(std::unique_ptr<http::Http2Exchange> exchange, TaskSc
         reply = std::move(asked.error());
     } else if (asked->kind == XhttpAsked::Kind::Packet) {
         reply = co_await take_packet(
-            std::move(*asked), head.size, [&exchange] { return exchange->read(); }, scope);
+            std::move(*asked),
+            {head.size, [&exchange] { return exchange->read(); }, exchange->proof()}, scope);
         if (!reply) co_return;
     } else {
         auto begun = begin(*asked, scope, std::move(serve));

@@ -46,9 +46,13 @@ class XhttpServer : public std::enable_shared_from_this<XhttpServer> {
                         bool pads);
 
     // Absent: the session has gone, and nobody waits for an answer.
-    using ReadBody = std::function<Task<Result<Buffer>>()>;
-    Task<std::optional<http::Reply>> take_packet(XhttpAsked asked, size_t head_size,
-                                                 ReadBody read_body, TaskScope scope);
+    struct PacketSource {
+        size_t head_size;
+        std::function<Task<Result<Buffer>>()> read_body;
+        std::function<void()> proven;  // as with `ServeStream`
+    };
+    Task<std::optional<http::Reply>> take_packet(XhttpAsked asked, PacketSource source,
+                                                 TaskScope scope);
 
     const XhttpRules rules_;
     const std::shared_ptr<XhttpSessions> sessions_;

@@ -73,6 +73,13 @@ bool XhttpSession::attach(std::shared_ptr<Stream> stream) {
     return true;
 }
 
+void XhttpSession::when_proven(std::function<void()> tell) {
+    if (is_proven_)
+        tell();
+    else if (when_proven_.size() <= most_waiting_)
+        when_proven_.push_back(std::move(tell));
+}
+
 Task<> XhttpSession::closed() {
     while (!is_closed_)
         co_await changed_.wait();
@@ -99,7 +106,7 @@ bool XhttpSessions::has(const XhttpSession& session) const {
 }
 
 void XhttpSessions::forget(const XhttpSession& session) {
-    prove(session);
+    give_back_cost(session);
     if (has(session)) sessions_.erase(session.id_);
 }
 
@@ -199,7 +206,14 @@ void XhttpSessions::settle(const XhttpSession& session, size_t cost, int64_t kep
     charged_ -= change;
 }
 
-void XhttpSessions::prove(const XhttpSession& session) {
+void XhttpSessions::prove(XhttpSession& session) {
+    give_back_cost(session);
+    session.is_proven_ = true;
+    for (const auto& tell : std::exchange(session.when_proven_, {}))
+        tell();
+}
+
+void XhttpSessions::give_back_cost(const XhttpSession& session) {
     const auto pending = pending_.find(session.number_);
     if (pending == pending_.end() || pending->second.session.get() != &session) return;
     charged_ -= pending->second.cost;

@@ -3,11 +3,13 @@
 #include <cstdint>
 #include <deque>
 #include <expected>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <unordered_map>
+#include <vector>
 
 #include "async/sync.h"
 #include "async/task_scope.h"
@@ -36,7 +38,11 @@ class XhttpSession {
     // The rest comes in this one. False: it is too late for that.
     bool attach(std::shared_ptr<Stream> stream);
 
-    uint64_t received() const { return next_ + packets_.size(); }  // packets, about
+    // Calls this once the client has shown who it is, or now if it has.
+    void when_proven(std::function<void()> tell);
+
+    uint64_t packets_read() const { return next_; }
+    bool has_more() const { return stream_ || !packets_.empty(); }  // to be read, or still to come
     bool is_closed() const { return is_closed_; }
     Task<> closed();
 
@@ -55,6 +61,8 @@ class XhttpSession {
     std::shared_ptr<Stream> stream_;
     bool is_closed_ = false;
     WaitList changed_;
+    bool is_proven_ = false;
+    std::vector<std::function<void()>> when_proven_;
 };
 
 // The sessions of one listener by the names that clients give them. Whoever hasn't proved himself
@@ -77,7 +85,7 @@ class XhttpSessions : public std::enable_shared_from_this<XhttpSessions> {
     Found expect(const std::string& id, size_t cost, const TaskScope& scope);
     void settle(const XhttpSession& session, size_t cost, int64_t kept);
 
-    void prove(const XhttpSession& session);                    // it costs nothing any more
+    void prove(XhttpSession& session);                          // it costs nothing any more
     void remove(const std::shared_ptr<XhttpSession>& session);  // what it has said is still read
     bool has(const XhttpSession& session) const;
     bool is_pending(const XhttpSession& session) const {
@@ -96,6 +104,7 @@ class XhttpSessions : public std::enable_shared_from_this<XhttpSessions> {
     std::shared_ptr<XhttpSession> create(const std::string& id, size_t cost,
                                          const TaskScope& scope);
     bool make_room(size_t cost, const XhttpSession* asking);
+    void give_back_cost(const XhttpSession& session);
     void forget(const XhttpSession& session);
     void evict(std::shared_ptr<XhttpSession> session);
     static Task<> expire(std::weak_ptr<XhttpSessions> self, std::weak_ptr<XhttpSession> session);
