@@ -231,7 +231,8 @@ def read_hello(connection):
     return Hello(data)
 
 
-def answer_client(connection, hello, certificate, scheme, sign, stamp=lambda answer: answer):
+def answer_client(connection, hello, certificate, scheme, sign, stamp=lambda answer: answer,
+                  extensions=b""):
     """The hybrid exchange goes first, as with most sites."""
     key, shares = X25519PrivateKey.generate(), hello.shares()
     group = HYBRID if HYBRID in shares else CURVE
@@ -246,7 +247,7 @@ def answer_client(connection, hello, certificate, scheme, sign, stamp=lambda ans
                                                          extension(43, b"\3\4"))))
     schedule = Schedule(suite, shared, hello.data + answer)
     flight = record(HANDSHAKE, answer) + record(CHANGE, b"\1")
-    for write in (lambda: message(EXTENSIONS, b"\0\0"),
+    for write in (lambda: message(EXTENSIONS, block(extensions)),
                   lambda: message(CERTIFICATE, b"\0" + block(block(certificate, 3) + b"\0\0", 3)),
                   lambda: message(PROOF, scheme + block(sign(schedule.signed()))),
                   lambda: schedule.finished(schedule.server)):
@@ -307,8 +308,9 @@ class Reality:
 
 
 class Jls:
-    def __init__(self, name, password):
+    def __init__(self, name, password, protocol=None):
         self.name, self.password = name, password
+        self.extensions = extension(16, block(block(protocol, 1))) if protocol else b""
 
     def seal(self, data):
         """The cipher and its start for the random bytes of this message."""
@@ -335,7 +337,8 @@ class Jls:
         self.check(hello.data)
         key = ec.generate_private_key(ec.SECP256R1())
         return answer_client(connection, hello, certify(key, hashes.SHA256()), b"\4\3",
-                             lambda data: key.sign(data, ec.ECDSA(hashes.SHA256())), self.stamp)
+                             lambda data: key.sign(data, ec.ECDSA(hashes.SHA256())), self.stamp,
+                             self.extensions)
 
 
 def xor(data, key):

@@ -4,6 +4,7 @@ import hashlib
 import pathlib
 import socket
 import struct
+import subprocess
 import tempfile
 import unittest
 
@@ -12,7 +13,7 @@ from cryptography.hazmat.primitives.serialization import Encoding, NoEncryption,
 
 from camouflage_peer import Jls, Reality, Secured, ShadowTls, public_bytes
 from camouflage_test import site
-from core_program import Core, free_port, relay, tcp_server
+from core_program import Core, curl, free_port, relay, tcp_server
 from protocols_test import download, receive, serve, upload
 
 KEY = X25519PrivateKey.generate()
@@ -61,6 +62,18 @@ rules: ["MATCH,node"]
 """):
                 self.assertTrue(download(port, target, SIZE))
                 self.assertTrue(upload(port, target, SIZE))
+
+    def test_a_node_takes_no_protocol_that_it_did_not_offer(self):
+        port = free_port()
+        with tcp_server(proxy_behind(Jls(b"a", b"pass", b"spdy/3"))) as node, Core(f"""
+mixed-port: {port}
+proxies: [{{name: node, type: trojan, server: 127.0.0.1, port: {node}, password: secret,
+           sni: site.test, jls-opts: {{username: a, password: pass}}}}]
+rules: ["MATCH,node"]
+""") as core:
+            with self.assertRaises(subprocess.CalledProcessError):
+                curl("--proxy", f"socks5h://127.0.0.1:{port}", "http://a.test/")
+            core.wait_for_log("jls: server selected an unoffered ALPN")
 
     def test_listeners(self):
         private = text(KEY.private_bytes(Encoding.Raw, PrivateFormat.Raw, NoEncryption()))

@@ -78,6 +78,7 @@ class Connector final : public TlsConnector {
                     is_ours = public_key.has_value();
                     if (is_ours) return flight.proof.check_ed25519(*public_key);
                 } else {
+                    TRY(check_jls_protocol(options_.alpn, flight.alpn));
                     is_ours = is_proven_jls(credential(), flight.hello);
                     if (is_ours) return flight.proof.check(flight.certificates[0]);
                 }

@@ -102,4 +102,9 @@ bool is_proven_jls(const Credential& user, Bytes hello) {
     return Cipher(user, blank(hello), false).opens(random);
 }
 
+Result<> check_jls_protocol(const std::vector<std::string>& offered, const std::string& chosen) {
+    if (chosen.empty() || std::ranges::find(offered, chosen) != offered.end()) return {};
+    return fail(ErrorKind::InvalidData, "jls: server selected an unoffered ALPN");
+}
+
 }  // namespace torvale

@@ -123,7 +123,7 @@ class Client final : public JlsHandshake {
             ByteReader names(ByteReader(*alpn).block(2));
             alpn_ = as_text(names.block(1));
         }
-        return {};
+        return check_jls_protocol(options_.alpn, alpn_);
     }
 
     Result<> finish(Bytes message, Carrier& carrier) {
