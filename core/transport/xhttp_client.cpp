@@ -110,14 +110,15 @@ struct Settings {
 // One of the node's servers, and how requests to it begin.
 struct Way {
     static Result<Way> make(const XhttpTarget& target, const XhttpCarrier::Server& server,
-                            const XhttpLayout& layout, TaskScope scope) {
+                            const XhttpLayout& layout, const BrowserVersions& browsers,
+                            TaskScope scope) {
         std::string host = target.host;
         if (host.empty()) host = server.node.name;
         if (host.empty()) host = server.node.address.host_text();
         if (host.contains(':') && !host.starts_with('[') && IpAddress::parse(host))
             host = "[" + host + "]";
         return Way{clean_field_value(host), xhttp_path(target.path, layout),
-                   browser_headers(target.headers),
+                   browser_headers(target.headers, browsers),
                    TRY(XhttpPool::make(server, target.reuse, std::move(scope)))};
     }
 
@@ -416,9 +417,11 @@ Result<std::shared_ptr<ClientTransport>> make_xhttp_client(
     const XhttpSettings& settings, const XhttpCarrier::Server& server,
     const std::optional<XhttpCarrier::Server>& download, bool has_reality, TaskScope scope) {
     Settings parsed = TRY(Settings::parse(settings, has_reality));
-    Way way = TRY(Way::make(settings.target, server, parsed.layout, scope));
+    const BrowserVersions browsers;
+    Way way = TRY(Way::make(settings.target, server, parsed.layout, browsers, scope));
     std::optional<Way> back;
-    if (download) back = TRY(Way::make(settings.download->target, *download, parsed.layout, scope));
+    if (download)
+        back = TRY(Way::make(settings.download->target, *download, parsed.layout, browsers, scope));
     return std::make_shared<XhttpClient>(std::move(parsed), std::move(way), std::move(back));
 }
 

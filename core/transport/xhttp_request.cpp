@@ -19,7 +19,6 @@ namespace torvale {
 namespace {
 
 using std::chrono::days;
-using std::chrono::sys_days;
 
 constexpr std::string_view kKeptInPath = "$&+,/:;=@";
 
@@ -46,30 +45,25 @@ days lag(double most, int power) {
     return days(int(std::pow(u, power) * most));
 }
 
-// Versions that are usual today. They follow the calendar, as those of the browsers do.
-struct Versions {
-    sys_days today = std::chrono::floor<days>(std::chrono::system_clock::now());
+// What is usual today follows the calendar, as the browsers do: a version each so many days.
+int usual_version(int first, int first_day, int days_each, double most_lag) {
+    const auto today = std::chrono::floor<days>(std::chrono::system_clock::now());
+    const int day = int((today - lag(most_lag, 2)).time_since_epoch().count());
+    return first + (day - first_day) / days_each;
+}
 
-    int of(int first, int first_day, int days_each, double most_lag) const {
-        const int day = int((today - lag(most_lag, 2)).time_since_epoch().count());
-        return first + (day - first_day) / days_each;
-    }
-    int chrome() const { return of(144, 20501, 35, 105); }
-    int curl() const { return of(0, 19496, 57, 165); }
-    int firefox() const { return of(128, 19958, 30, 50); }
-
-    std::string safari() const {  // one each autumn
-        using namespace std::chrono;
-        const days late = lag(75, 3);
-        year y = year_month_day(today).year();
-        const auto season = [&] { return sys_days(y / September / 23) + late; };
-        if (today < season()) --y;
-        constexpr int kMinor[] = {0, 0, 0, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3,
-                                  4, 4, 4, 5, 5, 5, 5, 5, 6, 6, 6, 6};
-        const size_t period = size_t((today - season()).count() / 15);
-        return fmt::format("{}.{}", int(y) - 1999, kMinor[std::min(period, std::size(kMinor) - 1)]);
-    }
-};
+std::string usual_safari() {  // one each autumn
+    using namespace std::chrono;
+    const sys_days today = floor<days>(system_clock::now());
+    const days late = lag(75, 3);
+    year y = year_month_day(today).year();
+    const auto season = [&] { return sys_days(y / September / 23) + late; };
+    if (today < season()) --y;
+    constexpr int kMinor[] = {0, 0, 0, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3,
+                              4, 4, 4, 5, 5, 5, 5, 5, 6, 6, 6, 6};
+    const size_t period = size_t((today - season()).count() / 15);
+    return fmt::format("{}.{}", int(y) - 1999, kMinor[std::min(period, std::size(kMinor) - 1)]);
+}
 
 // The brands that Chromium's browsers name, one of them made up, in an order that changes with the
 // version.
@@ -90,8 +84,7 @@ std::string brands(int version, std::string_view browser) {
     return fmt::format("{}, {}, {}", ordered[0], ordered[1], ordered[2]);
 }
 
-void look_like_chromium(TextMap& headers, bool is_edge) {
-    const int version = Versions().chrome();
+void look_like_chromium(TextMap& headers, int version, bool is_edge) {
     std::string agent = fmt::format(
         "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) "
         "Chrome/{}.0.0.0 Safari/537.36",
@@ -112,7 +105,13 @@ std::string written(const TextMap::value_type& cookie) {
 
 }  // namespace
 
-TextMap browser_headers(const TextMap& own) {
+BrowserVersions::BrowserVersions()
+    : chrome(usual_version(144, 20501, 35, 105)),
+      curl(usual_version(0, 19496, 57, 165)),
+      firefox(usual_version(128, 19958, 30, 50)),
+      safari(usual_safari()) {}
+
+TextMap browser_headers(const TextMap& own, const BrowserVersions& versions) {
     TextMap headers;
     for (const auto& [name, value] : own)
         if (http::is_token(name))
@@ -121,13 +120,12 @@ TextMap browser_headers(const TextMap& own) {
     const std::string browser = agent ? *agent : "chrome";
     std::string_view priority = "u=1, i";
     if (browser == "chrome" || browser == "edge") {
-        look_like_chromium(headers, browser == "edge");
+        look_like_chromium(headers, versions.chrome, browser == "edge");
     } else if (browser == "firefox") {
-        const int version = Versions().firefox();
         set(headers, "User-Agent",
             fmt::format("Mozilla/5.0 (Windows NT 10.0; Win64; x64; rv:{0}.0) Gecko/20100101 "
                         "Firefox/{0}.0",
-                        version));
+                        versions.firefox));
         set(headers, "DNT", "1");
         set(headers, "Accept-Language", "en-US,en;q=0.5");
         priority = "u=4";
@@ -135,12 +133,12 @@ TextMap browser_headers(const TextMap& own) {
         set(headers, "User-Agent",
             fmt::format("Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7) AppleWebKit/605.1.15 "
                         "(KHTML, like Gecko) Version/{} Safari/605.1.15",
-                        Versions().safari()));
+                        versions.safari));
         set(headers, "Accept-Language", "en-US,en;q=0.9");
         priority = "u=3, i";
     } else {
         if (browser == "curl")
-            set(headers, "User-Agent", fmt::format("curl/8.{}.0", Versions().curl()));
+            set(headers, "User-Agent", fmt::format("curl/8.{}.0", versions.curl));
         if (browser == "golang") remove_all(headers, "User-Agent");
         return headers;
     }

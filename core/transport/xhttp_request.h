@@ -57,7 +57,15 @@ class SessionNames {
     ValueRange length_;
 };
 
+// Versions that people have today, some of whom are late to update. A node keeps to one of each.
+struct BrowserVersions {
+    BrowserVersions();
+
+    int chrome, curl, firefox;
+    std::string safari;
+};
+
 // What a node's own headers are sent with: those of the browser that they name, or of a usual one.
-TextMap browser_headers(const TextMap& own);
+TextMap browser_headers(const TextMap& own, const BrowserVersions& versions);
 
 }  // namespace torvale

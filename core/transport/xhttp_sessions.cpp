@@ -231,6 +231,7 @@ std::shared_ptr<XhttpSessions> XhttpSessionBook::of(const std::string& listener,
     std::erase_if(listeners_, [](const auto& known) { return known.second.expired(); });
     auto sessions = listeners_[listener].lock();
     if (!sessions) listeners_[listener] = sessions = std::make_shared<XhttpSessions>(most_waiting);
+    sessions->set_most_waiting(most_waiting);  // the profile may have changed
     return sessions;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <expected>
@@ -72,6 +73,8 @@ class XhttpSessions : public std::enable_shared_from_this<XhttpSessions> {
     explicit XhttpSessions(size_t most_waiting) : most_waiting_(most_waiting) {}
     ~XhttpSessions();
 
+    void set_most_waiting(size_t packets) { most_waiting_ = packets; }  // of new ones, any thread
+
     enum class Refusal : uint8_t { Full, HasAnswers, Closed, HasStream };
     using Found = std::expected<std::shared_ptr<XhttpSession>, Refusal>;
 
@@ -109,7 +112,7 @@ class XhttpSessions : public std::enable_shared_from_this<XhttpSessions> {
     void evict(std::shared_ptr<XhttpSession> session);
     static Task<> expire(std::weak_ptr<XhttpSessions> self, std::weak_ptr<XhttpSession> session);
 
-    const size_t most_waiting_;
+    std::atomic<size_t> most_waiting_;
     std::unordered_map<std::string, std::shared_ptr<XhttpSession>> sessions_;
     std::map<uint64_t, Pending> pending_;  // the oldest first
     uint64_t last_number_ = 0;
