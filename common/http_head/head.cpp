@@ -56,6 +56,10 @@ bool read_first_line(std::string_view line, ResponseHead& head) {
 
 }  // namespace
 
+std::string_view path_of(const RequestHead& head) {
+    return std::string_view(head.target).substr(0, head.target.find('?'));
+}
+
 template <class Head>
 Result<Head> parse_head(std::string_view text) {
     Head head;

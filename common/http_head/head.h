@@ -31,6 +31,8 @@ struct ResponseHead {
     bool has_lone_line_feeds = false;
 };
 
+std::string_view path_of(const RequestHead& head);  // the target without its query
+
 // Both exist for the two kinds of heads alone.
 template <class Head>
 Result<Head> parse_head(std::string_view text);  // up to and with its blank line

@@ -27,6 +27,13 @@ std::optional<std::string_view> Headers::find(std::string_view name) const {
     return {};
 }
 
+size_t Headers::count(std::string_view name) const {
+    size_t count = 0;
+    for (const Field field : *this)
+        count += equal_ignoring_case(field.name, name);
+    return count;
+}
+
 bool Headers::has_token(std::string_view name, std::string_view token) const {
     for (const Field field : *this)
         if (equal_ignoring_case(field.name, name))

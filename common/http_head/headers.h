@@ -41,6 +41,7 @@ class Headers {
 
     std::optional<std::string_view> find(std::string_view name) const;  // the first of this name
     bool has(std::string_view name) const { return find(name).has_value(); }
+    size_t count(std::string_view name) const;
 
     // Whether the comma-separated values of this name hold the token, in any case.
     bool has_token(std::string_view name, std::string_view token) const;

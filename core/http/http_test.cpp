@@ -247,6 +247,8 @@ TEST(HttpServer, RefusesWhatItCannotServe) {
          "505 HTTP Version Not Supported: unsupported protocol version",
          {}},
         {"GET  / HTTP/1.1\r\nHost: a\r\n\r\n", "400 Bad Request", {}},
+        {"GET / HTTP/1.1\r\nHost: a\r\nhost: a\r\n\r\n", "400 Bad Request", {}},
+        {"GET /%2 HTTP/1.1\r\nHost: a\r\n\r\n", "400 Bad Request", {}},
         {"nonsense\r\n", "400 Bad Request", {}},
     };
     Runtime().run([](std::span<const Case> cases) -> Task<> {

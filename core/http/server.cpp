@@ -7,6 +7,7 @@
 
 #include "async/race.h"
 #include "base/character.h"
+#include "base/percent.h"
 #include "base/text.h"
 #include "net/prefixed_stream.h"
 #include "net/stream_reader.h"
@@ -20,9 +21,13 @@ bool is_host(std::string_view text) {
     });
 }
 
-bool names_its_host(const RequestHead& head) {
+// Of a head that can be read, as the status line says it; empty: there is none.
+std::string_view fault_of(const RequestHead& head) {
+    if (head.headers.count("Host") > 1 || !percent_decode_strict(path_of(head)))
+        return "400 Bad Request";
     const auto host = head.headers.find("Host");
-    return host ? is_host(*host) : head.minor_version == 0;
+    if (host) return is_host(*host) ? "" : "400 Bad Request: malformed Host header";
+    return head.minor_version == 0 ? "" : "400 Bad Request: missing required Host header";
 }
 
 bool may_pass_on(const RequestHead& head) {
@@ -48,9 +53,8 @@ std::string refusal(const Result<RequestHead>& head, std::string_view unread) {
         const size_t version = line.rfind(" HTTP/");
         if (version != line.npos && line.substr(version).size() == 9 && line[version + 6] != '1')
             status = text = "505 HTTP Version Not Supported: unsupported protocol version";
-    } else if (!names_its_host(*head)) {
-        status = text = head->headers.has("Host") ? "400 Bad Request: malformed Host header"
-                                                  : "400 Bad Request: missing required Host header";
+    } else if (const std::string_view fault = fault_of(*head); !fault.empty()) {
+        status = text = fault;
     } else if (head->headers.has("Transfer-Encoding")) {
         status = "501 Not Implemented";
         text = "Unsupported transfer encoding";
@@ -158,7 +162,10 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
     for (;;) {
         auto head = co_await next_head(&reader, &limits);
         std::optional<BodyFraming> framing;
-        if (head && (limits.passes_on ? may_pass_on(*head) : names_its_host(*head)))
+        // Old clients know no such thing.
+        if (head && !limits.passes_on && head->minor_version == 0)
+            head->headers.remove("Transfer-Encoding");
+        if (head && (limits.passes_on ? may_pass_on(*head) : fault_of(*head).empty()))
             if (auto read = request_framing(*head)) framing = std::move(*read);
         if (!framing) {
             const bool is_http2 = as_text(reader.buffered()).starts_with("PRI * HTTP/2.0");

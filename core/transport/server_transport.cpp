@@ -38,10 +38,6 @@ bool leads_to(std::string_view listener, std::string_view path) {
     return takes_more != (next == asked.end());
 }
 
-std::string_view path_of(const http::RequestHead& head) {
-    return std::string_view(head.target).substr(0, head.target.find('?'));
-}
-
 // The first bytes of the stream, which may travel in the request. Other uses of that header decode
 // to nothing.
 Buffer early_data(const http::Headers& headers) {

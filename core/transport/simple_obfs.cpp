@@ -70,8 +70,15 @@ Task<Result<>> read_answer(StreamReader* reader) {
 }
 
 Task<Result<>> read_web_socket_request(StreamReader* reader) {
-    const auto head = CO_TRY(co_await http::read_request_head(reader, kLongestHead));
-    if (head.method != "GET" || head.headers.find("Connection") != "Upgrade")
+    http::RequestHead head = CO_TRY(co_await http::read_request_head(reader, kLongestHead));
+    if (!percent_decode_strict(http::path_of(head)))
+        co_return fail(ErrorKind::InvalidData, "malformed HTTP request line");
+    if (head.minor_version == 0) head.headers.remove("Transfer-Encoding");
+    if (head.headers.has("Transfer-Encoding"))
+        co_return fail(ErrorKind::InvalidData, "unsupported transfer encoding");
+    if (!http::request_framing(head)) co_return fail(ErrorKind::InvalidData, "bad Content-Length");
+    if (head.method != "GET" || head.headers.find("Connection") != "Upgrade" ||
+        head.headers.count("Host") > 1)
         co_return fail(ErrorKind::InvalidData,
                        "simple-obfs HTTP request must be GET with Connection: Upgrade");
     co_return Result<>{};

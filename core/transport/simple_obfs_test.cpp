@@ -57,6 +57,7 @@ TEST(SimpleObfs, LooksAsItShould) {
         EXPECT_EQ(uint8_t(tls[4]), 226);
         EXPECT_EQ(tls.substr(138, 9), std::string("\0\x23\0\5", 4) + "12345");
         EXPECT_EQ(tls.substr(231), std::string("\x17\3\3\0\3", 5) + "678");
+        EXPECT_TRUE(tls.contains(std::string("\0\x0b\0\4\3\1\0\2", 8)));
         const std::string flight = co_await written(
             [](std::unique_ptr<Stream> below) {
                 return disguise_server(std::move(below), ObfsDisguise::Tls);
@@ -64,6 +65,29 @@ TEST(SimpleObfs, LooksAsItShould) {
             {"12345"});
         EXPECT_EQ(flight.size(), 107u + 5u);
     }());
+}
+
+TEST(SimpleObfs, TakesTheRequestsThatAWebServerTakes) {
+    const std::string line = "GET / HTTP/1.1\r\n", host = "Host: a\r\n";
+    const std::string upgrade = "Connection: Upgrade\r\n";
+    const std::string not_ours = "simple-obfs HTTP request must be GET with Connection: Upgrade";
+    const std::pair<std::string, std::string> cases[] = {
+        {line + host + upgrade + "Content-Length: 2\r\ncontent-length: 2\r\n", ""},
+        {"GET /?%2 HTTP/1.0\r\nTransfer-Encoding: x\r\n" + upgrade, ""},
+        {line + host + host + upgrade, not_ours},
+        {line + host + "Connection: upgrade\r\n", not_ours},
+        {"POST / HTTP/1.1\r\n" + host + upgrade, not_ours},
+        {"GET /%2 HTTP/1.1\r\n" + host + upgrade, "malformed HTTP request line"},
+        {line + upgrade + "Transfer-Encoding: chunked\r\n", "unsupported transfer encoding"},
+        {line + upgrade + "Content-Length: +5\r\n", "bad Content-Length"},
+    };
+    for (const auto& [head, error] : cases)
+        Runtime().run([](std::string request, std::string error) -> Task<> {
+            const auto server = disguise_server(std::make_unique<testing::ScriptedStream>(request),
+                                                ObfsDisguise::Http);
+            const auto read = co_await server->read();
+            EXPECT_EQ(read ? "" : read.error().text(), error) << request;
+        }(head + "\r\nhi", error));
 }
 
 // Both ends in each disguise: more than one record, a server that speaks first, and the ends.

@@ -108,6 +108,8 @@ TEST(Upgrade, IsForThoseWhoAskForIt) {
         {"/ws", "GET /ws" + host + "\r\n", "HTTP/1.1 400 Bad Request", "Bad Request\n"},
         {"/ws", "GET /ws HTTP/1.1\r\n\r\n",
          "HTTP/1.1 400 Bad Request: missing required Host header", "Host header"},
+        {"/ws", "GET /?%2 HTTP/1.0\r\nTransfer-Encoding: gzip\r\n\r\n", "HTTP/1.1 404 Not Found",
+         "not found\n"},
         {"/ws", std::string("\x16\x03\x01\x02\0", 5), "HTTP/1.1 400 Bad Request", "Bad Request"},
         {"/ws", "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n", "", ""},
     };
