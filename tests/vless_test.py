@@ -370,6 +370,20 @@ listeners:
                     self.assertEqual(receive(client, 2), b"\0\0")
                     self.assertEqual(read_blocks(client, 18), (b"helloone two three", 0))
 
+    def test_vision_needs_tls_13(self):
+        server = free_port()
+        self.trusting.maximum_version = ssl.TLSVersion.TLSv1_2
+        with tcp_server(echo) as port, Core(f"""
+listeners:
+  - {{name: in, type: vless, listen: 127.0.0.1, port: {server}, certificate: certificate.pem,
+     private-key: key.pem, users: [{{uuid: {USER}, flow: xtls-rprx-vision}}]}}
+""", self.files):
+            for flow, answer in (b"", b"\0\0"), (b"\x0a\x10xtls-rprx-vision", b""):
+                way = socket.create_connection(("127.0.0.1", server), timeout=60)
+                with self.trusting.wrap_socket(way) as client:
+                    client.sendall(request(port, additions=flow) + b"hello")
+                    self.assertEqual(client.recv(2), answer)
+
     def test_strange_server(self):
         for command in 1, 2:
             def serve(way):

@@ -1,5 +1,6 @@
 #include "camouflage/first_flight.h"
 
+#include <chrono>
 #include <utility>
 #include <variant>
 
@@ -9,19 +10,36 @@
 
 namespace torvale {
 
+namespace {
+
+// Any site waits for longer. One that ends before can't be reached, which must not keep members
+// out.
+constexpr auto kPatience = std::chrono::seconds(5);
+
+}  // namespace
+
 Task<Result<std::optional<FirstFlight>>> hear_client(Stream* client,
                                                      std::unique_ptr<Stream>* site) {
+    const auto until = Clock::now() + kPatience;
+    bool has_site = true;
     std::vector<uint8_t> heard;
     for (size_t needed = 1;;) {
-        auto first = co_await race(client->read(), (*site)->read());
-        if (first.index() == 1) {
-            Buffer answer = CO_TRY(std::get<1>(std::move(first)));
-            *site = with_prefix(std::move(answer), std::move(*site));
-            co_return std::nullopt;
+        Buffer data;
+        if (has_site) {
+            auto first = co_await race(client->read(), (*site)->read());
+            if (first.index() == 1) {
+                auto answer = std::get<1>(std::move(first));
+                has_site = (answer && !answer->empty()) || Clock::now() >= until;
+                if (!has_site) continue;
+                *site = with_prefix(CO_TRY(std::move(answer)), std::move(*site));
+                co_return std::nullopt;
+            }
+            data = CO_TRY(std::get<0>(std::move(first)));
+        } else {
+            data = CO_TRY(co_await timeout(until - Clock::now(), client->read()));
         }
-        const Buffer data = CO_TRY(std::get<0>(std::move(first)));
         if (data.empty()) co_return std::nullopt;
-        CO_TRY(co_await (*site)->write(data.data()));
+        has_site = has_site && co_await (*site)->write(data.data());
         heard.insert(heard.end(), data.data().begin(), data.data().end());
         if (heard.size() < needed) continue;
 

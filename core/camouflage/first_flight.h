@@ -15,8 +15,9 @@ struct FirstFlight {
     Buffer early;                // behind it
 };
 
-// Passes on to the site what comes from the client until its hello is whole. Absent for a client
-// that says something else, and when the site speaks first: `site` still has all that it said.
+// Passes on to the site what comes from the client until its hello is whole, also where the site
+// can't be reached. Absent for a client that says something else, and when the site speaks or ends
+// first: `site` still has all that it said.
 Task<Result<std::optional<FirstFlight>>> hear_client(Stream* client, std::unique_ptr<Stream>* site);
 
 }  // namespace torvale

@@ -65,6 +65,10 @@ class VlessReader final : public RequestReader {
         const bool wants_vision = !request.flow.empty();
         if (user == users_.end() || (wants_vision && !user->second.has_vision))
             co_return fail(ErrorKind::PermissionDenied);
+        if constexpr (std::is_same_v<Way, RecordStream>)
+            if (wants_vision && !way->is_tls13())
+                co_return refuse(
+                    "initialize vision: XTLS Vision based on TLS 1.3 outer connection");
 
         ClientRequest asked{.destination = std::move(request.destination).value_or(SocketAddress()),
                             .user = user->second.name,
