@@ -6,6 +6,7 @@ import socket
 import struct
 import subprocess
 import tempfile
+import time
 import unittest
 
 from cryptography.hazmat.primitives.asymmetric.x25519 import X25519PrivateKey
@@ -65,7 +66,12 @@ rules: ["MATCH,node"]
 
     def test_a_node_takes_no_protocol_that_it_did_not_offer(self):
         port = free_port()
-        with tcp_server(proxy_behind(Jls(b"a", b"pass", b"spdy/3"))) as node, Core(f"""
+
+        def serve_oddly(connection):
+            with self.assertRaises(AssertionError):  # the client doesn't finish
+                Jls(b"a", b"pass", b"spdy/3").accept(connection)
+
+        with tcp_server(serve_oddly) as node, Core(f"""
 mixed-port: {port}
 proxies: [{{name: node, type: trojan, server: 127.0.0.1, port: {node}, password: secret,
            sni: site.test, jls-opts: {{username: a, password: pass}}}}]
@@ -99,6 +105,18 @@ listeners:
                 with socket.create_connection(("127.0.0.1", port), timeout=60) as connection:
                     with self.assertRaises(Exception):
                         stranger.connect(connection, "site.test")
+
+    def test_jls_members_need_no_site(self):
+        port = free_port()
+        with tcp_server(serve) as target, Core(f"""
+listeners:
+  - {{name: in, type: trojan, listen: 127.0.0.1, port: {port},
+     users: [{{username: a, password: secret}}],
+     jls-config: {{enable: true, dest: "127.0.0.1:{free_port()}", sni: site.test,
+                  users: [{{username: a, password: pass}}]}}}}
+"""), socket.create_connection(("127.0.0.1", port), timeout=60) as connection:
+            time.sleep(0.3)  # until the site has been tried
+            self.use(Jls(b"a", b"pass").connect(connection, "site.test"), target, ord("d"))
 
     def use(self, client, target, letter):
         """A download or an upload, with new keys now and then."""

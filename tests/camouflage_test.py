@@ -130,7 +130,8 @@ class Camouflage(unittest.TestCase):
     def listen(self, block, protocol=TROJAN_SERVER):
         """The port of a listener with this block."""
         port = free_port()
-        self.enterContext(Core(f"""
+        self.listener = self.enterContext(Core(f"""
+log-level: debug
 listeners:
   - {{name: in, listen: 127.0.0.1, port: {port}, {protocol}, {block}}}
 """))
@@ -237,8 +238,23 @@ rules: ["MATCH,node"]
                     handshake: {{dest: "127.0.0.1:{self.site}"}}}}""")
                 if version > 1:  # which takes everybody for a member
                     self.check_strangers(port)
+                    self.listener.wait_for_log(["no client hash, relaying",
+                                                "client hello verify failed, relaying"][version - 2])
                 self.check_members(port, f"""client-fingerprint: chrome,
                     shadow-tls-opts: {{password: secret, version: {version}}}""")
+
+    def test_snell_knows_the_users_of_shadow_tls(self):
+        port = free_port()
+        self.enterContext(Core(f"""
+listeners:
+  - {{name: in, type: snell, psk: secret of both, version: 4, listen: 127.0.0.1, port: {port},
+     shadow-tls: {{enable: true, version: 3, users: [{{name: member, password: hidden}}],
+                  handshake: {{dest: "127.0.0.1:{self.site}", proxy: DIRECT}}}}}}
+rules: ["IN-USER,member,DIRECT", "MATCH,REJECT"]
+"""))
+        self.check_members(port, """obfs-opts: {mode: shadow-tls, host: site.test, password: hidden,
+                                                version: 3}, client-fingerprint: chrome""",
+                           "type: snell, psk: secret of both, version: 4")
 
     def test_what_brings_its_own_encryption(self):
         shadow_tls = f"""shadow-tls: {{enable: true, version: 3, users: [{{name: a, password: hidden}}],

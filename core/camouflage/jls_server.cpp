@@ -31,9 +31,8 @@ class JlsDisguise final : public Disguise {
           pair_(std::move(pair)),
           memory_(std::move(memory)) {}
 
-    Task<Result<std::unique_ptr<Stream>>> accept(
-        std::unique_ptr<Stream> client, PeerAddresses addresses,
-        std::shared_ptr<const ServerContext> context) const override {
+    Task<Result<Member>> accept(std::unique_ptr<Stream> client, PeerAddresses addresses,
+                                std::shared_ptr<const ServerContext> context) const override {
         auto site = site_.open(addresses, *context);
         auto flight = CO_TRY(co_await hear_client(client.get(), &site));
         const auto hello = flight ? ClientHello::read(flight->hello) : std::nullopt;
@@ -41,14 +40,14 @@ class JlsDisguise final : public Disguise {
         if (choice && !memory_->insert(hello->random)) choice.reset();
         if (choice) {
             site.reset();
-            co_return co_await serve(std::move(client), std::move(flight->early), *hello,
-                                     std::move(*choice));
+            co_return Member{CO_TRY(co_await serve(std::move(client), std::move(flight->early),
+                                                   *hello, std::move(*choice)))};
         }
         const FallbackLimit limit{
             .per_second = options_.rate_limit ? std::max<uint64_t>(options_.rate_limit / 8, 1) : 0};
         co_await leave_to_site(std::move(client), std::move(site), limit, limit,
                                context->scope.token());
-        co_return std::unique_ptr<Stream>();
+        co_return Member();
     }
 
   private:

@@ -31,7 +31,7 @@ constexpr auto kLimit = 15s;          // for the site's answer, and again for th
 constexpr auto kEndOfAnswer = 100ms;  // without a byte
 
 // A client that has the key.
-struct Member {
+struct Admitted {
     FirstFlight flight;
     RealityKey key;
 };
@@ -67,25 +67,25 @@ class RealityDisguise final : public Disguise {
           pair_(std::move(pair)),
           memory_(std::move(memory)) {}
 
-    Task<Result<std::unique_ptr<Stream>>> accept(
-        std::unique_ptr<Stream> client, PeerAddresses addresses,
-        std::shared_ptr<const ServerContext> context) const override {
+    Task<Result<Member>> accept(std::unique_ptr<Stream> client, PeerAddresses addresses,
+                                std::shared_ptr<const ServerContext> context) const override {
         auto site = site_.open(addresses, *context);
         auto flight = CO_TRY(co_await hear_client(client.get(), &site));
         if (flight) {
             if (auto key = admit(flight->hello)) {
-                Member member{std::move(*flight), std::move(*key)};
+                Admitted admitted{std::move(*flight), std::move(*key)};
                 SiteAnswer answer;
                 auto unsuitable = CO_TRY(co_await timeout(kLimit, read_site(site.get(), &answer)));
                 if (!unsuitable)
-                    co_return co_await serve(std::move(client), std::move(site), std::move(member),
-                                             std::move(answer));
+                    co_return Member{
+                        CO_TRY(co_await serve(std::move(client), std::move(site),
+                                              std::move(admitted), std::move(answer)))};
                 site = with_prefix(std::move(*unsuitable), std::move(site));
             }
         }
         co_await leave_to_site(std::move(client), std::move(site), options_.upload,
                                options_.download, context->scope.token());
-        co_return std::unique_ptr<Stream>();
+        co_return Member();
     }
 
   private:
@@ -144,7 +144,7 @@ class RealityDisguise final : public Disguise {
     }
 
     Task<Result<std::unique_ptr<Stream>>> serve(std::unique_ptr<Stream> client,
-                                                std::unique_ptr<Stream> site, Member member,
+                                                std::unique_ptr<Stream> site, Admitted member,
                                                 SiteAnswer answer) const {
         const auto client_hello = *ClientHello::read(member.flight.hello);
         const auto site_hello = *ServerHello::read(answer.hello);

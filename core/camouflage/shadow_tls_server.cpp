@@ -11,6 +11,7 @@
 #include "camouflage/disguises.h"
 #include "camouflage/first_flight.h"
 #include "camouflage/shadow_tls.h"
+#include "log/log.h"
 #include "net/prefixed_stream.h"
 #include "tls13/client_hello.h"
 #include "tls13/server_hello.h"
@@ -64,6 +65,8 @@ class Watcher {
     // Whether what comes next is the member's own connection, with no mark of its own.
     virtual bool is_over() const { return false; }
 
+    virtual std::string user() const { return {}; }  // who has proved himself, if that tells
+
     // `early` begins with the first record of the connection.
     virtual std::unique_ptr<Stream> take_over(std::unique_ptr<Stream> client, Buffer early) = 0;
 };
@@ -75,16 +78,20 @@ std::vector<uint8_t> copy_of(Bytes bytes) {
 // Version 3: the client's hello has proved it. Only its first tagged record shows that it is done.
 class TagWatcher final : public Watcher {
   public:
-    TagWatcher(std::string_view password, bool is_strict)
-        : password_(password), is_strict_(is_strict) {}
+    TagWatcher(const Credential& user, bool is_strict) : user_(user), is_strict_(is_strict) {}
+
+    std::string user() const override { return user_.user; }
 
     std::optional<std::vector<uint8_t>> from_site(Bytes record) override {
         const Bytes content = record.subspan(kHead);
         if (!keys_) {
             const bool is_hello = RecordType(record[0]) == RecordType::Handshake &&
                                   content.size() >= ClientHello::kRandomAt + 32;
-            if (!is_hello || (is_strict_ && !ServerHello::read(content))) return {};
-            keys_.emplace(password_, content.subspan(ClientHello::kRandomAt, 32));
+            if (!is_hello || (is_strict_ && !ServerHello::read(content))) {
+                log_debug("shadow-tls: the handshake server is not TLS 1.3, relaying");
+                return {};
+            }
+            keys_.emplace(user_.password, content.subspan(ClientHello::kRandomAt, 32));
             site_.emplace(keys_->of_site());
         } else if (RecordType(record[0]) == RecordType::ApplicationData) {
             auto masked = copy_of(content);
@@ -112,7 +119,7 @@ class TagWatcher final : public Watcher {
     }
 
   private:
-    const std::string password_;
+    const Credential user_;
     const bool is_strict_;
     std::optional<ShadowKeys> keys_;  // from the site's hello on
     std::optional<Hmac> site_;
@@ -139,7 +146,9 @@ class HashWatcher final : public Watcher {
             for (const ShadowPrefix& proof : proofs_)
                 if (is_equal_secret(proof, record.subspan(kHead, proof.size())))
                     return Verdict::Member;
-        return ++strange_ > kMostStrange ? Verdict::Stranger : Verdict::PassOn;
+        if (++strange_ <= kMostStrange) return Verdict::PassOn;
+        log_debug("shadow-tls: no client hash, relaying");
+        return Verdict::Stranger;
     }
 
     std::unique_ptr<Stream> take_over(std::unique_ptr<Stream> client, Buffer early) override {
@@ -192,9 +201,8 @@ class ShadowTlsDisguise final : public Disguise {
   public:
     explicit ShadowTlsDisguise(const ShadowTlsListener& options) : options_(options) {}
 
-    Task<Result<std::unique_ptr<Stream>>> accept(
-        std::unique_ptr<Stream> client, PeerAddresses addresses,
-        std::shared_ptr<const ServerContext> context) const override {
+    Task<Result<Member>> accept(std::unique_ptr<Stream> client, PeerAddresses addresses,
+                                std::shared_ptr<const ServerContext> context) const override {
         std::unique_ptr<Stream> site;
         auto watcher = leads_by_name()
                            ? CO_TRY(co_await choose_site(client.get(), &site, addresses, context))
@@ -207,14 +215,15 @@ class ShadowTlsDisguise final : public Disguise {
                                                       site.get(), &from_site);
             if (outcome != Verdict::PassOn) {
                 if (outcome == Verdict::Member)
-                    co_return watcher->take_over(std::move(client), from_client.take_rest());
+                    co_return Member{watcher->take_over(std::move(client), from_client.take_rest()),
+                                     watcher->user()};
                 break;
             }
         }
         client = with_prefix(from_client.take_rest(), std::move(client));
         site = with_prefix(from_site.take_rest(), std::move(site));
         co_await leave_to_site(std::move(client), std::move(site), {}, {}, context->scope.token());
-        co_return std::unique_ptr<Stream>();
+        co_return Member();
     }
 
   private:
@@ -254,7 +263,8 @@ class ShadowTlsDisguise final : public Disguise {
         if (options_.version == 2) return std::make_unique<HashWatcher>(options_.password);
         for (const Credential& user : options_.users)
             if (is_proven_shadow_tls(user.password, hello))
-                return std::make_unique<TagWatcher>(user.password, options_.is_strict);
+                return std::make_unique<TagWatcher>(user, options_.is_strict);
+        log_debug("shadow-tls: client hello verify failed, relaying");
         return nullptr;
     }
 

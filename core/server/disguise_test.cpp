@@ -88,14 +88,14 @@ struct Scene {
         const ServerContext context{self->scope, self->tunnel, {}, "datagrams"};
         auto member = co_await self->disguise->accept(std::move(accepted), addresses,
                                                       std::make_shared<ServerContext>(context));
-        if (!member || !*member) {
+        if (!member || !member->stream) {
             self->served.push_back(member ? "stranger" : member.error().text());
             co_return;
         }
-        const auto data = must(co_await (*member)->read());
+        const auto data = must(co_await member->stream->read());
         self->served.push_back("member " + std::string(as_text(data.data())));
-        must(co_await (*member)->write(as_bytes("welcome")));
-        must(co_await (*member)->shutdown());
+        must(co_await member->stream->write(as_bytes("welcome")));
+        must(co_await member->stream->shutdown());
     }
 
     std::unique_ptr<Stream> connect(std::string* read, std::string* written) {

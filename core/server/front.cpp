@@ -51,8 +51,13 @@ class Front final : public ConnectionHandler {
         if (door_.disguise) {
             auto member = co_await door_.disguise->accept(std::move(stream), client, context);
             if (!member) log_debug("{}: {}", context->inbound.name, member.error().text());
-            if (!member || !*member) co_return;
-            stream = std::move(*member);
+            if (!member || !member->stream) co_return;
+            stream = std::move(member->stream);
+            if (!member->user.empty()) {
+                auto own = std::make_shared<ServerContext>(*context);
+                own->inbound.user = std::move(member->user);
+                context = std::move(own);
+            }
         }
         if (transports_.are_none())
             co_return co_await serve_stream(protocol_, std::move(stream), nullptr, client, context);

@@ -107,6 +107,7 @@ Task<> serve(ClientStream stream, Request request, bool takes_datagrams, PeerAdd
              std::shared_ptr<const ServerContext> context) {
     constexpr auto kLongestPause = 30s;
     for (;;) {
+        if (!context->inbound.user.empty()) request.user = context->inbound.user;
         if (request.command == Command::Ping) {
             (void)co_await stream->write({&kPong, 1});
             co_return;
