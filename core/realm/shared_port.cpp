@@ -1,6 +1,7 @@
 #include "realm/shared_port.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "async/race.h"
@@ -50,6 +51,7 @@ Task<Result<std::vector<SocketAddress>>> SharedPort::ask_stun_servers(
 Task<Result<>> SharedPort::hear_peer(Meeting* meeting, bool* is_reached) {
     for (;;) {
         const Datagram punch = std::move(*co_await meeting->arrived.receive());
+        silent_.erase(punch.peer.socket()->ip);
         if (!std::exchange(*is_reached, true))
             log_debug("hysteria2 realm punch succeeded with {}", punch.peer.text());
         if (read_punch(punch.data.data(), meeting->secret) != Punch::Probe) continue;
@@ -75,12 +77,25 @@ Task<> SharedPort::punch(std::vector<SocketAddress> targets, PunchSecret secret,
                         probe(std::move(targets), secret, limit, &is_reached));
 }
 
+bool SharedPort::may_probe(const IpAddress& ip) {
+    static constexpr auto kRemembered = std::chrono::minutes(1);
+    constexpr int kMostProbes = 40;  // enough for each port that a NAT may have given
+    std::erase_if(silent_, [](const auto& probed) {
+        return Clock::now() - probed.second.since >= kRemembered;
+    });
+    return silent_[ip].count++ < kMostProbes;
+}
+
+// One probe opens the way; the others keep it open, and hardly ever have to do more.
 Task<> SharedPort::probe(std::vector<SocketAddress> targets, PunchSecret secret,
                          Clock::duration limit, const bool* is_reached) {
     const auto end = Clock::now() + limit;
-    while (!*is_reached && Clock::now() < end) {
-        if (!co_await answers_.send_batch(make_probes(targets, secret))) co_return;
-        co_await sleep(kProbeInterval);
+    for (Clock::duration pause = kProbeInterval; !*is_reached && Clock::now() < end; pause *= 2) {
+        std::vector<SocketAddress> few;
+        std::ranges::copy_if(targets, std::back_inserter(few),
+                             [this](const SocketAddress& target) { return may_probe(target.ip); });
+        if (!few.empty() && !co_await answers_.send_batch(make_probes(few, secret))) co_return;
+        co_await sleep(std::min(pause, end - Clock::now()));
     }
     if (*is_reached) co_await sleep(kAfterwards);
 }

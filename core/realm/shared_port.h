@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -30,7 +31,7 @@ class SharedPort {
 
     // Makes the NAT let the peer in, until that has come through or the time is over. Its probes
     // are answered for some seconds more: the first answer may have been lost, and it waits for
-    // one.
+    // one. An address that never answers gets few probes, however many meetings name it.
     Task<> punch(std::vector<SocketAddress> targets, PunchSecret secret, Clock::duration limit);
 
   private:
@@ -43,6 +44,13 @@ class SharedPort {
         const Send send_batch;
         Channel<Datagram> arrived{64};
     };
+
+    // Whoever may call the server can name any address as his own.
+    struct Probed {
+        Clock::time_point since = Clock::now();
+        int count = 0;
+    };
+    bool may_probe(const IpAddress& ip);
 
     struct Meeting {
         PunchSecret secret;
@@ -57,6 +65,7 @@ class SharedPort {
     Answers answers_;
     Mutex asking_;
     std::list<Meeting> meetings_;
+    std::map<IpAddress, Probed> silent_;
 };
 
 }  // namespace torvale::realm
