@@ -138,13 +138,14 @@ rules: ["MATCH,node"]
         service = self.start_service()
         server = self.start(self.theirs, f"""
 listeners:
-  - {{name: node, type: hysteria2, listen: 0.0.0.0, port: 4433, users: {{a: secret}},
+  - {{name: node, type: hysteria2, listen: 0.0.0.0, port: 4433/4434, users: {{a: secret}},
      realm-opts: {self.REALM}}}
 """)
         client = self.start_client()
         again = ("--retry", "20", "--retry-all-errors", "--retry-delay", "1")  # until it is known
         self.assertEqual(hashlib.sha256(self.fetch(*again)).digest(),
                          hashlib.sha256(content).digest())
+        self.assertNotIn("register failed", server.log)  # as it would by a second port
         client.stop()
 
         service.stop()  # which takes what it knew with it

@@ -32,7 +32,7 @@ bool QuicServer::update(SocketServer& next, std::shared_ptr<const ServerContext>
     if (fresh.options_.disguise != options_.disguise || !keeps_guest(fresh.options_)) return false;
     auto guest = std::move(options_.guest);
     options_ = fresh.options_;
-    options_.guest = std::move(guest);
+    options_.guest = fresh.options_.guest = std::move(guest);
     serve_ = fresh.serve_;
     fresh.table_ = table_;
     context_ = std::move(context);
