@@ -81,6 +81,21 @@ struct Window {
     std::unique_ptr<Stage> stage;
 };
 
+TEST(RoutingPages, LeadToWhatIsWrong) {
+    run_in_world([](World* world) -> Task<> {
+        Window window(world);
+        window.stage = std::make_unique<Stage>(window.view(), Size{420, 600}, 1);
+        co_await window.tap("Add custom");
+        window.stage->ui.input({.kind = Input::wheel, .at = {200, 300}, .by = 2000});
+        co_await window.wait();
+        co_await window.tap("Save");
+        window.stage->ui.input({.kind = Input::type, .text = "Home"});
+        window.stage->frame();
+        Box& name = window.stage->find(Role::field, "Name");  // it's in sight again
+        EXPECT_EQ(name.view->access(name).value, "Home");
+    });
+}
+
 TEST(RoutingPages, LetTheUserWriteDownAWayOfHisOwn) {
     run_in_world([](World* world) -> Task<> {
         Window window(world);
@@ -115,6 +130,7 @@ TEST(RoutingPages, LetTheUserWriteDownAWayOfHisOwn) {
         co_await window.tap("More");
         co_await window.tap("Edit");
         co_await window.tap("Direct");
+        EXPECT_TRUE(window.tells("Sites that connect directly see your real IP address."));
         co_await window.tap("Save");
         co_await window.tap("Back");  // doesn't wait for it
         EXPECT_EQ(window.route->size(), 1u);

@@ -43,6 +43,9 @@ struct Window {
         stage.ui.input({.kind = Input::key, .text = key, .shift = shift});
         stage.frame();
     }
+    bool has_focus(std::string_view field) const {
+        return stage.ui.has_focus(stage.find(Role::field, field));
+    }
     bool tells(std::string_view text) const {
         return stage.ui.access().find(Role::text, text) != nullptr;
     }
@@ -81,6 +84,7 @@ TEST(SignIn, LetsPeopleInWhoSolveThePuzzle) {
         co_await window.wait();
         EXPECT_TRUE(window.tells("Enter a valid email address"));
         EXPECT_TRUE(window.tells("Password cannot be empty"));
+        EXPECT_TRUE(window.has_focus("Email"));
 
         window.write("Email", kEmail);
         window.write("Password", "wrong");
@@ -95,6 +99,7 @@ TEST(SignIn, LetsPeopleInWhoSolveThePuzzle) {
         window.stage.tap(Role::button, "Cancel");
         co_await window.wait();
         EXPECT_TRUE(window.tells("Please complete the security check."));
+        EXPECT_TRUE(window.has_focus("Password"));
 
         window.stage.tap(Role::button, "Log in");
         co_await window.wait();
@@ -131,6 +136,10 @@ TEST(SignIn, SignsUpAndResetsPasswords) {
         EXPECT_TRUE(window.tells("Enter a valid email address"));
 
         window.write("Email", " new@example.com ");
+        for (const char* next : {"Verification code", "Password (at least 8 characters)"}) {
+            window.press("Enter");
+            EXPECT_TRUE(window.has_focus(next));
+        }
         window.stage.tap(Role::button, "Get code");
         co_await window.wait();
         co_await window.solve(world->service.gap);

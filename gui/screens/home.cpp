@@ -106,19 +106,18 @@ View news(App& app) {
 }
 
 View data_title(App& app) {
-    const View busy =
-        Frame{.width = 36, .height = 36, .color = theme().card, .radius = 18, .child = Activity{}};
-    const View refresh = RoundButton{texts::refresh(), glyphs::refresh, app.refresh_data, 36, 20};
+    const RoundButton refresh{texts::refresh(),        glyphs::refresh, app.refresh_data, 36, 20,
+                              app.is_refreshing_data()};
     return Frame{
         .width = fill,
         .left = 20,
         .top = 28,
         .right = 20,
         .bottom = 6,
-        .child = Row{.gap = 12,
-                     .children = {Heading{texts::remaining_data(), type::headline, theme().soft},
-                                  Frame{.width = fill, .align = {1, 0.5}, .child = news(app)},
-                                  app.is_refreshing_data() ? busy : refresh}},
+        .child =
+            Row{.gap = 12,
+                .children = {Heading{texts::remaining_data(), type::headline, theme().soft},
+                             Frame{.width = fill, .align = {1, 0.5}, .child = news(app)}, refresh}},
     };
 }
 

@@ -297,6 +297,7 @@ void RoutingPages::open_link_page() {
 
 Task<> RoutingPages::save_link(std::shared_ptr<LinkForm> form) {
     form->shows_errors = true;
+    lead_to_error();
     if (*form->is_busy || !form->name_error().empty() || !form->link_error().empty()) co_return;
     form->is_busy = true;
     form->error = std::string();
@@ -334,6 +335,7 @@ void RoutingPages::open_custom_page(ProfileRef profile) {
 
 Task<> RoutingPages::save_custom(std::shared_ptr<CustomForm> form) {
     form->shows_errors = true;
+    lead_to_error();
     if (*form->is_busy || !find_name_error(*form->name).empty()) co_return;
     const std::vector<RoutingEntry> entries = form->entries();
     const auto wrong = std::ranges::find_if(entries, [](const RoutingEntry& entry) {
@@ -382,10 +384,12 @@ View RoutingPages::custom_page(std::shared_ptr<CustomForm> form) {
                                   .on_tap = [form, action] { form->rest = action; }});
     }
     rows.push_back(Group{std::move(choices)});
+    const bool goes_through_vpn = *form->rest == RouteAction::Proxy;
     rows.push_back(
         Frame{.left = 4,
               .top = 12,
-              .child = Text{texts::rest_through_vpn(), type::footnote, theme().soft, any_lines}});
+              .child = Text{goes_through_vpn ? texts::rest_through_vpn() : texts::direct_is_seen(),
+                            type::footnote, theme().soft, any_lines}});
     rows.push_back(message(*form->error));
     const auto save = [this, form] { parts_.scope.start_until_cancelled(save_custom(form)); };
     rows.push_back(save_button(*form->is_busy, save));

@@ -89,6 +89,21 @@ TEST(Screens, LetANodeBeChosen) {
     EXPECT_EQ(w.asked, "choose 3 toggle ");
 }
 
+TEST(Screens, KeepTheFocusOnAButtonThatIsBusy) {
+    Sample sample;
+    Cell<bool> is_busy;
+    sample.app.is_refreshing_data = [&] { return *is_busy; };
+    Stage stage(screens_of(sample.app));
+    stage.tap(Role::button, "Refresh");
+    for (const bool busy : {true, false}) {
+        is_busy = busy;
+        stage.wait(0.1);
+        Box& button = stage.find(Role::button, "Refresh");
+        EXPECT_TRUE(stage.ui.has_focus(button)) << busy;
+        EXPECT_EQ(button.view->access(button).enabled, !busy);
+    }
+}
+
 TEST(Screens, KeepWhatIsSet) {
     Window w;
     w.tap("Settings", Role::tab);

@@ -126,6 +126,7 @@ View SignIn::view() {
 void SignIn::submit(FormRef form) {
     if (*form->is_busy) return;
     form->shows_errors = true;
+    lead_to_error();
     if (form->is_good()) parts_.scope.start_until_cancelled(run(std::move(form)));
 }
 
@@ -188,6 +189,7 @@ Task<> SignIn::follow_browser(FormRef form) {
 
 void SignIn::send_code(FormRef form) {
     form->shows_email_error = true;
+    lead_to_error();
     if (form->email_error().empty()) parts_.scope.start_until_cancelled(get_code(std::move(form)));
 }
 

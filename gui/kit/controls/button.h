@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 
+#include "kit/controls/activity.h"
 #include "kit/controls/elastic.h"
 #include "kit/glass/glass.h"
 #include "kit/layers/tooltip.h"
@@ -92,14 +93,16 @@ struct RoundButton {
     Glyph glyph;
     std::function<void()> on_tap = {};
     double size = 44, icon = 24;
+    bool is_busy = false;  // with what it was pressed for
     View build() const {
         const Color color = ink_of(on_tap, theme().text);
         const bool glass = above<GlassRoom>().on;
-        View face = Frame{.width = size, .height = size, .child = Icon{glyph, icon, color, 1}};
+        const View sign = is_busy ? View(Activity{}) : Icon{glyph, icon, color, 1};
+        View face = Frame{.width = size, .height = size, .child = sign};
         if (glass) face = OnGlass{GlassStyle::regular, size / 2, face};
         return Tooltip{name, Elastic{.child = Press{
                                          .name = name,
-                                         .on_tap = on_tap,
+                                         .on_tap = is_busy ? nullptr : on_tap,
                                          .look = PressLook::none,
                                          .color = theme().card.fade(!glass),
                                          .radius = size / 2,

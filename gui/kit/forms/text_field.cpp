@@ -4,6 +4,7 @@
 #include "kit/floating/selectable.h"
 #include "kit/glyphs/glyphs.h"
 #include "texts/texts.h"
+#include "toolkit/view/ui.h"
 
 namespace torvale {
 namespace {
@@ -46,6 +47,7 @@ View TextField::build() const {
         .least_lines = least_lines,
         .most = most,
         .secret = hidden,
+        .is_wrong = !error.empty(),
         .takes_focus = takes_focus,
         .on_enter = on_enter,
         .on_menu = open_editing_menu,
@@ -65,6 +67,10 @@ View TextField::build() const {
                              .child = Text{error, type::footnote, theme().mark, any_lines}};
     return Column{
         .children = {FieldFrame{!error.empty(), filled, row}, when(!error.empty(), below)}};
+}
+
+void lead_to_error() {
+    doing.box->ui.show_wrong_field();
 }
 
 }  // namespace torvale

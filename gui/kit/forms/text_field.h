@@ -24,4 +24,7 @@ struct TextField {
     View build() const;
 };
 
+// Leads to the first field of a form that turned out to be wrong. To be called in an `on_tap`.
+void lead_to_error();
+
 }  // namespace torvale

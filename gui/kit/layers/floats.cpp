@@ -37,8 +37,9 @@ struct Floats::Stack {
             child.inert = covered || leaves;
             covered |= i && !leaves && layers[i - 1].to_answer;
             child.offer(Floating{floats, i ? layers[i - 1].key : 0, leaves});
-            child.layout(offered);
         }
+        for (auto& child : box.children)  // one may take the focus from what is covered now
+            child->layout(offered);
         return offered;
     }
 

@@ -319,7 +319,8 @@ Writing Field::writing(Box& box) const {
             .place = place,
             .secret = secret,
             .has_lines = lines != 1,
-            .can_change = text != nullptr};
+            .can_change = text != nullptr,
+            .is_wrong = is_wrong};
 }
 
 }  // namespace torvale

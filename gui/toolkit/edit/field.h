@@ -27,6 +27,7 @@ struct Field {
     int least_lines = 1;  // as high as these when there are fewer
     size_t most = 0;      // visible characters; 0: any number
     bool secret = false;
+    bool is_wrong = false;
     bool takes_focus = false;             // as soon as it's there
     std::function<void()> on_enter = {};  // without it, who is around hears the key
     std::function<void(FieldCommands)> on_menu = {};

@@ -37,7 +37,7 @@ void Ui::return_focus() {
 }
 
 void Ui::move_focus(std::string_view key) {
-    const bool by_arrow = key != "Tab" && key != "Backtab";
+    const bool by_enter = key == "Enter", by_arrow = !by_enter && key != "Tab" && key != "Backtab";
     const auto part = [](const Box* box) {
         while (box && !box->view->apart)
             box = box->parent;
@@ -47,12 +47,15 @@ void Ui::move_focus(std::string_view key) {
     std::erase_if(boxes, [&](Box* box) {
         const bool can_use =
             box->view->presses || (box->view->writes && box->view->writing(*box).can_change);
-        return !can_use || (by_arrow && part(box) != part(focus_));
+        return !can_use || (by_enter && !box->view->writes) ||
+               (by_arrow && part(box) != part(focus_));
     });
     if (boxes.empty()) return;
     if (key == "Backtab") std::ranges::reverse(boxes);
     const auto it = std::ranges::find(boxes, focus_);
-    Box* next = it == boxes.end() || it + 1 == boxes.end() ? boxes[0] : it[1];
+    const bool is_last = it != boxes.end() && it + 1 == boxes.end();
+    if (by_enter && is_last) return;
+    Box* next = it == boxes.end() || is_last ? boxes[0] : it[1];
     if (it != boxes.end() && by_arrow) {
         std::vector<Rect> areas;
         for (const Box* box : boxes)
@@ -60,9 +63,18 @@ void Ui::move_focus(std::string_view key) {
         const auto found = next_that_way(key, areas[size_t(it - boxes.begin())], areas);
         next = found ? boxes[*found] : focus_;
     }
+    lead_to(next);
+}
+
+void Ui::lead_to(Box* next) {
     set_focus(next);
     for (Box* box = next->parent; box; box = box->parent)
         box->view->reveal(*box, next->area().moved(next->origin() - box->origin()));
+}
+
+void Ui::lead_to_wrong_field() {
+    for (Box* box : seen())
+        if (box->view->writes && box->view->writing(*box).is_wrong) return lead_to(box);
 }
 
 void Ui::tell_flags() {
@@ -165,6 +177,7 @@ bool Ui::press_key(const Input& input) {
         const bool meant = box == focus_ || !(box->view->presses || box->view->writes);
         if (meant && offer(box, input) != Claim::no) return true;
     }
+    if (input.text == "Enter" && writing()) return move_focus(input.text), true;
     const bool is_arrow =
         input.text == "Up" || input.text == "Down" || input.text == "Left" || input.text == "Right";
     if (is_arrow) move_focus(input.text);

@@ -37,6 +37,7 @@ Rect Ui::frame(double time) {
         root_->refresh(), root_->layout(size_);  // which may offer what builds have asked for
     removed_.clear();
     return_focus();
+    if (std::exchange(seeks_wrong_, false)) lead_to_wrong_field();
     follow_pointer();
     if (stale_flags_) tell_flags();
     Rect damage, all{0, 0, size_.width, size_.height};

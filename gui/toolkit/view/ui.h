@@ -39,8 +39,9 @@ class Ui {
     bool input(Input input);
     void hover(std::optional<Point> at);  // the pointer is there, and nothing is pressed
     Cursor cursor() const;
-    Box* uppermost(Point at) const;          // of those that care for the pointer
-    std::optional<Writing> writing() const;  // of who has the focus and takes text
+    void show_wrong_field() { seeks_wrong_ = true, stir(); }  // the first, once it's marked so
+    Box* uppermost(Point at) const;                           // of those that care for the pointer
+    std::optional<Writing> writing() const;                   // of who has the focus and takes text
 
     // The clipboard. Without a window, just of this Ui.
     std::function<void(std::string)> copy = [this](std::string text) { copied_ = std::move(text); };
@@ -65,7 +66,9 @@ class Ui {
     bool follow_gesture(Input input);
     void set_focus(Box* box);
     void return_focus();
-    void move_focus(std::string_view key);  // a tab or an arrow
+    void move_focus(std::string_view key);  // a tab, an arrow, or Enter: to the next field
+    void lead_to(Box* next);
+    void lead_to_wrong_field();
     void follow_pointer();
     void tell_flags();
 
@@ -82,6 +85,7 @@ class Ui {
     std::vector<Box*> hovered_;  // the uppermost one first, then those around it
     std::string copied_;
     bool keyboard_ = false, stirred_ = true, stale_ = false, stale_flags_ = false;
+    bool seeks_wrong_ = false;
     std::multimap<double, std::function<void()>> timers_;
     Rect lost_;  // where removed boxes were
     std::unordered_map<size_t, std::weak_ptr<Box>> roaming_;
