@@ -42,9 +42,11 @@ void settle(Preferences& preferences) {
     preferences.settings.network.system_proxy = false;
 }
 
-void change_secrets(Preferences& preferences, auto&& change) {
-    for (std::string* secret : {&preferences.host_credential, &preferences.settings.core.secret,
-                                &preferences.settings.network.authentication.password})
+// What is stored sealed. The controller's secret isn't: its owner reads it in the file, which
+// nobody else can.
+void change_sealed(Preferences& preferences, auto&& change) {
+    for (std::string* secret :
+         {&preferences.host_credential, &preferences.settings.network.authentication.password})
         *secret = change(*secret);
 }
 
@@ -60,7 +62,9 @@ Result<std::unique_ptr<PreferencesFile>> PreferencesFile::open(std::shared_ptr<c
         auto stored = json::read<json::Value>(*text);
         if (!stored) return fail(stored.error().while_doing("the saved settings are damaged"));
         preferences = read_preferences(*std::move(stored));
-        change_secrets(preferences, [&](const std::string& sealed) { return key.open(sealed); });
+        change_sealed(preferences, [&](const std::string& sealed) { return key.open(sealed); });
+        std::string& secret = preferences.settings.core.secret;
+        secret = key.open(secret);  // it was sealed once
     }
     settle(preferences);
     return std::unique_ptr<PreferencesFile>(
@@ -88,7 +92,7 @@ Task<bool> PreferencesFile::save() {
     const auto turn = co_await saving_.lock();
     last_save_ = *current;
     Preferences sealed = *current;
-    change_secrets(sealed, [&](const std::string& secret) { return key_.seal(secret); });
+    change_sealed(sealed, [&](const std::string& secret) { return key_.seal(secret); });
     const auto saved = co_await run_blocking(
         [home = home_, text = json::write(sealed)] { return home->save(kFile, as_bytes(text)); });
     if (!saved) log_warning("Save preferences failed: {}", saved.error().text());

@@ -186,8 +186,13 @@ TEST_F(PreferencesFileTest, HidesPasswordsButReadsClearOnes) {
         EXPECT_EQ(file->current->settings.core.secret.size(), 32);
         EXPECT_TRUE(co_await file->save());
         const std::string& secret = file->current->settings.core.secret;
-        for (const std::string& shown : {std::string("offen"), std::string("geheim"), secret})
+        for (const char* shown : {"offen", "geheim"})
             EXPECT_THAT(test->stored(), Not(HasSubstr(shown)));
+        EXPECT_THAT(test->stored(), HasSubstr("\"secret\":\"" + secret));  // for its owner alone
+        using std::filesystem::perms;
+        const auto file_path = test->folder.path / "home/shared_preferences.json";
+        EXPECT_EQ(std::filesystem::status(file_path).permissions(),
+                  perms::owner_read | perms::owner_write);
         EXPECT_EQ(*test->open()->current, *file->current);
     }(this));
 }
