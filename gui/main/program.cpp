@@ -11,6 +11,7 @@
 #include "desktop/autostart.h"
 #include "desktop/bus.h"
 #include "log/log.h"
+#include "main/shortcuts.h"
 #include "platform/signals.h"
 #include "screens/logo.h"
 #include "screens/window_bar.h"
@@ -148,12 +149,19 @@ Task<> Program::stay_in_tray() {
 TrayContent Program::tray_content() {
     const bool is_on = mind_.connection()->is_on();
     const std::function<void()> shows = [this] { show(); }, toggles = [this] { mind_.toggle(); };
+    const auto with_keys = [this](std::string label, HotAction action) {
+        const std::string keys = shortcut_of(mind_.preferences()->settings.hot_keys, action);
+        return keys.empty() ? label : label + "\t" + keys;  // panels put that into a column
+    };
     TrayItem first{is_on ? texts::disconnect() : texts::connect(), toggles};
     if (!is_on && !mind_.is_signed_in()) first = {texts::log_in(), shows};
     return {.title = "quillmont",
             .icon = tray_icon(mind_.connection()->phase == ConnectionPhase::Connected),
-            .menu = {
-                first, {}, {texts::show(), shows}, {}, {texts::exit(), [this] { leaves_.set(); }}}};
+            .menu = {first,
+                     {},
+                     {with_keys(texts::show(), HotAction::View), shows},
+                     {},
+                     {with_keys(texts::exit(), HotAction::Exit), [this] { leaves_.set(); }}}};
 }
 
 // Without a tray there would be no way to the window.
