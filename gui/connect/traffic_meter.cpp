@@ -99,7 +99,8 @@ void TrafficMeter::connection_changed(ConnectionPhase now) {
 }
 
 void TrafficMeter::user_returned() {
-    if (*is_refreshing || (!has_opened_page_ && connection_.state->is_on())) return;
+    const bool is_wanted = has_opened_page_ || !connection_.state->is_on();
+    if (!is_wanted || *is_refreshing || !*connection_.is_online) return;
     refreshing_.start([](TrafficMeter* self) -> Task<> {
         co_await sleep(0s);  // he may return in several steps
         if (co_await self->refresh(self->has_opened_page_) != Refresh::Throttled)

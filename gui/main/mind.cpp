@@ -223,6 +223,7 @@ void Mind::account_changed(const AccountState& now) {
     app_.opened.edit([](auto& pages) { pages.clear(); });
     app_.tab = 0;
     app_.floats.close_all();
+    parts_.scope.spawn_until_cancelled(site_.load());  // what there is to sign in with
 }
 
 Task<Result<>> Mind::reload() {
