@@ -32,6 +32,7 @@ struct Relay {
     const std::shared_ptr<TrafficSink> sink;
     const Token stop;
     RelayResult result;
+    uint64_t answered = 0;  // how much of the upload came before the last bytes of the download
     Leaves leaves_loop = Leaves::Soon;
     bool is_leaving = false;
     WaitList remote_ended;
@@ -62,6 +63,7 @@ class Flow {
             relay_.sink->add_upload(bytes);
         } else {
             relay_.result.download += bytes;
+            relay_.answered = relay_.result.upload;
             relay_.sink->add_download(bytes);
         }
     }
@@ -148,17 +150,21 @@ Task<Result<Step>> push_head(Flow flow) {
 }
 
 // Until the destination has ended too. One that is silent isn't waited for: the client may have
-// left altogether, and nobody would tell it.
+// left altogether, and nobody would tell it. Most that have their answer have left.
 Task<> hear_remote_out(Flow flow) {
-    constexpr auto kSilence = 60s;
+    constexpr size_t kGoodbye = 256;  // such as TLS's closing notice
+    const Relay& relay = flow.relay();
+    const bool is_answered =
+        relay.result.download > 0 && relay.result.upload - relay.answered <= kGoodbye;
+    const auto silence = is_answered ? 2s : 60s;
     uint64_t heard = 0;
     do {
-        heard = flow.relay().result.download;
-        (void)co_await timeout(kSilence, [](Flow flow) -> Task<> {
+        heard = relay.result.download;
+        (void)co_await timeout(silence, [](Flow flow) -> Task<> {
             while (!flow.has_remote_ended())
                 co_await flow.relay().remote_ended.wait();
         }(flow));
-    } while (!flow.has_remote_ended() && flow.relay().result.download != heard);
+    } while (!flow.has_remote_ended() && relay.result.download != heard);
 }
 
 // While the other direction still moves something. Its end ends this earlier.

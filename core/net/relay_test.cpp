@@ -283,25 +283,50 @@ TEST(RelayOfFramings, NeitherLosesTheAnswerNorWaitsForTheClientsEnd) {
         Runtime().run(relay(client_ends_first));
 }
 
-// A client that has left altogether looks like one that waits for an answer.
-TEST(RelayOfFramings, DoesNotWaitForASilentDestinationForEver) {
-    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        auto [near_client, client] = make_pipe();
-        auto [near_remote, remote] = make_pipe();
-        const auto tracker = std::make_shared<TaskTracker>();
-        TaskScope(Loop::here(), tracker, Token())
+// A relay from a client to a framing that can't end one direction alone.
+struct BehindFraming {
+    std::unique_ptr<Stream> client, remote;
+
+    BehindFraming() {
+        auto [near_client, far_client] = make_pipe();
+        auto [near_remote, far_remote] = make_pipe();
+        client = std::move(far_client);
+        remote = std::move(far_remote);
+        TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token())
             .spawn([](std::unique_ptr<Stream> a, std::unique_ptr<Stream> b) -> Task<> {
                 (void)co_await relay_bidirectional(std::move(a),
                                                    std::make_unique<EndsBothWays>(std::move(b)),
                                                    std::make_shared<Sums>(), Token());
             }(std::move(near_client), std::move(near_remote)));
-        must(co_await client->shutdown());
+    }
+};
+
+// A client that has left altogether looks like one that waits for an answer.
+TEST(RelayOfFramings, DoesNotWaitForASilentDestinationForEver) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        BehindFraming ends;
+        must(co_await ends.client->shutdown());
         co_await sleep(50s);
-        must(co_await remote->write(as_bytes("still here")));
-        EXPECT_EQ(co_await read_all(client.get(), 10), "still here");
-        EXPECT_FALSE(co_await timeout(50s, remote->read()));
-        EXPECT_TRUE(co_await timeout(100s, remote->read()));
+        must(co_await ends.remote->write(as_bytes("still here")));
+        EXPECT_EQ(co_await read_all(ends.client.get(), 10), "still here");
+        EXPECT_FALSE(co_await timeout(50s, ends.remote->read()));
+        EXPECT_TRUE(co_await timeout(100s, ends.remote->read()));
     }());
+}
+
+// Whoever has his answer says at most goodbye.
+TEST(RelayOfFramings, SoonLetsGoOfADestinationThatHasAnswered) {
+    for (const auto& [last_words, is_soon] : {std::pair{31, true}, {1000, false}})
+        Runtime(0, Loop::Time::Virtual).run([](size_t last_words, bool is_soon) -> Task<> {
+            BehindFraming ends;
+            must(co_await ends.client->write(as_bytes("question")));
+            EXPECT_EQ(co_await read_all(ends.remote.get(), 8), "question");
+            must(co_await ends.remote->write(as_bytes("answer")));
+            EXPECT_EQ(co_await read_all(ends.client.get(), 6), "answer");
+            co_await say_and_shut(ends.client.get(), noise(last_words));
+            EXPECT_EQ((co_await read_all(ends.remote.get(), last_words)).size(), last_words);
+            EXPECT_EQ((co_await timeout(5s, ends.remote->read())).has_value(), is_soon);
+        }(last_words, is_soon));
 }
 
 // The head of a request waits for the client's first bytes, but not for a client that is silent.
