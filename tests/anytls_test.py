@@ -11,7 +11,7 @@ import tempfile
 import time
 import unittest
 
-from core_program import Core, free_port, tcp_server
+from core_program import Core, free_port, tcp_server, until
 from https_test import make_certificate
 from protocols_test import connect, greet, receive
 
@@ -99,7 +99,7 @@ class Client(Ends):
                     elif command == PSH:
                         seen["targets"].append(data[:7])
                         opened.add(stream)
-                        connection.sendall(frame(SYNACK, stream))
+                        connection.sendall(frame(SYNACK, stream, *seen["refusal"]))
         server = self.enterContext(tcp_server(serve))
         port = free_port()
         self.enterContext(Core(f"""
@@ -126,6 +126,26 @@ rules: ["MATCH,node"]
         first, second = session.records[:2]
         self.assertEqual(first, 64)
         self.assertTrue(93 <= second <= 400, second)
+        opening = len(frame(SYN) + frame(PSH, 0, target(80)))
+        self.assertGreater(session.records.count(opening), 80, "in one record each")
+
+    def test_programs_that_leave_first_free_their_sessions(self):
+        port, seen = self.start()
+        for _ in range(4):
+            with connect(port, 80) as client:
+                client.sendall(b"hello")
+                self.assertEqual(receive(client, 5), b"hello")
+            ends = seen["commands"].count(FIN)
+            until(lambda: seen["commands"].count(FIN) > ends, 10)
+        self.assertEqual(len(seen["sessions"]), 1)
+
+    def test_a_refused_stream_is_over(self):
+        port, seen = self.start()
+        seen["refusal"] = [b"dial tcp: connection refused"]
+        with connect(port, 80) as client:
+            client.sendall(b"hello")
+            self.assertRaises(ConnectionResetError, client.recv, 5)
+        until(lambda: FIN in seen["commands"], 10)
 
     def test_no_scheme_costs_much(self):
         for scheme in (b"stop=4294967295\n" + b"\n".join(

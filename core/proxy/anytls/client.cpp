@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "base/addr_codec.h"
+#include "base/text.h"
+#include "base/utf8.h"
 #include "crypto/hash.h"
 #include "datagram/over_stream.h"
 #include "outbound/node_stack.h"
@@ -73,7 +75,7 @@ class ClientSession final : public Session {
         auto stream = add_stream(id);
         std::vector<uint8_t> frames = std::exchange(held_back_, {});
         add_frames(Command::Open, id, {}, frames);
-        if (id > 1) send(std::exchange(frames, {}));
+        if (id > 1 && is_padded()) send(std::exchange(frames, {}));
         add_frames(Command::Data, id, destination, frames);
         send(std::move(frames));
         if (id > 1 && server_version_ >= 2)
@@ -97,7 +99,9 @@ class ClientSession final : public Session {
         if (head.command == Command::PaddingScheme) {
             if (auto scheme = PaddingScheme::parse(text)) scheme_->scheme = std::move(scheme);
         } else if (head.command == Command::Opened && !text.empty()) {
-            co_await drop_stream(head.stream, true);
+            co_await drop_stream(
+                head.stream, Error(ErrorKind::Other,
+                                   "remote: " + escape_controls(repair_utf8(std::string(text)))));
         } else if (head.command == Command::ServerSettings) {
             server_version_ = version_in(text);
         }

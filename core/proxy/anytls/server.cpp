@@ -51,8 +51,14 @@ class ServerSession final : public Session {
         is_greeted_ = true;
         std::vector<uint8_t> answer;
         const PaddingScheme& scheme = *scheme_->scheme;
-        if (find_setting(settings, "padding-md5") != scheme.digest())
-            add_frames(Command::PaddingScheme, 0, as_bytes(scheme.text()), answer);
+        if (find_setting(settings, "padding-md5") != scheme.digest()) {
+            if (scheme.text().size() <= kLongestPayload)
+                add_frames(Command::PaddingScheme, 0, as_bytes(scheme.text()), answer);
+            else
+                log_warning(
+                    "anytls: skipping update padding frame exceeding u16 limit len={} max={}",
+                    scheme.text().size(), kLongestPayload);
+        }
         client_version_ = version_in(settings);
         if (client_version_ >= 2) add_frames(Command::ServerSettings, 0, as_bytes("v=2"), answer);
         if (!answer.empty()) send(std::move(answer));

@@ -17,12 +17,22 @@ constexpr size_t kMostWaiting = 4 * 1024 * 1024;
 // What the user of a stream has of it. The frame that ends a stream would cut the answer off.
 class UsersEnd final : public LayeredStream {
   public:
-    using LayeredStream::LayeredStream;
+    UsersEnd(std::unique_ptr<Stream> pipe, std::shared_ptr<const std::optional<Error>> refusal)
+        : LayeredStream(std::move(pipe)), refusal_(std::move(refusal)) {}
 
-    Task<Result<Buffer>> read() override { return below_->read(); }
-    Task<Result<>> write(Bytes data) override { return below_->write(data); }
+    Task<Result<Buffer>> read() override { co_return explained(co_await below_->read()); }
+    Task<Result<>> write(Bytes data) override { co_return explained(co_await below_->write(data)); }
     Task<Result<>> shutdown() override { return below_->shutdown(); }
     bool ends_both_ways() const override { return true; }
+
+  private:
+    template <class T>
+    Result<T> explained(Result<T> result) const {
+        if (!result && *refusal_) return fail(**refusal_);
+        return result;
+    }
+
+    const std::shared_ptr<const std::optional<Error>> refusal_;
 };
 
 }  // namespace
@@ -51,9 +61,10 @@ Task<> Session::run() {
 std::unique_ptr<Stream> Session::add_stream(uint32_t id) {
     auto [near, far] = make_pipe();
     auto stream = std::make_shared<Open>(std::move(near));
+    std::shared_ptr<const std::optional<Error>> refusal = stream->refusal;
     streams_.emplace(id, stream);
     scope_.spawn_until_cancelled(pass_on(shared_from_this(), id, std::move(stream)));
-    return std::make_unique<UsersEnd>(std::move(far));
+    return std::make_unique<UsersEnd>(std::move(far), std::move(refusal));
 }
 
 void Session::send(std::vector<uint8_t> frames) {
@@ -120,7 +131,7 @@ Task<Result<>> Session::take_any(FrameHead head, Bytes payload) {
             break;
         }
         case Command::End:
-            co_await drop_stream(head.stream, false);
+            co_await drop_stream(head.stream);
             break;
         case Command::Ping:
             send(Command::Pong, head.stream);
@@ -135,14 +146,16 @@ Task<Result<>> Session::take_any(FrameHead head, Bytes payload) {
     co_return Result<>{};
 }
 
-Task<> Session::drop_stream(uint32_t id, bool has_failed) {
+Task<> Session::drop_stream(uint32_t id, std::optional<Error> refusal) {
     const auto found = streams_.find(id);
     if (found == streams_.end()) co_return;
     const std::shared_ptr<Open> stream = found->second;
     streams_.erase(found);
     stream->ended.cancel();
+    if (refusal) send(Command::End, id);
     on_stream_end();
-    if (has_failed)
+    *stream->refusal = std::move(refusal);
+    if (*stream->refusal)
         co_await stream->pipe->break_off({});
     else
         (void)co_await stream->pipe->shutdown();
@@ -155,9 +168,10 @@ Task<> Session::pass_on(std::shared_ptr<Session> self, uint32_t id, std::shared_
         if (come.index() == 0) co_return;
         const auto& data = std::get<1>(come);
         if (!data || data->empty()) break;
-        self->send(Command::Data, id, data->data());
         while (!self->is_closed() && self->waiting_ >= kUsuallyWaiting)
             co_await self->changed_.wait();
+        if (stream->ended.is_cancelled()) co_return;
+        self->send(Command::Data, id, data->data());
     }
     if (stream->ended.is_cancelled()) co_return;
     stream->ended.cancel();

@@ -3,6 +3,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "async/sync.h"
@@ -42,6 +43,8 @@ class Session : public std::enable_shared_from_this<Session> {
         explicit Open(std::unique_ptr<Stream> stream) : pipe(std::move(stream)) {}
 
         const std::unique_ptr<Stream> pipe;  // to whoever uses it
+        const std::shared_ptr<std::optional<Error>> refusal =
+            std::make_shared<std::optional<Error>>();
         Token ended;
     };
 
@@ -54,14 +57,15 @@ class Session : public std::enable_shared_from_this<Session> {
     void send(std::vector<uint8_t> frames);
     void send(Command command, uint32_t stream, Bytes payload = {});
     Task<> sent();  // all of it
+    bool is_padded() const { return is_padded_; }
 
     // The frames that only this end understands. An error ends the session.
     virtual Task<Result<>> take(FrameHead head, Bytes payload) = 0;
 
     virtual void on_stream_end() {}
 
-    // The peer has ended the stream, or has failed to open it.
-    Task<> drop_stream(uint32_t id, bool has_failed);
+    // The peer has ended the stream, or has refused to open it.
+    Task<> drop_stream(uint32_t id, std::optional<Error> refusal = {});
 
     const TaskScope scope_;
     const std::shared_ptr<CurrentScheme> scheme_;
