@@ -37,6 +37,8 @@ const char* word_of(HelperState state) {
             return "installed";
         case HelperState::Failed:
             return "failed";
+        case HelperState::NobodyAsks:
+            return "nobody asks";
         case HelperState::InsecureFolder:
             return "insecure folder";
         case HelperState::NeedsReinstall:

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "connect/rights.h"
 #include "log/log.h"
 
 namespace torvale {
@@ -162,6 +163,7 @@ Task<Connection::Attempt> Connection::attempt(NodeInfo node, size_t address) {
         log_warning("connection: {}", opened.error().text());
         const bool denied = opened.error().kind == ErrorKind::PermissionDenied;
         ConnectFailure failure{denied ? FailureKind::TunDenied : FailureKind::Engine};
+        if (opened.error().find<NobodyAsks>()) failure.kind = FailureKind::NobodyAsks;
         if (const auto* device = opened.error().find<DeviceFault>()) failure.device = device->fault;
         co_await fail(node.code, failure);
         co_return Attempt::Failed;

@@ -27,14 +27,16 @@ enum class FailureKind : uint8_t {
     Rejected,        // by the node
     Unreachable,     // at all its addresses
     TunDenied,       // the user didn't give the rights to lead the traffic
+    NobodyAsks,      // him for them
     ResumeFailed,    // there was nothing to connect to when the program started
     Engine,          // the core didn't do it
     RoutingMissing,  // there is no usable choice of what goes where
     UpdateRequired,
 };
-constexpr std::array<std::string_view, 10> words(FailureKind) {
-    return {"noNode",    "noDevice",     "unusable", "rejected",       "unreachable",
-            "tunDenied", "resumeFailed", "engine",   "routingMissing", "updateRequired"};
+constexpr std::array<std::string_view, 11> words(FailureKind) {
+    return {"noNode",      "noDevice",       "unusable",      "rejected",
+            "unreachable", "tunDenied",      "nobodyAsks",    "resumeFailed",
+            "engine",      "routingMissing", "updateRequired"};
 }
 
 struct ConnectFailure {

@@ -4,6 +4,7 @@
 
 #include <set>
 
+#include "connect/rights.h"
 #include "connect/traffic_meter.h"
 #include "ipc/proxies.h"
 #include "link/testing.h"
@@ -103,7 +104,7 @@ struct World {
     std::unique_ptr<PreferencesFile> preferences = PreferencesFile::open(home).value();
     std::shared_ptr<FakeCore> fake;
     std::shared_ptr<Core> core;
-    Result<> rights = torvale::fail(ErrorKind::Other, "refused");
+    Result<> rights = torvale::fail(ErrorKind::PermissionDenied, "refused");
     Tunnel tunnel{{.core = core,
                    .home = home,
                    .preferences = preferences.get(),
@@ -156,6 +157,14 @@ TEST(Connection, TellsWhatKeepsItFromConnecting) {
                             .reason = ipc::ServiceFault::Reason::PermissionDenied}});
          },
          "failed tunDenied"},
+        {"b",
+         [](World& w) {
+             w.set_faults({{.service = ipc::ServiceFault::Service::Tun,
+                            .reason = ipc::ServiceFault::Reason::PermissionDenied}});
+             w.rights =
+                 torvale::fail({ErrorKind::PermissionDenied, std::make_shared<NobodyAsks>()});
+         },
+         "failed nobodyAsks"},
         {"b",
          [](World& w) {
              w.set_faults({{.service = ipc::ServiceFault::Service::Tun,

@@ -19,6 +19,8 @@ Task<Result<>> ask(std::shared_ptr<HelperClient> helper, std::function<void(std:
         case HelperState::NeedsReinstall:
             explain(texts::no_helper());
             break;
+        case HelperState::NobodyAsks:
+            co_return fail({ErrorKind::PermissionDenied, std::make_shared<NobodyAsks>()});
         case HelperState::Failed:
             break;
     }

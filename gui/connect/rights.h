@@ -10,6 +10,11 @@
 
 namespace torvale {
 
+// There is no pkexec, or nothing on the desktop that shows its question, so the user never saw one.
+struct NobodyAsks : ErrorCause {
+    std::string text() const override { return "nothing here asks for an administrator's word"; }
+};
+
 // Gives the next core the rights for the network device, by installing the helper service if need
 // be. The system asks the user for that; when he agrees and it fails all the same, `explain` is
 // told what he can do. For `Tunnel::Parts::ask_for_rights`.

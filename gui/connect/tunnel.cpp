@@ -116,7 +116,7 @@ Task<Result<>> Tunnel::open(std::string profile) {
         if (asked || fault->reason != ipc::ServiceFault::Reason::PermissionDenied)
             co_return fail({ErrorKind::Other, std::make_shared<DeviceFault>(*fault)});
         if (auto given = co_await parts_.ask_for_rights(); !given)
-            co_return fail(Error(ErrorKind::PermissionDenied, given.error().text()));
+            co_return fail(std::move(given).error());
         demand_ = std::make_shared<std::monostate>();
         CO_TRY(co_await parts_.core->restart(demand_));
     }

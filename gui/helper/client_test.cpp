@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
+#include <filesystem>
+
 #include "async/fd.h"
 #include "async/fd_io.h"
 #include "async/race.h"
 #include "async/runtime.h"
+#include "helper/install.h"
 #include "platform/local_socket.h"
 #include "platform/testing.h"
 
@@ -82,6 +85,36 @@ TEST(HelperClient, NeedsAManifestAndAService) {
     }
     folder.write("manifest.json", R"({"coreSha256": ")" + std::string(64, 'a') + "\"}");
     EXPECT_EQ(readiness(), HelperReadiness::NotReady);
+}
+
+TEST(Installation, TellsARefusalFromAQuestionThatNobodyHasSeen) {
+    const testing::TemporaryFolder folder;
+    folder.write("manifest.json", R"({"coreSha256": ")" + std::string(64, 'a') + "\"}");
+    const std::string pkexec = std::string(folder.path) + "/pkexec";
+    HelperClient client({.own_folder = folder.path, .runtime_folder = folder.path});
+    const auto install = [&] { return Runtime().run(install_helper(&client, pkexec)); };
+    EXPECT_EQ(install(), HelperState::NobodyAsks);  // there is no such program
+
+    struct Case {
+        const char* script;
+        HelperState state;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {"echo 'Error executing command as another user: No authentication agent found.' >&2\n"
+              "exit 127",
+              HelperState::NobodyAsks},
+             {"echo 'Error getting authority: Error initializing authority: Could not connect' "
+              ">&2\n"
+              "exit 127",
+              HelperState::NobodyAsks},
+             {"echo 'Error executing command as another user: Not authorized' >&2\nexit 127",
+              HelperState::Failed},
+             {"exit 126", HelperState::Failed},
+             {"exit 78", HelperState::InsecureFolder}}) {
+        folder.write("pkexec", std::string("#!/bin/sh\n") + c.script + "\n");
+        std::filesystem::permissions(pkexec, std::filesystem::perms::owner_all);
+        EXPECT_EQ(install(), c.state) << c.script;
+    }
 }
 
 }  // namespace

@@ -20,8 +20,18 @@ using namespace std::chrono_literals;
 
 constexpr int kInsecureFolder = 78;  // the installer's exit code for it
 
-// Absent: there was no installer, or it was killed.
-Task<std::optional<int>> run_installer(std::string pkexec, std::string helper) {
+struct Installation {
+    bool was_asked_for = true;  // by the system, of the user
+    std::optional<int> code;    // absent: the installer was killed
+};
+
+// What pkexec says when it reaches nobody who could agree.
+bool is_about_asking(std::string_view error) {
+    return error.find("No authentication agent found") != error.npos ||
+           error.find("Error getting authority") != error.npos;
+}
+
+Task<Installation> run_installer(std::string pkexec, std::string helper) {
     // Without its own agent, which would ask in a terminal that maybe nobody sees.
     const auto installer = ChildProcess::start(pkexec,
                                                {"--disable-internal-agent", std::move(helper),
@@ -29,14 +39,15 @@ Task<std::optional<int>> run_installer(std::string pkexec, std::string helper) {
                                                "");
     if (!installer) {
         log_warning("helper installation failed: {}", installer.error().text());
-        co_return std::nullopt;
+        co_return Installation{.was_asked_for = false};
     }
     std::string said;
     const std::string end =
         co_await (*installer)->heard_out([&said](std::string_view text) { said += text; });
     log_info("helper installation ended with {}", end);
     if (!said.empty()) log_warning("helper installation: {}", trim(said));
-    co_return (*installer)->exit_code();
+    co_return Installation{.was_asked_for = !is_about_asking(said),
+                           .code = (*installer)->exit_code()};
 }
 
 }  // namespace
@@ -54,7 +65,8 @@ Task<HelperState> install_helper(HelperClient* client, std::string pkexec) {
     }
     log_warning("helper service is unavailable, requesting elevated installation");
     const std::string helper = client->places().own_folder + "/" + ipc::kHelperProgram;
-    const auto code = co_await run_installer(std::move(pkexec), helper);
+    const auto [was_asked_for, code] = co_await run_installer(std::move(pkexec), helper);
+    if (!was_asked_for) co_return HelperState::NobodyAsks;
     if (code == kInsecureFolder) {
         log_error("helper service rejected insecure installation directory permissions");
         co_return HelperState::InsecureFolder;

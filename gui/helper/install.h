@@ -14,6 +14,7 @@ enum class HelperState : uint8_t {
     Ready,           // as it was before
     Installed,       // just now
     Failed,          // the user said no, or it didn't work
+    NobodyAsks,      // pkexec is missing, or the part of the desktop that shows its question
     InsecureFolder,  // others could replace what is installed, so it wasn't
     NeedsReinstall,  // this program is incomplete; the user should be told to install it again
 };

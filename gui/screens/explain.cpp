@@ -57,6 +57,8 @@ std::string explain(const App& app, const ConnectFailure& failure) {
             return texts::node_unreachable();
         case FailureKind::TunDenied:
             return texts::rights_needed();
+        case FailureKind::NobodyAsks:
+            return texts::nobody_asks();
         case FailureKind::ResumeFailed:
             return texts::not_resumed();
         case FailureKind::Engine:

@@ -106,6 +106,11 @@ inline constexpr Text rights_needed{
     "Administrator permission is needed to route this computer's traffic. Connect again and allow "
     "it.",
     "需要管理员授权才能接管电脑的网络。请重新连接，并在弹出的窗口里允许。"};
+inline constexpr Text nobody_asks{
+    "Routing this computer's traffic takes administrator permission, but nothing here can ask for "
+    "it. Install the package pkexec and a polkit authentication agent, then connect again.",
+    "接管电脑的网络需要管理员授权，但这台电脑无法弹出授权窗口。请安装 pkexec 和 polkit "
+    "认证代理，然后重新连接。"};
 inline constexpr Text not_resumed{
     "Couldn't load your nodes after reopening, so the VPN was turned off to keep your traffic from "
     "bypassing it. Check your network and connect again.",
