@@ -174,7 +174,12 @@ Task<HelperReadiness> HelperClient::readiness(std::optional<Clock::duration> lim
     const auto fault =
         limit ? co_await timeout(*limit, std::move(asked)) : co_await std::move(asked);
     if (fault && fault->empty()) co_return HelperReadiness::Ready;
-    if (is_expected)
+    if (!is_expected) co_return HelperReadiness::NotReady;
+    const bool is_installed = co_await run_blocking(
+        [folder = places_.installed_folder] { return std::filesystem::exists(folder); });
+    if (!fault && !is_installed)
+        log_info("no helper service is installed");
+    else
         log_warning("{}", fault ? *fault : "helper ping failed: " + fault.error().text());
     co_return HelperReadiness::NotReady;
 }
