@@ -18,6 +18,7 @@
 #include "main/program.h"
 #include "platform/home.h"
 #include "platform/signals.h"
+#include "screens/logo.h"
 #include "screens/startup_failure.h"
 #include "texts/text.h"
 #include "toolkit/boxes/roaming.h"
@@ -128,6 +129,8 @@ int main(int count, char** arguments) {
         return 1;
     }
     start_windows(count, arguments);
+    set_program_icon(
+        [](Canvas& canvas, double size) { draw_mark(canvas, {0, 0, size, size}, kBrandColor); });
     Runtime runtime;
     if (parts)
         runtime.run(run_program(*std::move(parts)), host_windows);

@@ -5,6 +5,7 @@
 #include <QClipboard>
 #include <QElapsedTimer>
 #include <QGuiApplication>
+#include <QIcon>
 #include <QInputMethod>
 #include <QMouseEvent>
 #include <QPainter>
@@ -270,6 +271,19 @@ void Window::move() {
 void start_windows(int& count, char** arguments) {
     static auto* application = new QGuiApplication(count, arguments);  // outlives what statics hold
     application->setQuitOnLastWindowClosed(false);
+}
+
+void set_program_icon(const std::function<void(Canvas&, double size)>& draw) {
+    QIcon icon;
+    for (const int size : {16, 24, 32, 48, 64, 128, 256}) {
+        Picture picture;
+        picture.record({double(size), double(size)}, 1,
+                       [&](Canvas& canvas) { draw(canvas, size); });
+        const QImage image(reinterpret_cast<const uchar*>(picture.pixels().first), size, size,
+                           QImage::Format_ARGB32_Premultiplied);
+        icon.addPixmap(QPixmap::fromImage(image.copy()));
+    }
+    QGuiApplication::setWindowIcon(icon);
 }
 
 void host_windows(Loop& loop) {

@@ -12,6 +12,9 @@ namespace torvale {
 // Begins what windows need, once in a program and before its runtime. Pictures need none of it.
 void start_windows(int& count, char** arguments);
 
+// What task bars show for the program's windows, drawn in a square of each size that they may want.
+void set_program_icon(const std::function<void(Canvas&, double size)>& draw);
+
 // The window system's loop as the host of ours, on the same thread:
 // `runtime.run(program(), host_windows)`.
 void host_windows(Loop& loop);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QGuiApplication>
+#include <QIcon>
 #include <QInputMethodEvent>
 #include <QKeyEvent>
 #include <QWindow>
@@ -54,6 +55,18 @@ TEST(Window, SharesItsThreadWithTheLoop) {
     Runtime runtime;
     EXPECT_NE(runtime.run(wait_for_all_kinds_of_events(), host_windows),
               std::this_thread::get_id());
+}
+
+TEST(Window, HasItsIconInEverySize) {
+    start_screens();
+    set_program_icon(
+        [](Canvas& canvas, double size) { canvas.fill({0, 0, size / 2, size}, Color{0xFF0000}); });
+    for (const int size : {16, 48, 256}) {
+        const QImage seen = QGuiApplication::windowIcon().pixmap({size, size}, 1).toImage();
+        EXPECT_EQ(seen.width(), size);
+        EXPECT_EQ(seen.pixelColor(size / 2 - 1, size - 1), QColor(255, 0, 0)) << size;
+        EXPECT_EQ(seen.pixelColor(size / 2, 0).alpha(), 0) << size;
+    }
 }
 
 struct Looker {  // at what it has just painted
