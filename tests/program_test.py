@@ -90,6 +90,12 @@ class ProgramTest(unittest.TestCase):
         log.seek(0)
         self.assertIn("[WARNING] Discarded damaged app settings values hidden: ", log.read())
 
+        self.environment["QUILLMONT_TRIAL_SCRIPT"] = "/here/trial"
+        trial = self.start()
+        until(lambda: 'Exec="/here/trial"' in entry.read_text())
+        trial.terminate()
+        self.assertEqual(trial.wait(timeout=60), 0)
+
     def test_a_home_that_cannot_be_written_is_told_in_a_window(self):
         self.data.write_text("no folder")
         program = self.start()

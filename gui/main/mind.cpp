@@ -4,6 +4,7 @@
 
 #include <array>
 #include <chrono>
+#include <cstdlib>
 #include <utility>
 
 #include "account/explain.h"
@@ -117,14 +118,14 @@ Mind::Mind(Parts parts)
                       .open = [this](View page) { return app_.open(std::move(page)); },
                       .back = [this] { app_.back(); },
                       .close = [this](size_t page) { app_.close(page); }}),
-      sign_in_(
-          {.account = &account_,
-           .site = &site_,
-           .floats = &app_.floats,
-           .scope = parts_.scope,
-           .api = addresses_.apis.front(),
-           .open_browser = [scope = parts_.scope](
-                               const std::string& url) { return open_in_browser(scope, url); }}),
+      sign_in_({.account = &account_,
+                .site = &site_,
+                .floats = &app_.floats,
+                .scope = parts_.scope,
+                .api = addresses_.apis.front(),
+                .open_browser = [scope = parts_.scope](
+                                    const std::string& url) { return open_in_browser(scope, url); },
+                .is_trial = std::getenv("QUILLMONT_TRIAL_SCRIPT") != nullptr}),
       follows_account_([this] { return *account_.state; },
                        [this](const AccountState& now) { account_changed(now); }),
       follows_update_([this] { return *update_.level == UpdateLevel::Required; },

@@ -273,7 +273,9 @@ View SignIn::page(FormRef form) {
                                                         : texts::new_password();
     std::vector<View> rows{Gap{35}};
     if (kind != Kind::ResetPassword) {
-        const std::string about = kind == Kind::SignIn ? texts::why_log_in() : texts::why_sign_up();
+        const std::string about = parts_.is_trial        ? texts::trial_log_in()
+                                  : kind == Kind::SignIn ? texts::why_log_in()
+                                                         : texts::why_sign_up();
         rows.push_back(Text{about, type::subheadline, theme().soft, any_lines});
         rows.push_back(Gap{20});
     }

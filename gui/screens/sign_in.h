@@ -26,6 +26,7 @@ class SignIn {
         TaskScope scope;
         std::string api;  // where signing in by browser begins
         std::function<bool(const std::string& url)> open_browser;
+        bool is_trial = false;  // where everybody may sign in
     };
     explicit SignIn(Parts parts);
 

@@ -9,6 +9,8 @@ inline constexpr Text log_in{"Log in", "登录"};
 inline constexpr Text why_log_in{
     "Log in to use quillmont. Every account gets 500 MB of free data a day.",
     "登录后才能使用。每个账号每天有 500 MB 免费流量。"};
+inline constexpr Text trial_log_in{"This is a trial: any email and password let you in.",
+                                   "这是试用：任何邮箱和密码都可以登录。"};
 inline constexpr Text email{"Email", "邮箱"};
 inline constexpr Text password{"Password", "密码"};
 inline constexpr Text password_empty{"Password cannot be empty", "密码不能为空"};
