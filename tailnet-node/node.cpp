@@ -3,10 +3,8 @@
 #include <fmt/format.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "async/race.h"
@@ -17,6 +15,7 @@
 #include "http/head.h"
 #include "net/stream_reader.h"
 #include "net/udp_socket.h"
+#include "platform/machine.h"
 #include "tailnet-node/coordinator_client.h"
 #include "tailnet-node/names.h"
 #include "tailnet-node/segments.h"
@@ -48,13 +47,6 @@ std::optional<Ends> ends_of(Bytes packet) {
     if ((version != 4 && version != 6) || packet.size() < at + 2 * size) return {};
     return Ends{IpAddress::from_bytes(packet.subspan(at, size)),
                 IpAddress::from_bytes(packet.subspan(at + size, size))};
-}
-
-std::string own_name(const std::string& wanted) {
-    if (!wanted.empty()) return wanted;
-    std::array<char, 256> name{};
-    gethostname(name.data(), name.size() - 1);
-    return name.data();
 }
 
 struct Control {
@@ -289,7 +281,7 @@ JoinRequest Node::join_request(std::string endpoint) const {
     return {.key = to_hex(parts_.identity.key()),
             .secret = parts_.identity.secret(),
             .auth_key = settings.auth_key,
-            .name = own_name(settings.hostname),
+            .name = settings.hostname.empty() ? computer_name() : settings.hostname,
             .endpoint = std::move(endpoint),
             .ephemeral = settings.ephemeral,
             .exit_option = settings.exit_option,

@@ -5,8 +5,10 @@
 #include <netinet/in.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cerrno>
 #include <cstring>
@@ -84,6 +86,13 @@ void make_room_for_descriptors() {
     const OwnedFd any(open("/", O_PATH | O_CLOEXEC));
     const auto highest = int(std::min(limit.rlim_cur, kRoomForDescriptors)) - 1;
     const OwnedFd last(fcntl(any.get(), F_DUPFD_CLOEXEC, highest));
+}
+
+std::string computer_name() {
+    std::array<char, 256> name{};
+    if (gethostname(name.data(), name.size() - 1) != 0 || !name[0]) return "computer";
+    const std::string_view whole = name.data();
+    return std::string(whole.substr(0, whole.find('.')));
 }
 
 bool is_own_address(const IpAddress& ip) {

@@ -42,6 +42,9 @@ struct InterfaceAddress {
 };
 std::vector<InterfaceAddress> interface_addresses();
 
+// What people call this machine: its host name without the domain.
+std::string computer_name();
+
 // How far the local clock is ahead of UTC at that moment.
 std::chrono::seconds local_utc_offset(std::chrono::system_clock::time_point at);
 

@@ -1,8 +1,12 @@
 #include "platform/machine.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <string>
+#include <thread>
 #include <vector>
 
 namespace torvale {
@@ -32,6 +36,19 @@ TEST(Machine, AnswersInBytesAndSeconds) {
     EXPECT_FALSE(is_own_address(*IpAddress::parse("192.0.2.1")));
 
     EXPECT_EQ(set_system_time(january_1970 - 1s).error().kind, ErrorKind::InvalidInput);
+}
+
+TEST(Machine, IsCalledByTheFirstPartOfItsName) {
+    bool is_allowed = false;
+    std::thread([&] {
+        is_allowed = unshare(CLONE_NEWUTS) == 0;
+        for (const std::string host : {"pc.corp.example", "pc"}) {
+            if (!is_allowed) break;
+            sethostname(host.data(), host.size());
+            EXPECT_EQ(computer_name(), "pc");
+        }
+    }).join();
+    if (!is_allowed) GTEST_SKIP() << "needs a host name of its own";
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "main/mind.h"
 
-#include <unistd.h>
-
 #include <array>
 #include <chrono>
 #include <cstdlib>
@@ -22,6 +20,7 @@
 #include "link/direct_launcher.h"
 #include "link/helper_launcher.h"
 #include "log/log.h"
+#include "platform/machine.h"
 #include "routing/explain.h"
 #include "screens/explain.h"
 #include "screens/notice.h"
@@ -39,11 +38,6 @@ using namespace std::chrono_literals;
 constexpr auto kLeastRefresh = 600ms;  // so that the user sees that something happens
 constexpr auto kNewsTime = 4s;
 constexpr auto kNetworkSettles = 1min;  // after it has come back
-
-std::string computer_name() {
-    std::array<char, 256> name{};
-    return gethostname(name.data(), name.size() - 1) == 0 ? name.data() : "computer";
-}
 
 // Seals what the program remembers of accounts. It is made at the first use.
 Task<Result<std::string>> account_key(std::shared_ptr<Bus> bus) {
