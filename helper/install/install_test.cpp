@@ -52,8 +52,8 @@ TEST(FolderCheck, LooksAtTheWholeWay) {
     ASSERT_FALSE(checked);
     EXPECT_TRUE(checked.error().find<InsecureFolder>());
     struct stat facts;  // in a namespace of other users, root's files belong to nobody
-    if (stat("/", &facts) == 0 && facts.st_uid == 0)
-        EXPECT_TRUE(check_only_root_writes("/usr/bin/env"));
+    if (stat("/", &facts) != 0 || facts.st_uid != 0) return;
+    EXPECT_TRUE(check_only_root_writes("/usr/bin/env"));
     EXPECT_EQ(check_only_root_writes("/nowhere").error().kind, ErrorKind::NotFound);
 }
 
