@@ -34,16 +34,23 @@ QRect whole(Rect r) {
     return QRectF(r.x, r.y, r.width, r.height).toAlignedRect();
 }
 
-// Moves a window to where it can be taken hold of, unless half of its bar is seen.
-QRect on_a_screen(QRect place) {
-    constexpr int kBar = 32;
-    const QRect bar(place.topLeft(), QSize(place.width(), kBar));
+// How many pixels of a bar's length lie on screens, over its whole height.
+int seen_of(const QRect& bar) {
     int seen = 0;
     for (const QScreen* screen : QGuiApplication::screens()) {
         const QRect part = screen->availableGeometry().intersected(bar);
-        if (part.height() == kBar) seen += part.width();
+        if (part.height() == bar.height()) seen += part.width();
     }
-    if (2 * seen >= place.width()) return place;
+    return seen;
+}
+
+// Moves a window to where it can be taken hold of, unless half of its bar is seen, with all of the
+// buttons at its end.
+QRect on_a_screen(QRect place) {
+    constexpr int kBar = 32, kButtons = 170;
+    const QRect bar(place.topLeft(), QSize(place.width(), kBar));
+    const QRect buttons = bar.adjusted(std::max(bar.width() - kButtons, 0), 0, 0, 0);
+    if (2 * seen_of(bar) >= place.width() && seen_of(buttons) == buttons.width()) return place;
     const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
     place.setSize(place.size().boundedTo(room.size()));
     place.moveCenter(room.center());

@@ -105,10 +105,13 @@ Task<void> move_to_the_finer_screen() {
     co_await sleep(milliseconds(50));
     EXPECT_EQ(ui.scale, 2);
     EXPECT_EQ(window.state()->place, state.place);
-    state.place = {5000, 5000, 300, 200};  // a screen that is no longer there
-    window.set(state);
-    co_await sleep(milliseconds(50));
-    EXPECT_TRUE((Rect{0, 0, 800, 800}.holds(window.state()->place.center())));
+    // On a screen that is no longer there, and with its buttons beyond the last one.
+    for (const Rect lost : {Rect{5000, 5000, 300, 200}, Rect{1450, 100, 300, 200}}) {
+        state.place = lost;
+        window.set(state);
+        co_await sleep(milliseconds(50));
+        EXPECT_TRUE((Rect{0, 0, 800, 800}.holds(window.state()->place.center()))) << lost.x;
+    }
 }
 
 TEST(Window, FollowsTheScaleOfItsScreen) {
