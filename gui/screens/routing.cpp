@@ -262,7 +262,10 @@ View RoutingPages::presets() {
     return SectionTitle{
         texts::presets(),
         Row{.gap = 12,
-            .children = {Text{updated(state.updated_at), type::footnote, theme().soft},
+            .children = {Frame{.width = fill,
+                               .align = {1, 0.5},
+                               .child = Text{updated(state.updated_at), type::footnote,
+                                             theme().soft, any_lines, 1}},
                          state.is_refreshing ? busy : button}}};
 }
 

@@ -113,7 +113,8 @@ View Dialog::build() const {
     }
     const double side = asks ? 16 : 30;
     const View heading =
-        asks ? Frame{.width = fill, .child = Text{title}} : View(Text{title, type::headline});
+        asks ? Frame{.width = fill, .child = Text{title, type::body, t.text, any_lines, 0.5}}
+             : View(Text{title, type::headline, t.text, any_lines});
     const SelectableText explanation{
         .text = text, .style = type::subheadline, .color = {t.soft.light, t.soft.dark, 0.85, 1}};
     const View about = Scroll{

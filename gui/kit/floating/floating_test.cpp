@@ -104,6 +104,19 @@ TEST(Dialog, LetsItsTextBeCopied) {
     EXPECT_EQ(w.chosen, "ok");
 }
 
+TEST(Dialog, ShowsAllOfALongTitle) {
+    const std::string title = "Download the newest version of everything that is installed here?";
+    for (const bool asks : {false, true}) {
+        Window w;
+        w.open = [&] {
+            above<Floating>().floats->show(
+                Dialog{.title = title, .actions = {{"No"}}, .asks = asks});
+        };
+        w.tap("Open");
+        EXPECT_GT(w.stage.find(Role::text, title).size.height, 2 * type::body.line - 1);
+    }
+}
+
 TEST(Tooltip, IsThereAsLongAsThePointerAndWhatItIsAbout) {
     Cell<bool> exists = true;
     Floats floats;
