@@ -145,8 +145,12 @@ TEST(SignIn, SignsUpAndResetsPasswords) {
         co_await window.solve(world->service.gap);
         EXPECT_TRUE(window.tells("A code has been sent to new@example.com."));
         EXPECT_FALSE(window.stage.ui.access().find(Role::button, "Get code"));
-        co_await window.wait(1min);
-        EXPECT_TRUE(window.stage.ui.access().find(Role::button, "Get code"));
+        const auto width = [&] {
+            return window.stage.find(Role::field, "Verification code").size.width;
+        };
+        for (const double before = width();
+             !window.stage.ui.access().find(Role::button, "Get code"); co_await window.wait(1s))
+            EXPECT_EQ(width(), before);
         window.write("Verification code", "12ab" + code);
         window.write("Invite code (optional)", "a-b c");
         window.write("Password (at least 8 characters)", "short");

@@ -84,10 +84,14 @@ Task<> verify(Check* check) {
 struct PuzzlePicture {
     Check* check;
 
-    Size layout(Box&, Size offered) const {
-        const auto& pictures = *check->pictures;
-        const double scale = pictures ? offered.width / double(pictures->puzzle.width) : 0;
-        return {offered.width, pictures ? scale * double(pictures->puzzle.height) : 160};
+    struct State {
+        double ratio = 0.5;  // of the last picture; most are alike
+    };
+    Size layout(Box& box, Size offered) const {
+        auto& s = box.state<State>();
+        if (const auto& pictures = *check->pictures)
+            s.ratio = double(pictures->puzzle.height) / double(pictures->puzzle.width);
+        return {offered.width, offered.width * s.ratio};
     }
     void paint(Box& box, Canvas& canvas) const {
         const Theme& t = theme();

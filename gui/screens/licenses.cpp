@@ -7,6 +7,7 @@
 #include "platform/files.h"
 #include "screens/app.h"
 #include "screens/back_bar.h"
+#include "texts/format.h"
 
 namespace torvale {
 namespace {
@@ -22,30 +23,13 @@ std::vector<std::string> names_in(const std::string& folder) {
     return names;
 }
 
-// Its lines were broken for a wide page: one that was full goes on in the next. A point alone
-// stands for an empty line.
-std::string unbroken(std::string_view paragraph) {
-    constexpr size_t kFull = 55;
-    std::string text;
-    size_t indent = 0, length = 0;
-    for (const std::string_view line : Split(paragraph, '\n')) {
-        const std::string_view words = trim(line) == "." ? "" : trim(line);
-        const size_t before = std::exchange(indent, line.find_first_not_of(' '));
-        const bool goes_on = length >= kFull && indent >= before && !words.empty();
-        if (!text.empty()) text += goes_on ? ' ' : '\n';
-        text += words;
-        length = words.size();
-    }
-    return text;
-}
-
 View license(App& app, const std::string& name) {
     const auto text = read_file(app.licenses_folder + "/" + name, kLongest);
     std::vector<View> paragraphs{Gap{35}};  // each on its own, as only what is seen is laid out
     for (std::string_view rest = text ? std::string_view(*text) : ""; !rest.empty();) {
         const size_t end = std::min(rest.find("\n\n"), rest.size());
         paragraphs.push_back(
-            Text{unbroken(rest.substr(0, end)), type::footnote, theme().text, any_lines});
+            Text{join_lines(rest.substr(0, end)), type::footnote, theme().text, any_lines});
         paragraphs.push_back(Gap{12});
         rest.remove_prefix(std::min(end + 2, rest.size()));
     }

@@ -92,11 +92,13 @@ View node_details(const NodeInfo& node, std::string note) {
     std::string details;
     if (node.bandwidth_mbps) details = fmt::format("{} Mbps", *node.bandwidth_mbps);
     if (node.exit_ip) details += (details.empty() ? "" : " · ") + *node.exit_ip;
-    if (!node.load && details.empty() && note.empty()) return {};
+    const bool has_details = node.load || !details.empty();
+    if (!has_details && note.empty()) return {};
+    const View first = Row{.gap = 6,
+                           .children = {node.load ? load_bars(*node.load) : View(),
+                                        Text{details, type::subheadline.figures(), soft}}};
     return Column{.children = {
-                      Row{.gap = 6,
-                          .children = {node.load ? load_bars(*node.load) : View(),
-                                       Text{details, type::subheadline.figures(), soft}}},
+                      when(has_details, first),
                       when(!note.empty(), Text{note, type::subheadline, soft, any_lines}),
                   }};
 }

@@ -164,5 +164,10 @@ TEST(Screens, WriteNodesAsPeopleDo) {
         EXPECT_EQ(rate_of(NodeInfo{.rate = std::string(rate)}), text);
 }
 
+TEST(Screens, KeepNoRoomForDetailsOfANodeThatHasNone) {
+    const Stage stage(node_details(NodeInfo{}, "Can't be used"), {300, 100});
+    EXPECT_EQ(stage.find(Role::text, "Can't be used").origin().y, 0);
+}
+
 }  // namespace
 }  // namespace torvale

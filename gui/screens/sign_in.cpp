@@ -217,6 +217,10 @@ View SignIn::code_row(FormRef form) {
     const int wait = *form->wait;
     const bool can_ask = wait == 0 && !*form->is_asking_for_code;
     const auto ask = [this, form] { send_code(form); };
+    // The field beside it stays as it is while the seconds go by.
+    const double width =
+        std::max(TextButton::width_for(texts::get_code()),
+                 TextButton::width_for(texts::get_code_later(std::max(wait, kCodeAgain))));
     return Row{.gap = 8,
                .align = 0,
                .children = {TextField{.text = &form->code,
@@ -226,7 +230,7 @@ View SignIn::code_row(FormRef form) {
                             Frame{.top = 7,
                                   .child = TextButton{
                                       wait > 0 ? texts::get_code_later(wait) : texts::get_code(),
-                                      can_ask ? std::function<void()>(ask) : nullptr}}}};
+                                      can_ask ? std::function<void()>(ask) : nullptr, width}}}};
 }
 
 View SignIn::browser_button(FormRef form) {

@@ -1,6 +1,11 @@
 #include "texts/format.h"
 
+#include <algorithm>
 #include <ctime>
+#include <utility>
+
+#include "base/character.h"
+#include "base/text.h"
 
 namespace torvale {
 namespace {
@@ -12,7 +17,37 @@ std::string group(uint64_t number) {  // "12,345"
     return digits;
 }
 
+// A field, an entry of a list, or who has the rights since when.
+bool begins_something(std::string_view line) {
+    const std::string_view first = line.substr(0, line.find(' '));
+    if (first.empty() || first.size() == line.size()) return false;
+    const bool is_field = first.back() == ':' && first[0] >= 'A' && first[0] <= 'Z';
+    const bool is_entry = is_one_of(first, {"*", "-", "•", "©", "(c)", "(C)", "Copyright"}) ||
+                          (first.size() <= 4 && (first.back() == ')' || first.back() == '.') &&
+                           (first[0] == '(' || is_digit(first[0]) || first.size() == 2));
+    const size_t figures = std::min(first.find_first_not_of("0123456789"), first.size());
+    const bool is_year =
+        figures == 4 && (first.size() == 4 || is_one_of(first.substr(4, 1), {"-", ","}));
+    return is_field || is_entry || is_year;
+}
+
 }  // namespace
+
+std::string join_lines(std::string_view paragraph) {
+    constexpr size_t kFull = 55;
+    std::string text;
+    size_t indent = 0, length = 0;
+    for (const std::string_view line : Split(paragraph, '\n')) {
+        const std::string_view words = trim(line) == "." ? "" : trim(line);
+        const size_t before = std::exchange(indent, line.find_first_not_of(' '));
+        const bool goes_on =
+            length >= kFull && indent >= before && !words.empty() && !begins_something(words);
+        if (!text.empty()) text += goes_on ? ' ' : '\n';
+        text += words;
+        length = words.size();
+    }
+    return text;
+}
 
 std::string format_time(std::chrono::system_clock::time_point time, Language in) {
     const std::time_t seconds = std::chrono::system_clock::to_time_t(time);

@@ -33,5 +33,18 @@ TEST(Format, TimesOfThisPlace) {
     EXPECT_EQ(format_time(time, Language::Chinese), "2025/03/07 09:00");
 }
 
+TEST(Format, JoinsLinesThatWereBroken) {
+    const std::string full = "This line is as long as they are on a page of eighty letters";
+    for (const char* next : {"and goes on", "2 of it", "Copyrighted works", "02110-1301 USA",
+                             "met:", "etc. and so on"})
+        EXPECT_EQ(join_lines(full + "\n" + next), full + " " + next);
+    for (const char* next :
+         {"License: curl", "2. Redistributions", "(b) or", "* Redistributions",
+          "Copyright 2013 Ada", "1997 Ada Lovelace", "2013-2015, Ada Lovelace", "© Ada Lovelace"})
+        EXPECT_EQ(join_lines(full + "\n" + next), full + "\n" + next);
+    EXPECT_EQ(join_lines("  Short\n  .\n" + full + "\n  deeper\n not"),
+              "Short\n\n" + full + " deeper\nnot");
+}
+
 }  // namespace
 }  // namespace torvale

@@ -19,7 +19,8 @@ struct Label {  // what all of them have on them
     std::string text;
     Color color;
     double width = 0, side = 24;
-    TextStyle style = type::subheadline.strong();
+    static inline const TextStyle usual = type::subheadline.strong().figures();
+    TextStyle style = usual;
     View build() const {
         return Frame{.width = width,
                      .height = 40,
@@ -66,7 +67,18 @@ struct OutlinedButton {
 struct TextButton {
     std::string name;
     std::function<void()> on_tap = {};
-    View build() const { return labelled({.name = name, .on_tap = on_tap}, theme().accent, 0, 12); }
+    double width = 0;  // 0: as the label needs
+    View build() const {
+        return labelled({.name = name, .on_tap = on_tap}, theme().accent, width, side);
+    }
+
+    // As wide as it is with this name.
+    static double width_for(const std::string& name) {
+        return text_width(name, Label::usual) + 2 * side;
+    }
+
+  private:
+    static constexpr double side = 12;
 };
 
 struct IconButton {

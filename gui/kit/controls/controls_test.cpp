@@ -156,5 +156,24 @@ TEST(ListRow, LeavesAShortTitleAsItIsAndHalfOfTheRowToALongOne) {
     EXPECT_EQ(width_of_title(much + "x"), (340 - 2 * 20 - 16) / 2);
 }
 
+TEST(SectionTitle, StaysWholeBesideMuchElse) {
+    const std::string much(80, 'x');
+    const Stage stage(SectionTitle{"Presets", Text{much}}, {320, 60});
+    EXPECT_EQ(stage.find(Role::heading, "Presets").size.width,
+              text_width("Presets", type::headline));
+}
+
+TEST(ListRow, ChangesItsValueWithoutATrace) {
+    Cell<std::string> value{"Follow system"};
+    Stage stage([&] { return ListRow{.title = Text{"Language"}, .trail = options(*value)}; },
+                {340, 60});
+    for (const char* next : {"English", "Follow system"}) {
+        value = next;
+        stage.wait(1);
+        const Stage fresh(ListRow{.title = Text{"Language"}, .trail = options(next)}, {340, 60});
+        EXPECT_TRUE(stage.shown == fresh.shown) << next;
+    }
+}
+
 }  // namespace
 }  // namespace torvale

@@ -123,24 +123,29 @@ inline View forward(View value = {}) {
     return RowEnd{6, {value, Icon{glyphs::chevron}}};
 }
 
-struct ValueText {  // another one comes gradually, and what is beside it makes room
+struct ValueText {  // another one comes gradually
+    static constexpr double blur = 4;
     std::string text;
     struct State {
         std::string now, before;
     };
     bool operator==(const ValueText&) const = default;
+    double bleed() const { return 3 * blur; }
     Access access(Box&) const { return {Role::text, text}; }
     Size layout(Box& box, Size offered) const {
         auto& s = box.state<State>();
-        if (s.now.empty()) s.now = text, box.put("shown", 1);
-        if (s.now != text) s.before = std::exchange(s.now, text), box.put("shown", 0);
-        box.animate("shown", 1, springs::toggle);
-        const double width = box.animate("width", text_width(text, type::body), springs::push);
+        if (s.now.empty()) s.now = text;
+        if (s.now != text) {
+            s.before = std::exchange(s.now, text);
+            box.put("shown", 0), box.put("room", 0);
+        }
+        double width = text_width(text, type::body);
+        if (box.animate("room", 1, springs::push) < 1)  // there is some for both
+            width = std::max(width, text_width(s.before, type::body));
         return {std::min(offered.width, width), type::body.line};
     }
     void paint(Box& box, Canvas& canvas) const {
         const auto& s = box.state<State>();
-        const double shown = std::clamp(box.value("shown"), 0.0, 1.0);
         const auto write = [&](const std::string& text, double part) {
             const double width = std::min(text_width(text, type::body), box.size.width);
             const Rect area{box.size.width - width, 0, width + 1, box.size.height};
@@ -148,8 +153,10 @@ struct ValueText {  // another one comes gradually, and what is beside it makes 
                 canvas.text(text, area, type::body, theme().soft);
             };
             if (part == 1) return draw(canvas);
-            canvas.filtered(area.grown(12), {.opacity = part, .blur = 4 * (1 - part)}, draw);
+            canvas.filtered(area.grown(3 * blur), {.opacity = part, .blur = blur * (1 - part)},
+                            draw);
         };
+        const double shown = box.animate("shown", 1, springs::push);
         if (shown < 1) write(s.before, 1 - shown);
         write(s.now, shown);
     }
@@ -174,13 +181,14 @@ struct SectionTitle {
     View action = {};
     View build() const {
         const double room = action ? 28 : 35;
-        return Frame{
-            .left = 20,
-            .top = room,
-            .right = 20,
-            .bottom = 6,
-            .child = Row{.gap = 12,
-                         .children = {wide(Heading{text, type::headline, theme().soft}), action}}};
+        const View beside = Frame{.width = fill, .align = {1, 0.5}, .child = action};
+        return Frame{.left = 20,
+                     .top = room,
+                     .right = 20,
+                     .bottom = 6,
+                     .child = Row{.gap = 12,
+                                  .children = {Heading{text, type::headline, theme().soft},
+                                               when(bool(action), beside)}}};
     }
 };
 

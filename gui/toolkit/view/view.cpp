@@ -44,7 +44,7 @@ double Box::animate(std::string_view name, double target, Spring spring,
 }
 
 double Box::clock() {
-    moving_ = moving_ == Phase::none ? doing.phase : std::min(moving_, doing.phase);
+    moving_ |= 1u << unsigned(doing.phase);
     ui.stirred_ = true;
     return ui.now;
 }
@@ -212,10 +212,12 @@ void Box::build() {
 
 // What has changed or moves is built, laid out or painted again; parents first.
 void Box::refresh() {
-    Phase moving = std::exchange(moving_, Phase::none);
-    if (moving == Phase::build) stale_build_ = true;
-    if (moving == Phase::layout) relayout();
-    if (moving == Phase::paint) repaint();
+    const auto moves = [moving = std::exchange(moving_, 0u)](Phase phase) {
+        return moving >> unsigned(phase) & 1;
+    };
+    if (moves(Phase::build)) stale_build_ = true;
+    if (moves(Phase::layout)) relayout();
+    if (moves(Phase::paint)) repaint();
     if (stale_build_) build();
     for (auto& child : children)
         child->refresh();

@@ -214,7 +214,7 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
     Rect looked_at_;
     bool was_hidden_ = false;
     bool stale_build_ = false, stale_layout_ = true, stale_paint_ = true;
-    Phase moving_ = Phase::none;
+    unsigned moving_ = 0;  // a bit for each phase in which something moves
 };
 
 // What the nearest box above offers to who builds, lays out or paints; if none does, T's defaults.
