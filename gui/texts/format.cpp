@@ -19,10 +19,14 @@ std::string group(uint64_t number) {  // "12,345"
 
 // A field, an entry of a list, or who has the rights since when.
 bool begins_something(std::string_view line) {
+    if (line.starts_with("Copyright ")) {
+        const char next = line[line.find(' ') + 1];
+        return is_digit(next) || next == '(' || next == "©"[0];
+    }
     const std::string_view first = line.substr(0, line.find(' '));
     if (first.empty() || first.size() == line.size()) return false;
     const bool is_field = first.back() == ':' && first[0] >= 'A' && first[0] <= 'Z';
-    const bool is_entry = is_one_of(first, {"*", "-", "•", "©", "(c)", "(C)", "Copyright"}) ||
+    const bool is_entry = is_one_of(first, {"*", "-", "•", "©", "(c)", "(C)"}) ||
                           (first.size() <= 4 && (first.back() == ')' || first.back() == '.') &&
                            (first[0] == '(' || is_digit(first[0]) || first.size() == 2));
     const size_t figures = std::min(first.find_first_not_of("0123456789"), first.size());

@@ -35,7 +35,7 @@ TEST(Format, TimesOfThisPlace) {
 
 TEST(Format, JoinsLinesThatWereBroken) {
     const std::string full = "This line is as long as they are on a page of eighty letters";
-    for (const char* next : {"and goes on", "2 of it", "Copyrighted works", "02110-1301 USA",
+    for (const char* next : {"and goes on", "2 of it", "Copyright Holder(s)", "02110-1301 USA",
                              "met:", "etc. and so on"})
         EXPECT_EQ(join_lines(full + "\n" + next), full + " " + next);
     for (const char* next :
