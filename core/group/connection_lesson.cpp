@@ -36,9 +36,10 @@ ConnectionLesson::~ConnectionLesson() {
     judge_silence(false);
 }
 
-void ConnectionLesson::first_upload() {
+void ConnectionLesson::first_upload(bool is_tls) {
     start_ = Clock::now();
-    if (tls_) scope_.spawn_until_cancelled(judge_later(weak_from_this()));
+    is_tls_ = is_tls;
+    if (is_tls) scope_.spawn_until_cancelled(judge_later(weak_from_this()));
 }
 
 Task<> ConnectionLesson::judge_later(std::weak_ptr<ConnectionLesson> weak) {
@@ -65,7 +66,7 @@ void ConnectionLesson::ended(const RelayResult& result) {
 // Every TLS server answers a hello, so silence means that it can't be reached this way. Clients
 // that go away at once may have other reasons.
 void ConnectionLesson::judge_silence(bool remote_closed) {
-    if (is_over_ || !tls_ || !start_) return;
+    if (is_over_ || !is_tls_ || !start_) return;
     if (remote_closed || Clock::now() - *start_ >= kPatience)
         fail(SmartBook::Blame::MemberOrNetwork);
 }

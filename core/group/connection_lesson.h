@@ -30,15 +30,13 @@ class ConnectionLesson final : public RouteFollower,
         std::string member;
     };
 
-    ConnectionLesson(std::vector<Learner> learners, std::string destination, bool tls,
-                     TaskScope scope)
+    ConnectionLesson(std::vector<Learner> learners, std::string destination, TaskScope scope)
         : learners_(std::move(learners)),
           destination_(std::move(destination)),
-          tls_(tls),
           scope_(std::move(scope)) {}
     ~ConnectionLesson() override;
 
-    void first_upload() override;
+    void first_upload(bool is_tls) override;
     void first_download() override;
     void ended(const RelayResult& result) override;
 
@@ -49,9 +47,9 @@ class ConnectionLesson final : public RouteFollower,
 
     const std::vector<Learner> learners_;
     const std::string destination_;
-    const bool tls_;
     const TaskScope scope_;
     std::optional<Clock::time_point> start_;
+    bool is_tls_ = false;
     bool is_over_ = false;  // there is no more to learn
 };
 

@@ -173,16 +173,14 @@ std::unique_ptr<Stream> ProfileOutbounds::dial_succeeded(const Route& route, Mil
         });
 }
 
-std::shared_ptr<RouteFollower> ProfileOutbounds::follow(const Route& route, const FlowKey& flow,
-                                                        bool tls) {
+std::shared_ptr<RouteFollower> ProfileOutbounds::follow(const Route& route, const FlowKey& flow) {
     auto steps = smart_steps(route);
     std::string destination = destination_key(flow);
     if (steps.empty() || destination.empty() || !scope_) return nullptr;
     std::vector<ConnectionLesson::Learner> learners;
     for (SmartStep& step : steps)
         learners.push_back({std::move(step.group), std::move(step.member)});
-    return std::make_shared<ConnectionLesson>(std::move(learners), std::move(destination), tls,
-                                              *scope_);
+    return std::make_shared<ConnectionLesson>(std::move(learners), std::move(destination), *scope_);
 }
 
 }  // namespace torvale

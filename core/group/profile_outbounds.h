@@ -89,8 +89,7 @@ class ProfileOutbounds final : public OutboundRegistry,
                      std::chrono::milliseconds elapsed, bool network_alive) override;
     std::unique_ptr<Stream> dial_succeeded(const Route& route, std::chrono::milliseconds elapsed,
                                            std::unique_ptr<Stream> stream) override;
-    std::shared_ptr<RouteFollower> follow(const Route& route, const FlowKey& flow,
-                                          bool tls) override;
+    std::shared_ptr<RouteFollower> follow(const Route& route, const FlowKey& flow) override;
 
     ProxyListing listing() const override;
     std::vector<ProxyState> states(std::span<const std::string> names) const override;

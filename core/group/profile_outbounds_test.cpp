@@ -293,8 +293,8 @@ TEST(SmartGroup, LearnsWhatAMemberDoesNotReach) {
             return std::get<Route>(all->resolve("smart", flow, Use::Connect));
         };
         const FlowKey silent{.host = "silent.com"}, refused{.host = "refused.com"};
-        const auto follower = all->follow(way(silent), silent, true);
-        follower->first_upload();
+        const auto follower = all->follow(way(silent), silent);
+        follower->first_upload(true);
         co_await sleep(2s);
         EXPECT_EQ(pick(*all, "silent.com"), "REJECT");
         co_await sleep(1s);

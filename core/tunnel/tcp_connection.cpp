@@ -22,15 +22,36 @@ struct Ready {
     std::shared_ptr<RouteFollower> follower;  // null unless a group learns from the connection
 };
 
-// Whether the bytes that are there already begin a TLS connection. They stay in the stream.
-Task<bool> begins_with_tls(std::unique_ptr<Stream>* client) {
-    auto outcome = co_await race((*client)->read(), Task<>(std::monostate{}));
-    auto* data = std::get_if<Result<Buffer>>(&outcome);
-    if (!data || !*data || (*data)->empty()) co_return false;
-    const bool is_tls = (*data)->data()[0] == 22;
-    *client = with_prefix(std::move(**data), std::move(*client));
-    co_return is_tls;
-}
+// Tells a group that learns from the connection how the client begins. The relay stays with the
+// group until then.
+class FollowedClient final : public LayeredStream {
+  public:
+    FollowedClient(std::unique_ptr<Stream> client, std::shared_ptr<RouteFollower> follower)
+        : LayeredStream(std::move(client)), follower_(std::move(follower)) {}
+
+    Task<Result<Buffer>> read() override { return follower_ ? read_first() : below_->read(); }
+    Task<Result<>> write(Bytes data) override { return below_->write(data); }
+    Task<Result<>> write_buffer(Buffer buffer) override {
+        return below_->write_buffer(std::move(buffer));
+    }
+    Task<Result<>> shutdown() override { return below_->shutdown(); }
+
+    FrameHint frame_hint() const override { return below_->frame_hint(); }
+    void shape_reads(FrameHint hint) override { below_->shape_reads(hint); }
+    Fd* tcp_socket() override { return follower_ ? nullptr : below_->tcp_socket(); }
+    bool leave_loop() override { return !follower_ && below_->leave_loop(); }
+
+  private:
+    Task<Result<Buffer>> read_first() {
+        constexpr uint8_t kHandshakeRecord = 22;
+        auto data = co_await below_->read();
+        if (data && !data->empty())
+            std::exchange(follower_, nullptr)->first_upload(data->data()[0] == kHandshakeRecord);
+        co_return data;
+    }
+
+    std::shared_ptr<RouteFollower> follower_;  // null once it knows
+};
 
 // True: the connection is the interceptor's now, and over when this returns.
 Task<bool> offer(std::shared_ptr<Interceptor> interceptor, ConnectionStart* start,
@@ -81,42 +102,34 @@ Task<std::optional<Ready>> set_up(ConnectionStart start, std::shared_ptr<Interce
     }
     start.connections->publish(entry);
 
+    const Route& route = entry->decision.route;
     std::shared_ptr<RouteFollower> follower;
-    if (const Route& route = entry->decision.route; route.may_retry) {
-        const bool is_tls = co_await begins_with_tls(&client);
-        follower = start.snapshot->outbounds->follow(route, flow_of(metadata), is_tls);
-    }
+    if (route.may_retry) follower = start.snapshot->outbounds->follow(route, flow_of(metadata));
+    if (follower) client = std::make_unique<FollowedClient>(std::move(client), follower);
     co_return Ready{std::move(client), std::move(upstream->stream), std::move(upstream->guard),
                     std::move(follower)};
 }
 
-// Counts, and tells a group that learns from the connection of its first bytes. The relay may run
+// Counts, and tells a group that learns from the connection of its first answer. The relay may run
 // on another loop than the group.
 class FollowedTraffic final : public TrafficSink {
   public:
     FollowedTraffic(std::shared_ptr<ConnectionEntry> entry, std::weak_ptr<RouteFollower> follower)
         : entry_(std::move(entry)), follower_(std::move(follower)) {}
 
-    void add_upload(uint64_t bytes) override {
-        entry_->add_upload(bytes);
-        if (!std::exchange(has_upload_, true)) tell(&RouteFollower::first_upload);
-    }
+    void add_upload(uint64_t bytes) override { entry_->add_upload(bytes); }
     void add_download(uint64_t bytes) override {
         entry_->add_download(bytes);
-        if (!std::exchange(has_download_, true)) tell(&RouteFollower::first_download);
-    }
-
-  private:
-    void tell(void (RouteFollower::*what)()) {
-        home_.post([follower = follower_, what] {
-            if (const auto listener = follower.lock()) (*listener.*what)();
+        if (std::exchange(has_download_, true)) return;
+        home_.post([follower = follower_] {
+            if (const auto listener = follower.lock()) listener->first_download();
         });
     }
 
+  private:
     const std::shared_ptr<ConnectionEntry> entry_;
     const std::weak_ptr<RouteFollower> follower_;
     Loop& home_ = Loop::here();
-    bool has_upload_ = false;
     bool has_download_ = false;
 };
 

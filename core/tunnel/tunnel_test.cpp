@@ -233,6 +233,26 @@ TEST(Tunnel, AdmitsAsToldAndReportsFailures) {
     }());
 }
 
+TEST(Tunnel, TellsGroupsWhatBecomesOfAConnection) {
+    Runtime().run([]() -> Task<> {
+        TestTunnel test;
+        test.outbounds->add("DIRECT", echo);
+        std::get<Route>(test.outbounds->targets["DIRECT"]).may_retry = true;
+        for (const char* first : {"GET", "\x16\x03"}) {
+            auto client = test.connect(kSomewhere);
+            while (test.tunnel.connections().list().empty())
+                co_await sleep(1ms);  // the client says nothing before it is connected
+            EXPECT_EQ(co_await ask(client.get(), first), first);
+            client.reset();
+            co_await all_gone(&test);
+        }
+        EXPECT_THAT(test.outbounds->reports,
+                    ElementsAre("DIRECT connected", "hello", "answer", "end", "DIRECT connected",
+                                "TLS hello", "answer", "end"));
+        co_await test.stop();
+    }());
+}
+
 // Looks at all connections but those to port 22, and takes those to port 443.
 struct Interception : Interceptor {
     Tunnel& tunnel;
