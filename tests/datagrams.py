@@ -8,8 +8,9 @@ ROOM = 4 << 20
 
 
 @contextlib.contextmanager
-def udp_echo(host="127.0.0.1", port=0):
-    """Sends each datagram back to where it came from; gives its port."""
+def udp_echo(host="127.0.0.1", port=0, stranger=None):
+    """Sends each datagram back to where it came from, after `stranger`, a socket, has sent one of
+    its own there; gives its port."""
     server = socket.socket(socket.AF_INET6 if ":" in host else socket.AF_INET, socket.SOCK_DGRAM)
     server.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, ROOM)
     server.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, port != 0)
@@ -20,6 +21,8 @@ def udp_echo(host="127.0.0.1", port=0):
             data, client = server.recvfrom(65536)
             if not data:
                 return
+            if stranger:
+                stranger.sendto(b"forged", client)
             server.sendto(data, client)
 
     thread = threading.Thread(target=echo)

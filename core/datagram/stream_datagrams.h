@@ -29,6 +29,8 @@ class DatagramFraming {
     // The frame at the front of the bytes; absent while they end before it does. An error ends the
     // session.
     virtual Result<std::optional<Frame>> take(Bytes bytes) = 0;
+
+    virtual bool names_peers() const { return true; }
 };
 
 // One that was read from a stream, with room for the header of whatever protocol it goes on in.
@@ -55,6 +57,7 @@ class SinglePeerFraming final : public DatagramFraming {
 
     Result<> add(const Datagram& datagram, std::vector<uint8_t>& frames) override;
     Result<std::optional<Frame>> take(Bytes bytes) override;
+    bool names_peers() const override { return false; }
 
   private:
     const Address peer_;
@@ -68,6 +71,7 @@ class StreamDatagrams final : public PacketSession {
 
     Task<Result<>> send(DatagramBatch batch) override;
     Task<Result<DatagramBatch>> receive() override;
+    bool names_peers() const override { return framing_->names_peers(); }
 
   private:
     // Those that have arrived whole, as many as make a batch.

@@ -38,6 +38,7 @@ class ClientDatagrams final : public UdpReplySink,
         cut.token = nullptr;
         co_return sent;
     }
+    bool names_senders() const override { return session_->names_peers(); }
 
     Task<> run(std::shared_ptr<InboundHandler> tunnel, UdpClient client) {
         struct End {

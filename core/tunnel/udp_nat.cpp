@@ -62,6 +62,15 @@ UdpSession* find_flow(UdpLink& link, const Address& sender) {
     return named;
 }
 
+// Anybody can send to the port that a client's datagrams leave from.
+void drop_strangers(UdpLink& link, DatagramBatch& answers) {
+    std::erase_if(answers, [&](const Datagram& answer) {
+        (void)find_flow(link, answer.peer);  // which learns where a name leads
+        const SocketAddress* sender = answer.peer.socket();
+        return sender && !link.remotes.contains(*sender);
+    });
+}
+
 }  // namespace
 
 // A link that is open or being opened.
@@ -276,9 +285,11 @@ Task<Result<>> UdpNat::answer(UdpLink* link) {
     for (unsigned round = 1;; ++round) {
         DatagramBatch batch = CO_TRY(co_await link->session->receive());
         if (link->remotes.empty()) co_return fail(ErrorKind::Cancelled);  // it is being closed
-        link->entry().add_download(sort_answers(*link, batch));
         const std::shared_ptr<UdpReplySink> sink = link->replies;
-        if (const auto sent = co_await sink->send(std::move(batch)); !sent) {
+        if (!sink->names_senders()) drop_strangers(*link, batch);
+        link->entry().add_download(sort_answers(*link, batch));
+        const auto sent = batch.empty() ? Result<>() : co_await sink->send(std::move(batch));
+        if (!sent) {
             log_debug("[UDP] reply to the client failed: {}", sent.error().text());
             if (sent.error().kind == ErrorKind::NotConnected ||
                 sent.error().kind == ErrorKind::BrokenPipe)

@@ -45,6 +45,7 @@ class ChunkFraming final : public DatagramFraming {
 
     Result<> add(const Datagram& datagram, std::vector<uint8_t>& frames) override;
     Result<std::optional<Frame>> take(Bytes bytes) override;
+    bool names_peers() const override { return !peer_; }
 
   private:
     ChunkWriter writer_;
