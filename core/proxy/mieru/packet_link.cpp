@@ -69,6 +69,31 @@ struct PacketLink::Open final : Session, std::enable_shared_from_this<Open> {
     WaitList room;  // for the user
 };
 
+// Held by whoever sees to a session's delivery, also by one who never gets to begin.
+struct PacketLink::Duty {
+    explicit Duty(std::shared_ptr<Open> s) : session(std::move(s)) {}
+    Duty(const Duty&) = delete;
+    ~Duty() {
+        PacketLink& link = *session->link;
+        const auto [sent, early, timeouts, window] = session->delivery.counts();
+        log_debug("mieru: udp session ended id={} sent={} early={} timeouts={} window={}",
+                  session->id, sent, early, timeouts, window);
+        session->has_stopped = true;
+        session->inbox.fail(Error(ErrorKind::ConnectionReset, "mieru connection closed"));
+        session->room.wake_all();
+        if (link.wear_) link.wear_->change_sessions();
+        if (link.role_.is_server()) {
+            std::erase_if(link.ended_, [](const auto& ended) {
+                return Clock::now() - ended.second.time > kRemembered;
+            });
+            link.ended_[session->id] = {Clock::now(), session->delivery.is_complete()};
+        }
+        link.sessions_.erase(session->id);
+    }
+
+    const std::shared_ptr<Open> session;
+};
+
 PacketLink::PacketLink(std::shared_ptr<PacketSession> way, Address client,
                        std::unique_ptr<Sealer> sealer, TaskScope scope)
     : way_(std::move(way)),
@@ -165,14 +190,14 @@ Result<std::unique_ptr<Stream>> PacketLink::open() {
     if (is_closed()) return fail(ErrorKind::BrokenPipe);
     const auto session =
         add_session(draw_session([this](uint32_t id) { return sessions_.contains(id); }));
-    scope_.start_until_cancelled(deliver(session));
+    scope_.start_until_cancelled(deliver(std::make_unique<Duty>(session)));
     return make_stream(session);
 }
 
 std::unique_ptr<Stream> PacketLink::accept(Segment opening) {
     const auto session = add_session(opening.head.session);
     session->delivery.take(opening.head, std::move(opening.payload), Clock::now());
-    scope_.start_until_cancelled(deliver(session));
+    scope_.start_until_cancelled(deliver(std::make_unique<Duty>(session)));
     return make_stream(session);
 }
 
@@ -221,29 +246,10 @@ Task<Result<>> PacketLink::send(std::shared_ptr<PacketLink> self, DatagramBatch 
 }
 
 // As long as the session has something to say or to hear.
-Task<> PacketLink::deliver(std::shared_ptr<Open> session) {
+Task<> PacketLink::deliver(std::unique_ptr<Duty> duty) {
+    Open* const session = duty->session.get();
     PacketLink& link = *session->link;
     Delivery& delivery = session->delivery;
-    const struct AtEnd {
-        ~AtEnd() {
-            PacketLink& link = *session.link;
-            const auto [sent, early, timeouts, window] = session.delivery.counts();
-            log_debug("mieru: udp session ended id={} sent={} early={} timeouts={} window={}",
-                      session.id, sent, early, timeouts, window);
-            session.has_stopped = true;
-            session.inbox.fail(Error(ErrorKind::ConnectionReset, "mieru connection closed"));
-            session.room.wake_all();
-            if (link.wear_) link.wear_->change_sessions();
-            if (link.role_.is_server()) {
-                std::erase_if(link.ended_, [](const auto& ended) {
-                    return Clock::now() - ended.second.time > kRemembered;
-                });
-                link.ended_[session.id] = {Clock::now(), session.delivery.is_complete()};
-            }
-            link.sessions_.erase(session.id);
-        }
-        Open& session;
-    } at_end{*session};
     while (!link.is_closed()) {
         session->has_news = false;
         DatagramBatch batch;

@@ -44,6 +44,7 @@ class PacketLink final : public SharedLink, public std::enable_shared_from_this<
 
   private:
     struct Open;
+    struct Duty;
     struct Ended {
         Clock::time_point time;
         bool is_complete;
@@ -55,7 +56,7 @@ class PacketLink final : public SharedLink, public std::enable_shared_from_this<
 
     std::shared_ptr<Open> add_session(uint32_t id);
     void refuse(const SegmentHead& data);
-    static Task<> deliver(std::shared_ptr<Open> session);
+    static Task<> deliver(std::unique_ptr<Duty> duty);
     Datagram seal(const SegmentHead& head, Bytes payload, bool in_low_entropy);
     static Task<Result<>> send(std::shared_ptr<PacketLink> self, DatagramBatch batch);
 

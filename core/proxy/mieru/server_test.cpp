@@ -84,6 +84,7 @@ struct Listener {
     // The same for datagrams, from that port.
     Task<size_t> hear_answers(std::string said, uint16_t port) {
         const auto socket = std::make_shared<Answers>();
+        last_socket = socket;
         DatagramBatch batch;
         batch.push_back(
             {Buffer::copy_of(as_bytes(said)), SocketAddress{*IpAddress::parse("127.0.0.1"), port}});
@@ -105,6 +106,7 @@ struct Listener {
         std::make_shared<ServerContext>(scope, tunnel, InboundInfo());
     InboundServer server;
     Buffer last_answer;
+    std::weak_ptr<Answers> last_socket;
 };
 
 TEST(MieruServer, GivesStrangersNoByte) {
@@ -155,6 +157,16 @@ TEST(MieruServer, GivesStrangersNoDatagram) {
         EXPECT_EQ(co_await hear(say({.session = 8}, true), 1) > 0, true);
         EXPECT_EQ(co_await hear(other, 6), 0);  // two minutes old
         EXPECT_EQ(listener.tunnel->seen.size(), 2);
+    }());
+}
+
+TEST(MieruServer, KeepsNothingOfAClientWhoComesAsItStops) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Listener listener(Network::Udp);
+        listener.scope.token().cancel();
+        EXPECT_EQ(co_await listener.hear_answers(say({}, true), 1), 0);
+        listener.server = {};
+        EXPECT_TRUE(listener.last_socket.expired());
     }());
 }
 
