@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <list>
+#include <map>
 #include <unordered_map>
 #include <utility>
 
@@ -102,8 +103,9 @@ class ClientSessions {
         return known == by_name_.end() ? nullptr : known->second->session;
     }
 
-    // False: there is no room for another one.
-    bool use(const Name& name, std::shared_ptr<ClientSession> session) {
+    // False: there is no room for another one. Where there are other users, each leaves them as
+    // much as it has itself.
+    bool use(const Name& name, std::shared_ptr<ClientSession> session, bool has_others) {
         const auto now = Clock::now();
         const auto known = by_name_.find(name);
         if (known != by_name_.end()) {
@@ -115,6 +117,9 @@ class ClientSessions {
             if (now - in_order_.front().used < kShortestSilence) return false;
             end_first();
         }
+        size_t& count = counts_[name.user];
+        if (has_others && count >= kMost - in_order_.size()) return false;
+        ++count;
         in_order_.push_back({name, std::move(session), now});
         by_name_.emplace(name, std::prev(in_order_.end()));
         return true;
@@ -139,13 +144,37 @@ class ClientSessions {
     };
 
     void end_first() {
-        in_order_.front().session->association.closed.cancel();
-        by_name_.erase(in_order_.front().name);
+        const Entry& first = in_order_.front();
+        first.session->association.closed.cancel();
+        by_name_.erase(first.name);
+        if (const auto count = counts_.find(first.name.user); --count->second == 0)
+            counts_.erase(count);
         in_order_.pop_front();
     }
 
     std::list<Entry> in_order_;
     std::unordered_map<Name, std::list<Entry>::iterator, Hash> by_name_;
+    std::map<KeyHash, size_t> counts_;  // of each user's
+};
+
+// How many keys may be tried on what strangers send. They could take all of the time otherwise.
+class Trials {
+  public:
+    bool are_left() {
+        const auto now = Clock::now();
+        const auto passed = std::min<Clock::duration>(now - refilled_, 1s);
+        left_ += int64_t(kEachSecond * std::chrono::duration<double>(passed).count());
+        left_ = std::min(left_, kEachSecond);
+        refilled_ = now;
+        return left_ > 0;
+    }
+    void spend(size_t count) { left_ -= int64_t(count); }
+
+  private:
+    static constexpr int64_t kEachSecond = 200'000;
+
+    int64_t left_ = kEachSecond;
+    Clock::time_point refilled_ = Clock::now();
 };
 
 class Packets final : public PacketHandler {
@@ -222,17 +251,27 @@ class Packets final : public PacketHandler {
             client.user = &user;
             return destination;
         };
-        // Nothing in a datagram tells whose it is, but who sends one mostly has sent others.
-        const User*& last = last_users_[std::hash<SocketAddress>()(client.address) % kRemembered];
-        if (last)
-            if (auto destination = opens(*last)) return std::move(*destination);
+        // Nothing in a datagram tells whose it is, but who sends one mostly has sent others, if not
+        // from the same port.
+        const auto last_user = [this](const SocketAddress& from) -> const User*& {
+            return last_users_[std::hash<SocketAddress>()(from) % kRemembered];
+        };
+        const User*& last = last_user(client.address);
+        const User*& neighbour = last_user({client.address.ip, 0});
+        for (const User* user : {last, last == neighbour ? nullptr : neighbour})
+            if (user)
+                if (auto destination = opens(*user)) return std::move(*destination);
+        if (!trials_.are_left()) return fail(ErrorKind::OutOfResources);
+        size_t tried = 0;
         for (const User& user : users_->all()) {
-            if (&user == last) continue;
+            ++tried;
             auto destination = opens(user);
             if (!destination) continue;
-            last = &user;
+            last = neighbour = &user;
+            trials_.spend(tried);
             return std::move(*destination);
         }
+        trials_.spend(tried);
         return fail(ErrorKind::PermissionDenied);
     }
 
@@ -250,7 +289,7 @@ class Packets final : public PacketHandler {
         auto session = sessions_->find(session_name);
         if (!session) session = std::make_shared<ClientSession>(key, name.session);
         Address destination = TRY(session->open(*key, name, data));
-        if (!sessions_->use(session_name, session)) {
+        if (!sessions_->use(session_name, session, users_->all().size() > 1)) {
             log_debug("shadowsocks: no room for a new UDP session");
             return fail(ErrorKind::Other);
         }
@@ -285,6 +324,7 @@ class Packets final : public PacketHandler {
     const std::string listener_;
     std::shared_ptr<ClientSessions> sessions_;
     std::array<const User*, kRemembered> last_users_{};  // by the hash of the client's address
+    Trials trials_;
 
     std::shared_ptr<const ServerContext> context_;
     std::unordered_map<const User*, std::shared_ptr<const InboundInfo>> inbounds_;
