@@ -7,6 +7,7 @@
 #include "crypto/aes.h"
 #include "crypto/blake3.h"
 #include "crypto/hkdf.h"
+#include "crypto/replay_filter.h"
 #include "crypto/stream_cipher.h"
 #include "crypto/uuid.h"
 #include "crypto/x25519.h"
@@ -250,6 +251,19 @@ TEST(Uuid, ReadsEveryFormAndNamesTheRest) {
     EXPECT_EQ(random[14], '4');
     EXPECT_TRUE(std::string_view("89ab").contains(random[19]));
     EXPECT_NE(Uuid::random(), Uuid::random());
+}
+
+TEST(ReplayFilter, KnowsHundredsOfThousandsAndForgetsTheOldest) {
+    ReplayFilter filter;
+    const auto insert = [&](uint32_t number) {
+        return filter.insert({reinterpret_cast<const uint8_t*>(&number), sizeof number});
+    };
+    for (uint32_t i = 0; i < 2 * ReplayFilter::kLeast; ++i)
+        ASSERT_TRUE(insert(i));
+    EXPECT_FALSE(insert(ReplayFilter::kLeast));
+    EXPECT_FALSE(insert(2 * ReplayFilter::kLeast - 1));
+    EXPECT_TRUE(insert(UINT32_MAX));
+    EXPECT_TRUE(insert(0));
 }
 
 TEST(Secret, IsComparedWhole) {

@@ -1,37 +1,40 @@
 #pragma once
 
 #include <cstddef>
-#include <deque>
-#include <string>
+#include <cstdint>
+#include <functional>
 #include <string_view>
 #include <unordered_set>
+#include <utility>
 
 #include "base/bytes.h"
 
 namespace torvale {
 
 // Remembers the random bytes that clients have begun with, as far back as fits, so that nobody can
-// send what he has recorded once more. For the main loop.
+// send what he has recorded once more. Of each it keeps a hash. For the main loop.
 class ReplayFilter {
   public:
+    static constexpr size_t kLeast = 256 * 1024;  // of the last ones
+
     // False: it was there before.
     bool insert(Bytes random) {
-        constexpr size_t kMost = 16 * 1024;
-        const auto [place, is_new] = known_.emplace(as_text(random));
-        if (!is_new) return false;
-        in_order_.push_back(*place);
-        if (in_order_.size() > kMost) {
-            known_.erase(std::string(in_order_.front()));
-            in_order_.pop_front();
-        }
+        if (contains(random)) return false;
+        if (newest_.size() == kLeast) older_ = std::exchange(newest_, {});
+        newest_.insert(hash_of(random));
         return true;
     }
 
-    bool contains(Bytes random) const { return known_.contains(std::string(as_text(random))); }
+    bool contains(Bytes random) const {
+        const uint64_t hash = hash_of(random);
+        return newest_.contains(hash) || older_.contains(hash);
+    }
 
   private:
-    std::unordered_set<std::string> known_;
-    std::deque<std::string_view> in_order_;  // into the set, whose strings stay where they are
+    static uint64_t hash_of(Bytes random) { return std::hash<std::string_view>()(as_text(random)); }
+
+    std::unordered_set<uint64_t> newest_;
+    std::unordered_set<uint64_t> older_;
 };
 
 }  // namespace torvale
