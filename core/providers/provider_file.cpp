@@ -40,12 +40,12 @@ Result<YamlSequence> read_provider_file(std::string_view bytes, std::string_view
     }
 
     const auto document = load_yaml_file(bytes);
-    if (!document) {
+    const YamlValue* proxies = document ? document->root.find("proxies") : nullptr;
+    if (!proxies) {  // links with ": " in their names look like a mapping
         auto entries = read_links(bytes);
-        if (!entries) return refuse(document.error().text() + ", " + entries.error().text());
-        return entries;
+        if (entries) return entries;
+        if (!document) return refuse(document.error().text() + ", " + entries.error().text());
     }
-    const YamlValue* proxies = document->root.find("proxies");
     if (!proxies || proxies->is_null()) return refuse("file must have a `proxies` field");
     auto* entries = proxies->sequence();
     if (!entries)

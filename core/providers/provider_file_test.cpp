@@ -15,6 +15,9 @@ TEST(ProviderFile, GivesTheProxiesOrTheReason) {
     EXPECT_EQ(read("\xEF\xBB\xBFproxies: [{name: a}]"), R"([{"name":"a"}])");
     EXPECT_EQ(read("proxies: []"), "[]");
     EXPECT_EQ(read("# empty"), "file must have a `proxies` field");
+    EXPECT_EQ(read("proxies: ~\nhttp://a:1#n: 1"), "file must have a `proxies` field");
+    EXPECT_THAT(read("http://a:1#DE: 1\nhttp://b:1#DE: 2"),
+                testing::StartsWith(R"([{"name":"DE: 1","type":"http","server":"a")"));
     EXPECT_EQ(read("proxies: {a: 1}"),
               "yaml: unmarshal errors: cannot unmarshal a non-sequence into proxies");
     EXPECT_EQ(read("proxies: [1]"),
