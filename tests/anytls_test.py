@@ -195,11 +195,10 @@ rules: ["MATCH,node"]
 
 
 class Server(Ends):
-    def setUp(self):
-        super().setUp()
+    def start(self, more=""):
         self.port = free_port()
         files = {path.name: path.read_bytes() for path in self.folder.iterdir()}
-        self.enterContext(Core(f"""
+        return self.enterContext(Core(f"""
 listeners:
   - name: server
     type: anytls
@@ -208,6 +207,7 @@ listeners:
     users: {{ann: secret}}
     certificate: certificate.pem
     private-key: key.pem
+    {more}
 """, files))
 
     @contextlib.contextmanager
@@ -220,13 +220,21 @@ listeners:
             yield Frames(connection)
 
     def test_who_is_served(self):
+        self.start()
         with self.session(frame(SETTINGS, 0, b"v=2"), proof=PROOF[::-1]) as frames:
             self.assertRaises((EOFError, ConnectionResetError), frames.next)
         with self.session(frame(SYN, 1)) as frames:
             self.assertEqual(frames.next(), (ALERT, 0, b"client did not send its settings"))
             self.assertRaises(EOFError, frames.next)
 
+    def test_a_scheme_that_no_frame_holds_stays_here(self):
+        core = self.start(f'padding-scheme: "stop=8\\n{"x" * 70_000}"')
+        with self.session(frame(SETTINGS, 0, b"v=2")) as frames:
+            self.assertEqual(frames.next(), (SERVER, 0, b"v=2"))
+        core.wait_for_log("anytls: skipping update padding frame exceeding u16 limit")
+
     def test_streams(self):
+        self.start()
         known = b"v=2\npadding-md5=" + hashlib.md5(DEFAULT).hexdigest().encode()
         with tcp_server(greet) as greeter, tcp_server(lambda c: c.sendall(c.recv(100))) as echo:
             with self.session(frame(SETTINGS, 0, known), frame(SYN, 5), frame(SYN, 5), frame(SYN, 3),

@@ -204,6 +204,7 @@ class Ssh(unittest.TestCase):
             self.assertFalse(is_let_in)
             self.assertNotIn("visitor", log)
             core.wait_for_log("ssh: host key mismatch, server send :ecdsa-sha2-nistp256 AAAA")
+            core.wait_for_log("another one is remembered from before")
 
             (core.home / "ssh-hosts.json").rename(core.home / "away")
             (core.home / "ssh-hosts.json").mkdir()

@@ -65,8 +65,13 @@ class Connector final : public TlsConnector {
         const bool is_browser = options.hello && options.alpn.empty();
         auto alpn = TRY(
             encode_alpn(is_browser ? std::vector<std::string>{"h2", "http/1.1"} : options.alpn));
-        return std::shared_ptr<TlsConnector>(
+        const std::shared_ptr<Connector> connector(
             new Connector(options, std::move(policy), std::move(certificate), std::move(alpn)));
+        if (!connector->ech_keys_.empty()) {
+            const TlsStream::Session trial(SSL_new(connector->context_), SSL_free);
+            TRY(use_ech_keys(trial.get(), connector->ech_keys_));
+        }
+        return connector;
     }
 
     Task<Result<TlsConnection>> connect(std::unique_ptr<Stream> stream, std::string host,
@@ -158,12 +163,16 @@ class Connector final : public TlsConnector {
         }
         if (!alpn_.empty()) SSL_set_alpn_protos(ssl, alpn_.data(), alpn_.size());
         if (certificate_) TRY(certificate_->show_in(ssl));
-        if (keys.empty()) {
+        if (keys.empty())
             SSL_set_enable_ech_grease(ssl, imitates_browser_);
-        } else if (!SSL_set1_ech_config_list(ssl, keys.data(), keys.size())) {
-            return fail(take_library_error(ErrorKind::InvalidInput).while_doing("ech config"));
-        }
+        else
+            TRY(use_ech_keys(ssl, keys));
         return session;
+    }
+
+    static Result<> use_ech_keys(SSL* session, const EchKeys& keys) {
+        if (SSL_set1_ech_config_list(session, keys.data(), keys.size())) return {};
+        return fail(take_library_error(ErrorKind::InvalidInput).while_doing("ech config"));
     }
 
     // Keeps the keys that a server names when it refuses those that it was sent.

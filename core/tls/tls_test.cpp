@@ -149,6 +149,7 @@ TEST(Tls, RefusesWhatCannotBeMeant) {
          "client certificate: "},
         {{.client_certificate = a.certificate_pem(), .client_key = "key.pem"},
          "private-key: there is no home directory"},
+        {{.ech_config_list = {1, 2, 3}}, "ech config: "},
         {{.jls = JlsOptions{}}, "plain TLS alone"},
     };
     for (const auto& [options, text] : cases) {

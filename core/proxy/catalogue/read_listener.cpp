@@ -113,7 +113,7 @@ ListenerEntry read_listener(const YamlMapping& entry) {
         refuse_unsupported_blocks(reader);
         if (kind->read) listener.options = kind->read(reader);
     } catch (const OptionRefusal& refusal) {
-        return {RefusedListener{listener.name, refusal.message}, std::move(notes)};
+        return {RefusedListener{listener.name, refusal.message}, {}};
     }
     reader.finish();
     return {std::move(listener), std::move(notes)};

@@ -18,7 +18,7 @@ struct RefusedListener {
 
 struct ListenerEntry {
     std::variant<ListenerConfig, RefusedListener> listener;
-    std::vector<OptionNote> notes;
+    std::vector<OptionNote> notes;  // none of a refused one
 };
 
 // Reads one entry of a profile's `listeners`. Throws an `OptionError` when the whole profile has to

@@ -63,10 +63,8 @@ void read_entries(const std::vector<const YamlMapping*>& entries, ProfileTarget 
         auto [entry, notes] = with_prefix(fmt::format("listener {}: ", i),
                                           [&] { return read_listener(*entries[i]); });
         if (auto* refused = std::get_if<RefusedListener>(&entry)) {
-            const WarningSubject subject{WarningSubject::Kind::Listener, refused->name};
-            add_entry_notes(warnings, path, subject, notes);  // which may say why
             warnings.push_back(warn_about(
-                subject,
+                {WarningSubject::Kind::Listener, refused->name},
                 {.code = std::string(kSkipped), .path = path, .message = refused->reason}));
             result.skipped.push_back(std::move(refused->name));
             continue;

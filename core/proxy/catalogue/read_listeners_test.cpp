@@ -149,11 +149,8 @@ TEST(ReadListeners, SaysWhatIsWrongWithOptionsOfAKind) {
                    "reality/ss/allow-insecure config"},
         {"trojan", "allow-insecure: false, ss-option: {enabled: true}", skipped + "empty password"},
         {"trojan", "allow-insecure: false, certificate: c",
-         "listener_option listeners[0] n: certificate is ignored: TLS needs both certificate and "
-         "private-key; served without TLS\n" +
-             skipped +
-             "disallow using Trojan without any certificates/shadow-tls/res-tls/jls/reality/ss/"
-             "allow-insecure config"},
+         skipped + "disallow using Trojan without any certificates/shadow-tls/res-tls/jls/"
+                   "reality/ss/allow-insecure config"},
         {"vless", reality + "}, certificate: c, private-key: k",
          failed + "security modes are mutually exclusive: certificate, reality"},
         {"vless", "reality-config: {private-key: AAAA}, certificate: c, private-key: k",

@@ -287,6 +287,18 @@ TEST(ReadNode, SettlesWhatTheSettingsMean) {
     EXPECT_THAT(openvpn.data_ciphers, ElementsAre("A", "B"));
 }
 
+TEST(BuildNode, RefusesWhatCouldServeNoConnection) {
+    const std::tuple<std::string_view, std::string_view, std::string_view> cases[] = {
+        {"ss", "cipher: chacha20, password: ''", "missing password"},
+        {"ss", "cipher: xchacha20, password: ''", "missing password"},
+    };
+    for (const auto& [type, rest, reason] : cases) {
+        const NodeEntry entry = read_node(entry_of(type, rest));
+        const auto built = build_node(std::get<NodeConfig>(entry.node), testing::plain_supplies());
+        EXPECT_EQ(built ? "" : built.error().text(), reason) << type << " " << rest;
+    }
+}
+
 // Trojan has no switch for TLS: both ways of its requests must have it all the same.
 TEST(ReadNode, TakesDownloadSettingsFromTheNode) {
     auto trojan = read_options<TrojanOptions>("trojan", R"(

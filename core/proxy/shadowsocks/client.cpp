@@ -122,6 +122,8 @@ Result<std::shared_ptr<Outbound>> build_shadowsocks(const NodeConfig& node,
     const auto& options = static_cast<const ShadowsocksOptions&>(*node.options);
     auto old_key = read_old_key(options.cipher, options.password);
     std::shared_ptr<const ClientKeys> keys;
+    if (old_key && options.password.empty())
+        return fail(ErrorKind::InvalidInput, "missing password");
     if (!old_key) {
         const Method* method = TRY(find_method(options.cipher));
         keys = std::make_shared<const ClientKeys>(TRY(read_client_keys(*method, options.password)));

@@ -109,7 +109,7 @@ Task<Result<>> check_host_key(NodePtr node, ssh::PublicKey key) {
         return node->known_keys.is_known(node->server(), key);
     }))
                                            : std::ranges::find(expected, key) != expected.end();
-    if (!is_right) co_return fail(refuse_host_key(key));
+    if (!is_right) co_return fail(refuse_host_key(key, expected.empty()));
     co_return Result<>{};
 }
 

@@ -48,8 +48,13 @@ Result<bool> HostKeys::is_known(const std::string& server, const ssh::PublicKey&
     return true;
 }
 
-Error refuse_host_key(const ssh::PublicKey& key) {
-    return {ErrorKind::Other, "host key mismatch, server send :" + key.line()};
+Error refuse_host_key(const ssh::PublicKey& key, bool another_was_remembered) {
+    std::string text = "host key mismatch, server send :" + key.line();
+    if (another_was_remembered)
+        text +=
+            " (another one is remembered from before; if the server has a new key, give it to the "
+            "node as 'host-key')";
+    return {ErrorKind::Other, std::move(text)};
 }
 
 }  // namespace torvale

@@ -26,7 +26,7 @@ class HostKeys {
     const std::shared_ptr<const Home> home_;  // null: nothing is remembered
 };
 
-// As a user reads it who is to judge the key.
-Error refuse_host_key(const ssh::PublicKey& key);
+// As a user reads it who is to judge the key. Only he knows whether his server has a new one.
+Error refuse_host_key(const ssh::PublicKey& key, bool another_was_remembered);
 
 }  // namespace torvale
