@@ -42,7 +42,7 @@ class Journey(MachineWithInternet):
     @classmethod
     def start_service(cls):
         with socket.create_server(("127.0.0.1", 0)) as free:
-            port = free.getsockname()[1]
+            cls.port = port = free.getsockname()[1]
         cls.service = subprocess.Popen([FOLDER / "account_service", str(port)], text=True,
                                        stdin=subprocess.PIPE, stdout=subprocess.DEVNULL)
         cls.addClassCleanup(cls.service.communicate)
@@ -224,17 +224,20 @@ class Journey(MachineWithInternet):
 
         self.order("release 99.0")
         self.offer_nodes(usable=False, unusable_reason="NO_TRAFFIC")
-        shell("ip link set lo down; ip route del default; ip -6 route del default")
+        shell(f"""ip route del default; ip -6 route del default
+                  nft 'table ip away {{ chain out {{ type filter hook output priority 0;
+                       oif lo tcp dport {self.port} reject with tcp reset; }}; }}'""")
         program = self.start_program("eve")  # as at login, before there is a network
         self.read("Can't reach the server")
         self.take_picture("11-no-network")
-        shell("""ip link set lo up; ip route add default via 10.77.0.1
-                 ip -6 route add default via fd77::1""")
-        until(lambda: return_to_window() or self.says("New version 99.0 available"), 30)
-        self.take_picture("12-new-version")
-        self.press("Later")
+        shell("""nft delete table ip away
+                 ip route add default via 10.77.0.1; ip -6 route add default via fd77::1""")
         self.find("push button", "Get VIP data")
         until(lambda: not self.says("Can't reach the server"))
+        return_to_window()
+        self.read("New version 99.0 available")
+        self.take_picture("12-new-version")
+        self.press("Later")
 
         self.press("Choose a node")
         self.read("You have no VIP data.")

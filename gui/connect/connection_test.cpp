@@ -443,6 +443,23 @@ TEST(TrafficMeter, CountsWhatTheConnectionUses) {
         meter.user_returned();  // it's too early to ask now, but not later
         co_await sleep(41s);
         EXPECT_EQ(reloads, 3);
+
+        co_await sleep(1min);
+        world.connection.connect("b");
+        (void)co_await world.rest();
+        const auto return_after = [&](Clock::duration wait) -> Task<int> {
+            co_await sleep(wait);
+            meter.user_returned();
+            co_await sleep(1s);
+            co_return reloads;
+        };
+        EXPECT_EQ(co_await return_after(0s), 3);
+        meter.page_opened();  // where he may have bought some
+        EXPECT_EQ(co_await return_after(0s), 4);
+        meter.page_opened();
+        EXPECT_EQ(co_await return_after(0s), 4);  // too early
+        EXPECT_EQ(co_await return_after(5s), 5);
+        EXPECT_EQ(co_await return_after(1min), 5);
     });
 }
 
