@@ -257,8 +257,7 @@ View RoutingPages::row(ProfileRef profile) {
 View RoutingPages::presets() {
     const RoutingState& state = *parts_.choice->state;
     const auto renew = [this] { parts_.scope.start_until_cancelled(refresh()); };
-    const View button = RoundButton{texts::refresh(), glyphs::refresh, renew, 36, 20};
-    const View busy = Frame{.width = 36, .height = 36, .child = Activity{18}};
+    const RoundButton button{texts::refresh(), glyphs::refresh, renew, 36, 20, state.is_refreshing};
     return SectionTitle{
         texts::presets(),
         Row{.gap = 12,
@@ -266,7 +265,7 @@ View RoutingPages::presets() {
                                .align = {1, 0.5},
                                .child = Text{updated(state.updated_at), type::footnote,
                                              theme().soft, any_lines, 1}},
-                         state.is_refreshing ? busy : button}}};
+                         button}}};
 }
 
 View RoutingPages::list() {
