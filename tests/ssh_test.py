@@ -6,13 +6,17 @@ import json
 import os
 import pathlib
 import re
+import socket
 import subprocess
 import tempfile
+import threading
+import time
 import unittest
 
-from core_program import Core, free_port, tcp_server, until
+from core_program import Core, free_port, relay, tcp_server, until
 from protocols_test import connect, download, greet, receive, serve, upload
 from ssh_peer import Peer
+from vless_test import echo
 
 SSHD = "/usr/sbin/sshd"
 EVERYWHERE = "0.0.0.0"  # of which 127.0.1.n are many places
@@ -188,6 +192,39 @@ class Ssh(unittest.TestCase):
             self.assertEqual(servers[0].log.count("Accepted password"), 1, "of one session for all")
             connect(self.port, free_port()).close()
             core.wait_for_log("ssh: the server can't connect")
+
+    def test_streams_outlive_a_network_that_stands_still(self):
+        moves = threading.Event()
+        moves.set()
+
+        class Way:
+            """One direction of a connection that waits for the network."""
+            def __init__(self, connection):
+                self.connection, self.sendall = connection, connection.sendall
+                self.shutdown = connection.shutdown
+
+            def recv(self, size):
+                data = self.connection.recv(size)
+                moves.wait()
+                return data
+
+        def pass_on(connection):
+            with socket.create_connection(("127.0.0.1", server.port)) as far:
+                relay(Way(connection), Way(far))
+
+        with Server(self.folder) as server, tcp_server(pass_on) as way, tcp_server(echo) as target:
+            server.port, port = way, server.port
+            node = server.node()
+            server.port = port
+            with Core(profile(self.port, node)), connect(self.port, target) as stream:
+                self.assertEqual(receive(stream, 5), b"hello")
+                moves.clear()
+                for _ in range(2):
+                    self.assertFalse(is_greeted(self.port, target))
+                time.sleep(7)  # for the server to be asked whether it is there
+                moves.set()
+                stream.sendall(b"again")
+                self.assertEqual(receive(stream, 5), b"again")
 
     def test_only_the_first_host_key_gets_to_see_the_password(self):
         with Server(self.folder) as server, Core(profile(self.port, server.node())) as core:

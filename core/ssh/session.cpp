@@ -51,7 +51,8 @@ struct Session::Connection {
         }
     }
 
-    // Whoever asks for a channel would wait long for a server that has gone without a word.
+    // Whoever asks for a channel would wait long for a server that has gone without a word. Streams
+    // that are open wait on: it may only be the network that stands still.
     Task<Result<>> watch() {
         for (;;) {
             co_await asked.wait();
@@ -60,9 +61,18 @@ struct Session::Connection {
             if (transport.last_heard() >= since) continue;
             channels.ask_for_life();
             co_await sleep(kPatience);
-            if (transport.last_heard() < since)
-                co_return fail(ErrorKind::TimedOut, "the server has fallen silent");
+            while (transport.last_heard() < since) {
+                is_silent = true;
+                changed.wake_all();
+                co_await sleep(kPatience);
+            }
+            is_silent = false;
         }
+    }
+
+    Task<> silence() {
+        while (!is_silent)
+            co_await changed.wait();
     }
 
     Writer login_request(std::string_view method) const {
@@ -127,6 +137,7 @@ struct Session::Connection {
     WaitList asked;
     std::optional<Error> failure;
     bool is_ready = false;
+    bool is_silent = false;
 };
 
 Session::Session(std::shared_ptr<Connection> connection, const TaskScope& scope)
@@ -147,12 +158,15 @@ Task<Result<std::shared_ptr<Session>>> Session::begin(std::unique_ptr<Stream> be
 }
 
 bool Session::is_open() const {
-    return !is_leaving_ && !connection_->failure;
+    return !is_leaving_ && !connection_->failure && !connection_->is_silent;
 }
 
 Task<Result<std::unique_ptr<Stream>>> Session::connect(Address to) {
     connection_->asked.wake_all();
-    return connection_->channels.open(std::move(to), shared_from_this());
+    auto opened = co_await race(connection_->channels.open(std::move(to), shared_from_this()),
+                                connection_->silence());
+    if (opened.index() == 0) co_return std::get<0>(std::move(opened));
+    co_return fail(ErrorKind::TimedOut, "the server has fallen silent");
 }
 
 }  // namespace torvale::ssh
