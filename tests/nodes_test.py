@@ -120,6 +120,10 @@ NODES = [
     {"type": "snell", "psk": "a", "version": 4, "obfs-opts": {"mode": "http", "host": "a.test"}},
     {"type": "anytls", "password": "a", "sni": "a.test"},
     {"type": "gost-relay", "username": "a", "password": "b"},
+    {"type": "ssh", "username": "a", "password": "b"},
+    {"type": "vmess", "uuid": "a", "cipher": "auto"},
+    {"type": "mieru", "transport": "TCP", "username": "a", "password": "b"},
+    {"type": "naive", "username": "a", "password": "b", "sni": "a.test", "headers": HEADERS},
     {"type": "ssr", "cipher": "none", "password": "a", "obfs": "http_post", "protocol": "origin",
      "protocol-param": "a", "obfs-param": "a.test#B: c"},
     *({"type": "ss", "cipher": "none", "password": "a", "plugin": plugin,
@@ -188,9 +192,8 @@ class TextsOfNodes(unittest.TestCase):
                 "external-controller": f"127.0.0.1:{controller}",
                 "proxy-providers": {name: {"type": "file", "path": name} for name in lists},
                 "proxy-groups": [{"name": "all", "type": "select", "use": list(lists)}],
-            }), lists) as core:
-                reply, text = ask_controller(controller, "GET",
-                               "/group/all/delay?timeout=3000&url=http://a.test/")
+            }), lists):
+                ask_controller(controller, "GET", "/group/all/delay?timeout=3000&url=http://a.test/")
         self.assertGreater(len(heard), 100)
         self.assertEqual([data for data in heard if re.search(rb"(^|\n)POST /wish", data)], [])
 

@@ -319,6 +319,25 @@ TEST(Http2Server, StrangersFillLittleMemory) {
     }());
 }
 
+TEST(Http2Server, TakesLongHeads) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        std::vector<std::unique_ptr<Http2Exchange>> kept;
+        scope().spawn_until_cancelled(serve_http2(
+            std::move(far), [&](auto exchange) { kept.push_back(std::move(exchange)); }));
+        const auto connection = Http2Connection::over(std::move(near), scope(), {});
+        Http2Request request = get("/");
+        for (int i = 0; i < 20; ++i)
+            request.headers.add("x-" + std::to_string(i), std::string(50'000, 'x'));
+        std::vector<std::unique_ptr<Http2Stream>> streams;
+        for (int i = 0; i < 4; ++i)
+            streams.push_back(must(connection->ask(request)));
+        EXPECT_EQ((co_await timeout(1s, streams[3]->head())).error().kind,
+                  ErrorKind::ConnectionReset);
+        EXPECT_EQ(kept.size(), 2u);  // a stranger's
+    }());
+}
+
 TEST(Http2Server, ClosesWhatNobodyUses) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Served served;

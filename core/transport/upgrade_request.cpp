@@ -32,7 +32,10 @@ Result<UpgradeRequest> UpgradeRequest::make(const WebSocketSettings& settings, s
     auto path = percent_decode_strict(written.substr(0, mark));
     if (!path) return fail(ErrorKind::InvalidInput, "ws-opts.path: invalid URL escape");
     request.path_ = path->starts_with('/') ? std::move(*path) : "/" + *path;
-    request.query_ = written.substr(std::min(mark + 1, written.size()));
+    // Taken as it is, but for what would end the target.
+    for (const char c : written.substr(std::min(mark + 1, written.size())))
+        request.query_ +=
+            uint8_t(c) <= ' ' || c == 0x7f ? percent_encode({&c, 1}, "") : std::string(1, c);
 
     // A limit for early data may stand in the path, which the server doesn't get to see then.
     LinkQuery query = LinkQuery::parse(request.query_);
@@ -47,7 +50,6 @@ Result<UpgradeRequest> UpgradeRequest::make(const WebSocketSettings& settings, s
             request.query_ += percent_encode_query(name) + "=" + percent_encode_query(value);
         }
     }
-    TRY(request.write());
     return request;
 }
 

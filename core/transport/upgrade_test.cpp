@@ -36,7 +36,7 @@ TEST(Upgrade, AsksInAFixedForm) {
         {{.path = "ws"}, "GET /ws" + start + upgrade + key + version + end},
         {{.path = "/a%2Fb c?x=1#y"}, "GET /a/b%20c?x=1" + start + upgrade + key + version + end},
         {{.path = "/a%2"}, "ws-opts.path: invalid URL escape"},
-        {{.path = "/a?b\r\n"}, R"(no HTTP request can say "GET" "/a?b\r\n" to "node.test")"},
+        {{.path = "/?a b\r\n%c"}, "GET /?a%20b%0D%0A%c" + start + upgrade + key + version + end},
         {{.path = "/p?b=2&ed=1024&a=1"},
          "GET /p?a=1&b=2" + start + upgrade + key + "Sec-Websocket-Protocol: __4h\r\n" + version +
              end,
