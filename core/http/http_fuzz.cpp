@@ -43,7 +43,7 @@ std::string repeat_all(std::string_view text, size_t piece) {
 }
 
 template <auto read_head>
-void check(std::string_view text) {
+void check_pieces(std::string_view text) {
     assert(repeat_all<read_head>(text, SIZE_MAX) == repeat_all<read_head>(text, 1));
 }
 
@@ -53,7 +53,7 @@ void check(std::string_view text) {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     using namespace torvale;
     const std::string_view text = as_text({data, size});
-    http::check<http::read_request_head>(text);
-    http::check<http::read_response_head>(text);
+    http::check_pieces<http::read_request_head>(text);
+    http::check_pieces<http::read_response_head>(text);
     return 0;
 }
