@@ -13,7 +13,7 @@ import sys
 import threading
 import unittest
 
-from core_program import PROGRAM, answer_with, curl, tcp_server, until
+from core_program import PROGRAM, answer_with, curl, free_port, tcp_server, until
 from gui_client import CoreLink
 
 NAMESPACES = ["unshare", "--mount", "--net", "--pid", "--fork", "--kill-child", "--mount-proc"]
@@ -290,6 +290,21 @@ class Helper(unittest.TestCase):
             self.assertIn("another user's program", self.gui("start", "", core_token()))
             with impostor.accept()[0] as connection:
                 self.assertEqual(connection.recv(1000), b"")
+
+    def test_no_core_leads_a_stranger_in(self):
+        self.install()
+        port = free_port()
+        with self.core() as core, tcp_server(answer_with(b"hello")) as other:
+            core.run(f"mixed-port: {port}\nmode: direct\nhosts: {{helper.test: 127.0.0.1}}\n")
+            core.call("engine.start")
+            for host in "127.0.0.1", "0.0.0.0", "[::ffff:127.0.0.1]", "helper.test":
+                with self.subTest(host):
+                    ask = ["curl", "--silent", "--max-time", "60", "--proxytunnel", "--noproxy", "",
+                           "--proxy", f"http://127.0.0.1:{port}"]
+                    for target, answer in (other, "hello"), (int(PORT.read_text()), ""):
+                        run = subprocess.run([*ask, f"http://{host}:{target}/"], text=True,
+                                             capture_output=True, user=STRANGER, check=False)
+                        self.assertEqual(run.stdout, answer)
 
     def test_reads_requests_strictly(self):
         self.install()

@@ -16,6 +16,7 @@
 #include "net/routing_marks.h"
 #include "net/tcp_stream.h"
 #include "net/udp_socket.h"
+#include "platform/helper_port.h"
 
 namespace torvale {
 namespace {
@@ -62,6 +63,14 @@ Result<> bind_to_interface(int fd, const std::string& name) {
     return fail(Error::from_errno(errno).while_doing("bind to interface " + name));
 }
 
+// The helper service does what its owner says, and takes connections of his core for his own. Who
+// connects through the core may be anybody.
+Result<> spare_helper(const SocketAddress& to) {
+    if (!to.ip.is_loopback() && !to.ip.is_unspecified()) return {};
+    if (const auto port = read_helper_port(); !port || *port != to.port) return {};
+    return fail(ErrorKind::PermissionDenied, "no connection leads to the helper service");
+}
+
 Result<> connect_to(int fd, const SocketAddress& to) {
     sockaddr_storage peer{};
     const socklen_t size = to_sockaddr(to, peer);
@@ -98,6 +107,7 @@ Result<> shorten_queue(int fd) {
 Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress to,
                                                                  SocketOptions options) {
     to = map_address(to);
+    CO_TRY(spare_helper(to));
     const int fd =
         CO_TRY(open_socket(to.ip, SOCK_STREAM, options.multipath ? IPPROTO_MPTCP : IPPROTO_TCP));
     auto stream = std::make_unique<TcpStream>(fd);

@@ -22,6 +22,7 @@
 #include "json/json.h"
 #include "log/log.h"
 #include "platform/files.h"
+#include "platform/helper_port.h"
 #include "platform/socket_owner.h"
 
 namespace torvale {
@@ -139,13 +140,11 @@ std::string HelperRefusal::text() const {
 
 // The port is read each time, as the service may have been started again.
 Task<Result<HelperReply>> HelperClient::ask(std::string request, Clock::duration limit) {
-    const auto published = CO_TRY(co_await run_blocking(
-        [path = places_.runtime_folder + "/Port"] { return read_file(path, 64); }));
-    const auto port = parse_number<uint16_t>(trim(published));
-    if (!port) co_return fail(ErrorKind::InvalidData, "no port is published");
-    const auto socket = CO_TRY(co_await timeout(kConnectLimit, connect_to(*port)));
+    const uint16_t port = CO_TRY(co_await run_blocking(
+        [folder = places_.runtime_folder] { return read_helper_port(folder); }));
+    const auto socket = CO_TRY(co_await timeout(kConnectLimit, connect_to(port)));
     // Any program may listen there once the service has gone.
-    const auto listener = find_listener({IpAddress{.bytes = {127, 0, 0, 1}}, *port});
+    const auto listener = find_listener({IpAddress{.bytes = {127, 0, 0, 1}}, port});
     if (!listener || listener->user != getuid())
         co_return fail(ErrorKind::PermissionDenied, "another user's program listens there");
 
