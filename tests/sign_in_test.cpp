@@ -96,6 +96,11 @@ TEST(SignIn, LetsPeopleInWhoSolveThePuzzle) {
         window.write("Password", "correct horse");
         window.press("Enter");
         co_await window.wait();
+        const auto place = [&] { return window.stage.find(Role::button, "New puzzle").origin().y; };
+        const double before = place();
+        window.stage.tap(Role::button, "New puzzle");
+        EXPECT_EQ(place(), before);  // though its pictures are still to come
+        co_await window.wait();
         window.stage.tap(Role::button, "Cancel");
         co_await window.wait();
         EXPECT_TRUE(window.tells("Please complete the security check."));
