@@ -22,6 +22,7 @@ external-controller-cors:
   allow-origins: ["https://*.example"]
 authentication: ["user:hidden"]
 skip-auth-prefixes: ["127.0.0.1/32"]
+rule-providers: {{own: {{type: inline, behavior: domain, payload: [a.test]}}}}
 rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
 """))
         cls.core.wait_for_log("RESTful API listening at")
@@ -50,6 +51,7 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
             ("GET", "/logs?level=warn", 400, b'{"message":"Body invalid"}\n'),
             ("PATCH", "/configs", 400, b'{"message":"Body invalid"}\n'),
             ("GET", "/providers/rules", 200, b'{"providers":{}}\n'),
+            ("PUT", "/providers/rules/own", 404, b'{"message":"Resource not found"}\n'),
         ):
             with self.subTest(f"{method} {path}"):
                 reply, text = self.ask(method, path)

@@ -99,6 +99,46 @@ class Methods(unittest.TestCase):
                         else:
                             self.assertEqual(answer, expected[state])
 
+    def test_each_says_what_is_wrong(self):
+        odd = """
+proxies: [{name: odd, type: unheard-of}]
+proxy-groups: [{name: group, type: select, proxies: [odd, DIRECT]}]
+"""
+        with HostedCore() as core:
+            core.greet()
+            with self.assertRaises(RpcError) as refused:
+                core.call("mitm.validate", config=5)
+            self.assertEqual(refused.exception.data["kind"], "invalid_params")
+            core.call("core.init", home=str(core.home))
+            profile = core.home / "config.yaml"
+            for provider in ("rule-providers: {p: {type: file, behavior: domain, path: /etc/passwd}}",
+                             "rule-providers: {p: {type: file, behavior: domain, path: mitm/x}}",
+                             "proxy-providers: {p: {type: http, url: 'http://x', path: ../x}}"):
+                with self.subTest(provider):
+                    profile.write_text(provider)
+                    with self.assertRaises(RpcError) as refused:
+                        core.call("config.apply")
+                    self.assertEqual(core.call("config.validate", **FILE),
+                                     {"issues": [{"message": str(refused.exception)}]})
+            profile.write_text(odd)
+            core.call("config.apply")
+            for method, params, answer in (
+                ("mitm.exchange", {"id": 7}, {"result": None}),
+                ("mitm.body", {"id": 7}, {"result": None}),
+                ("proxy.select", {"group": "odd", "proxy": ""}, "conflict"),
+                ("proxy.select", {"group": "DIRECT", "proxy": ""}, "conflict"),
+                ("proxy.select", {"group": "group", "proxy": "odd"}, "not_found"),
+                ("proxy.select", {"group": "group", "proxy": "DIRECT"}, {"changed": False, "seq": ...}),
+            ):
+                with self.subTest(method, **params):
+                    try:
+                        said = core.call(method, **params)
+                    except RpcError as refused:
+                        said = refused.data["kind"]
+                    if isinstance(said, dict) and "seq" in said:
+                        said["seq"] = ...
+                    self.assertEqual(said, answer)
+
 
 if __name__ == "__main__":
     unittest.main()

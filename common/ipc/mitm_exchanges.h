@@ -274,7 +274,7 @@ struct MitmExchangeDetail {
         record.unless_empty("reason", reason);
         record("ttfb", ttfb);
         record("request-header", request_header);
-        record("response-header", response_header);
+        record.or_null("response-header", response_header);
         record("actions", actions);
         record("route", route);
     }
@@ -289,7 +289,7 @@ struct MitmExchangeParams {
 struct MitmExchangeResult {
     std::optional<MitmExchangeDetail> result;  // absent: it is no longer held
 
-    void describe(json::Record& record) { record("result", result); }
+    void describe(json::Record& record) { record.or_null("result", result); }
 };
 
 struct MitmBodyParams {
@@ -317,7 +317,7 @@ struct MitmBodyContent {
 struct MitmBodyResult {
     std::optional<MitmBodyContent> result;
 
-    void describe(json::Record& record) { record("result", result); }
+    void describe(json::Record& record) { record.or_null("result", result); }
 };
 
 struct MitmExchanges : MitmMethod<"mitm.exchanges", MitmExchangesParams, MitmExchangesResult> {};

@@ -8,6 +8,7 @@
 #include "ipc/events.h"
 #include "ipc/mesh.h"
 #include "ipc/message.h"
+#include "ipc/mitm_exchanges.h"
 #include "ipc/params.h"
 #include "ipc/profiles.h"
 #include "ipc/testing.h"
@@ -55,6 +56,8 @@ TEST(Records, LeaveOutWhatIsAbsent) {
     EXPECT_EQ(json::write(CoreEvent(StateChangedEvent{.change = SelectedChange{"g", "p"}})),
               R"({"type":"stateChanged","seq":0,"origin":"core",)"
               R"("change":{"type":"selected","group":"g","proxy":"p"}})");
+    EXPECT_EQ(json::write(MitmExchangeResult{}), R"({"result":null})");
+    EXPECT_THAT(json::write(MitmExchangeDetail{}), HasSubstr(R"("response-header":null)"));
     EXPECT_THAT(json::write(GeneralChange{}), HasSubstr(R"({"type":"general","seq":0,"port":0,)"));
 }
 

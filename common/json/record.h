@@ -52,6 +52,11 @@ class Record {
     void or_default(std::string_view name, T& member) {
         add(name, &member, kReplaced<T>, Presence::Optional);
     }
+    // An optional member that is written as null while it has no value.
+    template <class T>
+    void or_null(std::string_view name, std::optional<T>& member) {
+        add(name, &member, kAlwaysWritten<std::optional<T>>, Presence::Optional);
+    }
     // Members of other names are an error. Without this they are skipped.
     void nothing_else() { is_closed_ = true; }
     // A member that always holds the same text. The alternatives of a variant begin with one, and
@@ -119,6 +124,10 @@ class Record {
     }
     template <class T>
     static constexpr Type kReplaced = {replace_as<T>, write_as<T>, is_absent_as<T>};
+
+    template <class T>
+    static constexpr Type kAlwaysWritten = {read_as<T>, write_as<T>,
+                                            [](const void*) { return false; }};
 
     struct Member {
         std::string_view name;

@@ -20,10 +20,10 @@ Result<mitm::Section> read_section(const json::Raw& config) {
 }
 
 Task<ApiResult<ipc::MitmValidateResult>> validate(ApiContext* api, ipc::MitmValidateParams params) {
-    CO_TRY(require_init(*api->engine));
     auto section =
         co_await run_blocking([config = std::move(params.config)] { return read_section(config); });
     if (!section) co_return fail(ipc::ApiError(ipc::InvalidParams{}, section.error().text()));
+    CO_TRY(require_init(*api->engine));
     co_return co_await api->engine->interception().control()->try_rules(std::move(*section));
 }
 

@@ -130,20 +130,24 @@ Task<ApiResult<rpc::Subscription>> watch(ApiContext* api, ipc::StreamCredit) {
                                 std::move(snapshot)};
 }
 
+ipc::ApiError selection_error(const Error& error, const ipc::ProxySelectParams& params) {
+    switch (error.kind) {
+        case ErrorKind::NotFound:
+            return ipc::ApiError::not_found("group", params.group);
+        case ErrorKind::Unsupported:
+            return {ipc::Conflict{"not_selectable"}, error.text()};
+        case ErrorKind::InvalidInput:
+            return ipc::ApiError::not_found("proxy", params.proxy);
+        default:
+            return api_error(error);
+    }
+}
+
 Task<ApiResult<ipc::ProxySelectResult>> select(ApiContext* api, ipc::ProxySelectParams params) {
-    const ProxyListing known = listing(*api->engine);
-    const auto group = std::ranges::find(known.groups, params.group, &GroupView::name);
-    const bool is_node = std::ranges::count(known.nodes, params.group, &ListedNode::name) > 0;
-    if (group == known.groups.end() && !is_node)
-        co_return fail(ipc::ApiError::not_found("group", params.group));
-    if (is_node || !group->is_selectable())
-        co_return fail(ipc::ApiError(ipc::Conflict{"not_selectable"},
-                                     "group " + params.group + " is not selectable"));
-    if (!params.proxy.empty() && std::ranges::count(group->all, params.proxy) == 0)
-        co_return fail(ipc::ApiError::not_found("proxy", params.proxy));
-    const SelectionResult selected = CO_TRY(api_result(co_await api->engine->select_member(
-        std::move(params.group), std::move(params.proxy), kHost)));
-    co_return ipc::ProxySelectResult{selected.changed, selected.seq};
+    if (!api->engine->proxies()) co_return fail(ipc::ApiError::not_found("group", params.group));
+    const auto selected = co_await api->engine->select_member(params.group, params.proxy, kHost);
+    if (!selected) co_return fail(selection_error(selected.error(), params));
+    co_return ipc::ProxySelectResult{selected->changed, selected->seq};
 }
 
 // The first entry of this name in the stored profile.

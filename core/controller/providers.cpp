@@ -31,10 +31,7 @@ std::string write_node_or_group(const ProxySnapshot& snapshot, const ListedNode*
 Task<http::Reply> update(Call call, Kind kind) {
     const auto updated = co_await call.api->engine->providers().update(kind, call.path[2]);
     if (updated) co_return empty_reply(204);
-    const ipc::ApiError error = api_error(updated.error());
-    if (kind == Kind::Rule && std::holds_alternative<ipc::NotFound>(error.data))
-        co_return not_found();
-    co_return error_reply(503, error.message);
+    co_return error_reply(503, api_error(updated.error()).message);
 }
 
 // The profile's own nodes and groups, as a provider that can't be updated.
@@ -116,14 +113,19 @@ Task<http::Reply> answer_proxy_providers(Call call) {
 }
 
 Task<http::Reply> answer_rule_providers(Call call) {
-    if (call.is("PUT") && call.path.size() == 3) co_return co_await update(call, Kind::Rule);
+    const auto providers = providers_of(*call.api->engine, Kind::Rule);
+    if (call.is("PUT") && call.path.size() == 3) {
+        if (std::ranges::count(providers, call.path[2], &ProviderView::name) == 0)
+            co_return not_found();
+        co_return co_await update(call, Kind::Rule);
+    }
     if (!call.is("GET") || call.path.size() != 2) co_return method_not_allowed();
     std::string json;
     json::Writer out(json);
     out.begin_object();
     out.key("providers");
     out.begin_object();
-    for (const ProviderView& provider : providers_of(*call.api->engine, Kind::Rule)) {
+    for (const ProviderView& provider : providers) {
         out.key(provider.name);
         write_rule_provider(out, provider);
     }

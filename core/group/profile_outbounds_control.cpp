@@ -1,3 +1,5 @@
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -144,16 +146,18 @@ std::vector<ProxyControl::ProviderNode> ProfileOutbounds::provider_nodes(
 
 Result<bool> ProfileOutbounds::select(std::string_view group_name, std::string_view member) {
     const EntryPtr entry = find(group_name);
-    Group* group = entry ? entry->group() : nullptr;
-    if (!group) return fail(ErrorKind::NotFound, "group not found: " + std::string(group_name));
-    if (!group->can_be_pinned())
-        return fail(ErrorKind::Unsupported,
-                    "group " + std::string(group_name) + " is not selectable");
+    if (!entry) return fail(ErrorKind::NotFound, fmt::format("group not found: {}", group_name));
+    Group* group = entry->group();
+    if (!group || !group->can_be_pinned())
+        return fail(ErrorKind::Unsupported, fmt::format("group {} is not selectable", group_name));
+    const auto is_it = [&](const EntryPtr& one) {
+        return one->name == member && !one->unsupported();
+    };
     const auto& members = group->members();
-    const bool is_there = members.empty() ? group->empty_fallback()->name == member
-                                          : std::ranges::count(members, member, &Entry::name) > 0;
+    const bool is_there =
+        members.empty() ? is_it(group->empty_fallback()) : std::ranges::any_of(members, is_it);
     if (!member.empty() && !is_there)
-        return fail(ErrorKind::NotFound, "proxy not found: " + std::string(member));
+        return fail(ErrorKind::InvalidInput, fmt::format("proxy not found: {}", member));
     const auto before = current_member(*group);
     group->pin(unless_empty(std::string(member)));
     const bool has_changed = current_member(*group) != before;

@@ -93,18 +93,24 @@ TEST(ProfileOutbounds, FollowGroupsToAnOutbound) {
         EXPECT_EQ(describe(all->resolve(target, {}, Use::Connect)), expected);
     EXPECT_FALSE(all->contains("exotic"));
 
-    EXPECT_TRUE(must(all->select("outer", "exotic")));
+    all->restore("outer", "exotic");
     EXPECT_EQ(describe(all->resolve("outer", {}, Use::Connect)),
               "the selected node exotic is not supported by this core");
     EXPECT_EQ(all->listing().groups[0].now, "exotic");
     EXPECT_TRUE(must(all->select("outer", "")));
-    EXPECT_FALSE(all->select("outer", "DIRECT"));
     all->restore("inner", "exotic");  // only people's own choice is binding
     all->restore("tcp", "exotic");
     EXPECT_EQ(describe(all->resolve("inner", {}, Use::Connect)), "DIRECT < inner");
     EXPECT_EQ(describe(all->resolve("tcp", {}, Use::Connect)),
               "the selected node exotic is not supported by this core");
-    EXPECT_FALSE(all->select("DIRECT", "DIRECT"));
+
+    const std::tuple<const char*, const char*, ErrorKind> refused[] = {
+        {"nowhere", "DIRECT", ErrorKind::NotFound},   {"DIRECT", "DIRECT", ErrorKind::Unsupported},
+        {"exotic", "DIRECT", ErrorKind::Unsupported}, {"outer", "DIRECT", ErrorKind::InvalidInput},
+        {"outer", "exotic", ErrorKind::InvalidInput},
+    };
+    for (const auto& [name, member, kind] : refused)
+        EXPECT_EQ(all->select(name, member).error().kind, kind) << name << " " << member;
 }
 
 TEST(ProfileOutbounds, NodesOfProvidersTakeNobodysPlace) {

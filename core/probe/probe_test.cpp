@@ -261,7 +261,7 @@ TEST(Prober, RunsAFewAtATimeInTheOrderThatWasWanted) {
         EXPECT_EQ((Clock::now() - start) / 1s, 2);
         EXPECT_EQ(Bench::most, 4);
         EXPECT_EQ(co_await bench.check({"mute"}, 300), "mute timeout, ");
-        EXPECT_EQ((Clock::now() - start) / 100ms, 23);
+        EXPECT_EQ((Clock::now() - start) / 100ms, 26);  // it gets another chance
         EXPECT_EQ(co_await bench.check({"broken", "a"}), "broken failed, a available, ");
         EXPECT_EQ(co_await bench.check({"what"}), "");
     });

@@ -114,7 +114,10 @@ Task<ServiceResult> Prober::run_in_turn(const Check* check) {
                         std::min<Clock::duration>(left, check->limit));
     };
     try {
-        co_return co_await check->service->probe(&ask);
+        const ServiceResult result = co_await check->service->probe(&ask);
+        const bool is_worth_another = result.status == ServiceStatus::TimedOut &&
+                                      check->deadline - Clock::now() >= check->limit;
+        co_return is_worth_another ? co_await check->service->probe(&ask) : result;
     } catch (const std::exception& fault) {  // a mistake in one of them costs the others nothing
         log_error("probe of {}: {}", check->service->name, fault.what());
         co_return ServiceResult();

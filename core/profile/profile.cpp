@@ -16,6 +16,8 @@
 #include "profile/module_overlay.h"
 #include "profile/option_result.h"
 #include "profile/sections.h"
+#include "providers/provider_content.h"
+#include "providers/rule_set_loader.h"
 
 namespace torvale {
 namespace {
@@ -281,7 +283,14 @@ Result<Profile> load_profile(std::string_view bytes, ProfileTarget target, const
 Result<Profile> load_profile_file(const Home* home, const std::string& path, ProfileTarget target) {
     auto bytes = read_named_file(home, path, kLongestProfile);
     if (!bytes) return fail(while_opening(path, bytes.error()));
-    return load_profile(*bytes, target, home);
+    Profile profile = TRY(load_profile(*bytes, target, home));
+    if (home) {
+        for (const RuleProviderConfig& provider : profile.rule_providers)
+            TRY(file_of(provider, *home));
+        for (const ProxyProviderConfig& provider : profile.proxy_providers)
+            TRY(file_of(provider, *home));
+    }
+    return profile;
 }
 
 Profile default_profile() {

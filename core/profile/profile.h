@@ -59,7 +59,7 @@ Result<Profile> convert_profile(RawProfile raw, const mitm::ModuleTexts& texts =
 Result<Profile> load_profile(std::string_view bytes, ProfileTarget target = ProfileTarget::Desktop,
                              const Home* home = nullptr);
 
-// See `read_named_file`.
+// See `read_named_file`. With a home, its providers must keep their files there.
 Result<Profile> load_profile_file(const Home* home, const std::string& path,
                                   ProfileTarget target = ProfileTarget::Desktop);
 

@@ -88,6 +88,11 @@ std::string path_of(const ProxyProviderConfig& config) {
     return "proxies/" + to_hex(hash_of(Hash::Md5, as_bytes(fetch.url)));
 }
 
+Error refuse(const ProxyProviderConfig& config, const Error& error) {
+    return {ErrorKind::InvalidInput,
+            fmt::format("parse proxy provider {} error: {}", config.name, error.text())};
+}
+
 std::optional<SubscriptionInfo> load_subscription(const ProxyProviderConfig& config,
                                                   const Home& home, const HomePath& path) {
     const auto load = [&]() -> Result<std::string> {
@@ -136,29 +141,31 @@ Result<HomePath> subscription_file_of(const HomePath& path, const Home& home) {
     return home.resolve_for_profile(path.text() + ".subscription-info");
 }
 
+Result<std::optional<HomePath>> file_of(const ProxyProviderConfig& config, const Home& home) {
+    if (std::holds_alternative<ProxyProviderConfig::Inline>(config.source)) return std::nullopt;
+    auto path = home.resolve_for_profile(path_of(config));
+    if (!path) return fail(refuse(config, path.error()));
+    return *std::move(path);
+}
+
 Result<StoredProvider> load_provider(ProxyProviderConfig config, const Home& home) {
-    const auto refuse = [&](const Error& error) {
-        return fail(ErrorKind::InvalidInput,
-                    fmt::format("parse proxy provider {} error: {}", config.name, error.text()));
-    };
     StoredProvider provider;
+    provider.file = TRY(file_of(config, home));
     if (auto* payload = std::get_if<ProxyProviderConfig::Inline>(&config.source)) {
         provider.content.emplace(ProviderContent{{}, {}, Clock::wall()});
         if (!payload->proxies.empty()) {
             auto nodes = read_payload(config, payload->proxies);
-            if (!nodes) return refuse(nodes.error());
+            if (!nodes) return fail(refuse(config, nodes.error()));
             provider.content->nodes = std::move(*nodes);
         }
     } else {
-        const auto path = home.resolve_for_profile(path_of(config));
-        if (!path) return refuse(path.error());
-        provider.file = *path;
-        provider.subscription = load_subscription(config, home, *path);
-        auto content = load_provider_file(config, home, *path);
+        const HomePath& path = *provider.file;
+        provider.subscription = load_subscription(config, home, path);
+        auto content = load_provider_file(config, home, path);
         if (content)
             provider.content = std::move(*content);
         else if (content.error().kind != ErrorKind::NotFound)
-            log_warning("[Provider] {} local cache unusable ({}): {}", config.name, path->text(),
+            log_warning("[Provider] {} local cache unusable ({}): {}", config.name, path.text(),
                         content.error().text());
     }
     provider.config = std::move(config);

@@ -14,20 +14,6 @@
 namespace torvale {
 namespace {
 
-Result<std::optional<HomePath>> path_of(const RuleProviderConfig& config, const Home& home) {
-    std::string path;
-    if (auto* file = std::get_if<RuleProviderConfig::File>(&config.source)) {
-        if (config.reads_module_file) return TRY(home.resolve(file->path));
-        path = file->path;
-    } else if (auto* fetch = std::get_if<ProviderFetch>(&config.source)) {
-        path = fetch->path;
-        if (path.empty()) path = "rules/" + to_hex(hash_of(Hash::Md5, as_bytes(fetch->url)));
-    } else {
-        return std::nullopt;
-    }
-    return TRY(home.resolve_for_profile(path));
-}
-
 LoadedRuleSet take(const std::string& name, CompiledRuleSet compiled) {
     for (const std::string& warning : compiled.warnings)
         log_warning("[Provider] {}: {}", name, warning);
@@ -47,6 +33,20 @@ const StoredRuleProvider* find_equal(const std::vector<StoredRuleProvider>& prev
 }
 
 }  // namespace
+
+Result<std::optional<HomePath>> file_of(const RuleProviderConfig& config, const Home& home) {
+    std::string path;
+    if (auto* file = std::get_if<RuleProviderConfig::File>(&config.source)) {
+        if (config.reads_module_file) return TRY(home.resolve(file->path));
+        path = file->path;
+    } else if (auto* fetch = std::get_if<ProviderFetch>(&config.source)) {
+        path = fetch->path;
+        if (path.empty()) path = "rules/" + to_hex(hash_of(Hash::Md5, as_bytes(fetch->url)));
+    } else {
+        return std::nullopt;
+    }
+    return TRY(home.resolve_for_profile(path));
+}
 
 Result<LoadedRuleSet> RuleSetLoader::compile(const RuleProviderConfig& config,
                                              std::string_view file) const {
@@ -108,7 +108,7 @@ Result<StoredRuleProviders> load_rule_providers(std::vector<RuleProviderConfig> 
     const auto rule_sets = std::make_shared<RuleSetTable>();
     std::set<std::string> file_names;
     for (RuleProviderConfig& config : configs) {
-        auto path = TRY(path_of(config, *home));
+        auto path = TRY(file_of(config, *home));
         if (path) file_names.insert(path->text().substr(path->text().rfind('/') + 1));
         auto slot = std::make_shared<RuleSetSlot>(config.behavior);
         rule_sets->emplace(config.name, slot);

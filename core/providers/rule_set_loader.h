@@ -65,6 +65,10 @@ struct StoredRuleProviders {
     std::shared_ptr<const RuleSetLoader> loader;
 };
 
+// Where the provider's file lies; absent for an inline one. Fails with a path that a profile may not
+// use.
+Result<std::optional<HomePath>> file_of(const RuleProviderConfig& config, const Home& home);
+
 // Loads what is there already, so that rules don't miss it. A provider that `previous` has just the
 // same keeps its rule set. Only a path that a profile may not use is an error. Takes its time: not
 // for the main loop.
