@@ -65,10 +65,10 @@ class Hosted(unittest.TestCase):
                 rule-providers: {ads: {type: inline, behavior: domain, payload: [+.a.test]}}
                 rules: ['RULE-SET,ads,REJECT', 'MATCH,DIRECT']""")
             brief = core.call("core.stats", view="summary")
-            self.assertEqual(list(brief), ["rss", "rules", "sharedIdleBytes"])
+            self.assertEqual(list(brief), ["rss", "mitm", "rules", "sharedIdleBytes"])
             whole = core.call("core.stats", view="detail")
-            self.assertEqual(list(whole), ["rss", "process", "geo", "connections", "dns", "rules",
-                                           "sharedIdleBytes", "runtime"])
+            self.assertEqual(list(whole), ["rss", "process", "geo", "mitm", "scripts", "connections", "dns",
+                                           "rules", "sharedIdleBytes", "runtime"])
             self.assertEqual((whole["rules"]["mainCount"], whole["rules"]["providerCount"]), (2, 1))
             self.assertGreater(whole["rules"]["providerEstimatedBytes"], 0)
 

@@ -173,6 +173,19 @@ class NetworkDevice(MachineWithInternet):
                     found = shell(f"dig +short +tries=1 +timeout=1 {option} -p 5353 a.example @10.77.0.2 || true")
                     self.assertEqual(found.startswith("198.18."), allowed == "10.77.0.0/24", found)
 
+    def test_counts_what_comes_out(self):
+        with HostedCore() as core:
+            core.run(PROFILE.replace("MODE", "fake-ip"))
+            core.call("engine.start")
+            self.fetch("http://web.example/")
+            shell("dig +tries=1 web.example @192.0.2.1")
+            shell("ping -c 1 -W 5 198.18.0.2")  # the device's own
+            counts = core.call("core.stats", view="detail")["tun"]
+            self.assertEqual((counts["tcpAccepted"], counts["icmpEcho"]), (1, 1))
+            self.assertEqual(counts["dnsHijacked"], counts["udpPackets"])
+            self.assertEqual(counts["udpReplies"], counts["udpPackets"])
+            self.assertGreater(counts["rxPackets"], counts["udpPackets"] + 5)
+
     def test_containers_go_by_the_rules_too(self):
         container = subprocess.Popen(["unshare", "--net", "sleep", "600"])
         self.addCleanup(container.wait)

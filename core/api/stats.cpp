@@ -5,6 +5,10 @@
 #include "async/runtime.h"
 #include "dns/engine.h"
 #include "mesh/node_library.h"
+#include "mitm/ca/slot.h"
+#include "mitm/capture/store.h"
+#include "mitm/control.h"
+#include "mitm/scripts/runner.h"
 #include "net/buffer.h"
 #include "platform/machine.h"
 #include "rules/matching.h"
@@ -46,6 +50,18 @@ ipc::DnsStats view_of(const DnsUsage& usage) {
             .fake_ip_storage_estimated_bytes = usage.fake_bytes};
 }
 
+ipc::MitmStats view_of(const InterceptionService& interception, bool is_whole) {
+    const mitm::CaptureStore& captures = interception.captures();
+    const mitm::BodyPool& bodies = interception.control()->bodies();
+    ipc::MitmStats stats{.capture_bytes = {{captures.bytes(), captures.limits().bytes}},
+                         .body_bytes = {{bodies.used(), bodies.capacity()}}};
+    if (!is_whole) return stats;
+    const mitm::LeafCertificates* leaves = interception.authority()->installed();
+    stats.cached_leaf_count = leaves ? leaves->count() : 0;
+    stats.cached_leaf_der_bytes = leaves ? leaves->bytes() : 0;
+    return stats;
+}
+
 ipc::RuntimeStats view_of(Runtime& runtime, const TaskScope& scope) {
     return {
         .workers = runtime.workers(),
@@ -66,14 +82,18 @@ ipc::CoreStatsResult view_stats(const ApiContext& api, std::optional<ipc::StatsV
     const RuleUsage rules = snapshot ? snapshot->rules->usage() : RuleUsage();
     if (snapshot)
         stats.rules = {.main_table_bytes = rules.listed_memory, .main_count = rules.count};
+    const InterceptionService& interception = api.engine->interception();
+    stats.mitm = view_of(interception, view == ipc::StatsView::Detail);
+    if (const auto* library = mesh::loaded_node_library(); library && library->runtime_bytes)
+        if (const int64_t bytes = library->runtime_bytes(); bytes >= 0)
+            stats.tailscale = ipc::TailscaleStats{uint64_t(bytes)};
     if (view == ipc::StatsView::Summary) return stats;
 
     if (memory) stats.process = view_of(*memory);
     stats.connections = view_connections(api.engine->tunnel());
     stats.runtime = view_of(Loop::here().runtime(), api.scope);
-    if (const auto* library = mesh::loaded_node_library(); library && library->runtime_bytes)
-        if (const int64_t bytes = library->runtime_bytes(); bytes >= 0)
-            stats.tailscale = ipc::TailscaleStats{uint64_t(bytes)};
+    stats.scripts = interception.control()->scripts().usage();
+    stats.tun = api.engine->tun_stats();
     if (!snapshot) return stats;
     const ResourceUsage resources = api.engine->resource_usage();
     stats.geo = view_of(resources.geo);

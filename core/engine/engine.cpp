@@ -507,6 +507,10 @@ ResourceUsage Engine::resource_usage() const {
     return usage;
 }
 
+std::optional<ipc::TunStats> Engine::tun_stats() const {
+    return session_ ? session_->services.tun.stats() : std::nullopt;
+}
+
 Result<> Engine::start_geo_update(GeoKind kind) {
     TRY(ready());
     if (session_->geo_updater->start(kind)) return {};

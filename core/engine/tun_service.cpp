@@ -89,7 +89,7 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
     const auto fault = [name = options.config.device](const Error& error, const char* what) {
         return log_service_fault(ServiceFault::Service::Tun, "", name, error, what + error.text());
     };
-    const auto device = start_tun(options, services_, scope, [=, this](const Error& error) {
+    auto device = start_tun(options, services_, scope, [=, this](const Error& error) {
         token.cancel();
         faults_ = {fault(error, "tun device read failed, the stack stops: ")};
         fault_came_();
@@ -99,8 +99,8 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
         token.cancel();
         co_return;
     }
-    log_info("[TUN] Tun adapter listening at: {}", *device);
-    running_ = {std::move(options), token, tasks};
+    log_info("[TUN] Tun adapter listening at: {}", device->text);
+    running_ = {std::move(options), token, tasks, std::move(device->stats)};
 }
 
 Task<> TunService::stop() {

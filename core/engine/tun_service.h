@@ -28,11 +28,16 @@ class TunService final : public EngineService {
     Task<> stop() override;
     std::vector<ServiceFault> faults() const override { return faults_; }
 
+    std::optional<ipc::TunStats> stats() const {  // absent while it doesn't run
+        return running_ ? running_->stats() : std::nullopt;
+    }
+
   private:
     struct Running {
         TunOptions options;
         Token token;  // cancelled when it has ended by itself, too
         std::shared_ptr<TaskTracker> tasks;
+        std::function<std::optional<ipc::TunStats>()> stats;
     };
 
     const TaskScope scope_;

@@ -85,6 +85,7 @@ class Netstack::Core final : public TcpStack {
         }
         if (const auto* whole = std::get_if<IpPacket>(&read))
             receive(*whole, storage, offload, now);
+        refused_.packets += std::holds_alternative<Unusable>(read);
         is_busy_ = false;
     }
 
@@ -94,6 +95,7 @@ class Netstack::Core final : public TcpStack {
     void reset_all();
 
     size_t connections() const { return all_.size(); }
+    const Refused& refused() const { return refused_; }
 
     void schedule(TcpConnection& connection) override {
         if (std::exchange(connection.is_scheduled, true)) return;
@@ -139,6 +141,7 @@ class Netstack::Core final : public TcpStack {
     std::vector<std::shared_ptr<TcpConnection>> serving_;
     size_t next_to_look_at_ = 0;  // when room must be made
 
+    Refused refused_;
     Reassembler reassembler_;
     uint32_t resets_left_ = kMostResets;
     bool is_busy_ = false;
@@ -150,20 +153,27 @@ void Netstack::Core::receive(const IpPacket& packet, Buffer* storage, Offload of
     if (packet.protocol == kTcp) return receive_tcp(packet, storage, offload, since_start(now));
     if (packet.protocol != kUdp) return receive_icmp(packet);
     const auto read = read_udp(packet, offload);
-    if (const auto* datagrams = std::get_if<UdpPacket>(&read)) host_.received(*datagrams);
+    if (const auto* datagrams = std::get_if<UdpPacket>(&read))
+        host_.received(*datagrams);
+    else
+        ++refused_.packets;
 }
 
 void Netstack::Core::receive_tcp(const IpPacket& packet, Buffer* storage, Offload offload,
                                  Time now) {
     auto segment = TcpSegment::read(packet.payload);
-    if (!segment) return;
-    segment->storage = storage;
-    if (!offload.checksum) {
+    bool is_sound = segment.has_value();
+    if (is_sound && !offload.checksum) {
         Checksum sum;
         sum.add_pseudo_header(packet.source, packet.destination, kTcp, packet.payload.size());
         sum.add(packet.payload);
-        if (sum.folded() != 0xFFFF) return;
+        is_sound = sum.folded() == 0xFFFF;
     }
+    if (!is_sound) {
+        ++refused_.packets;
+        return;
+    }
+    segment->storage = storage;
     const TcpEnds ends{{packet.destination, segment->destination_port},
                        {packet.source, segment->source_port}};
     if (const auto found = by_ends_.find(ends); found != by_ends_.end()) {
@@ -187,7 +197,10 @@ void Netstack::Core::receive_tcp(const IpPacket& packet, Buffer* storage, Offloa
 
 void Netstack::Core::receive_first(const IpPacket& packet, const TcpEnds& ends,
                                    const TcpSegment& segment, Time now) {
-    if (all_.size() >= settings_.most_connections && !make_room()) return;
+    if (all_.size() >= settings_.most_connections && !make_room()) {
+        ++refused_.connections;
+        return;
+    }
     switch (host_.admit(ends.peer, ends.own)) {
         case Host::Admission::Accept:
             add(ends, settings_.congestion, &segment, packet.dscp, now);
@@ -384,6 +397,10 @@ void Netstack::reset_all() {
 
 size_t Netstack::connections() const {
     return core_->connections();
+}
+
+const Netstack::Refused& Netstack::refused() const {
+    return core_->refused();
 }
 
 }  // namespace torvale::netstack

@@ -72,6 +72,12 @@ class Netstack {
 
     size_t connections() const;
 
+    struct Refused {
+        uint64_t packets = 0;      // that nobody can use
+        uint64_t connections = 0;  // that there was no room for
+    };
+    const Refused& refused() const;
+
   private:
     class Core;
     std::unique_ptr<Core> core_;

@@ -40,8 +40,8 @@ Result<YamlSequence> load_provider_entries(const ProxyProviderConfig& config, co
                                            const std::optional<HomePath>& path,
                                            const std::string& digest);
 
-// Where the provider's file lies; absent for an inline one. Fails with a path that a profile may not
-// use.
+// Where the provider's file lies; absent for an inline one. Fails with a path that a profile may
+// not use.
 Result<std::optional<HomePath>> file_of(const ProxyProviderConfig& config, const Home& home);
 
 // The payload, the file, or what was fetched last. What can't be loaded is logged and stays empty;

@@ -65,8 +65,8 @@ struct StoredRuleProviders {
     std::shared_ptr<const RuleSetLoader> loader;
 };
 
-// Where the provider's file lies; absent for an inline one. Fails with a path that a profile may not
-// use.
+// Where the provider's file lies; absent for an inline one. Fails with a path that a profile may
+// not use.
 Result<std::optional<HomePath>> file_of(const RuleProviderConfig& config, const Home& home);
 
 // Loads what is there already, so that rules don't miss it. A provider that `previous` has just the

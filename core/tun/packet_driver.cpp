@@ -20,6 +20,17 @@ constexpr size_t kMostClients = 4096;
 struct PacketDriver::Output {
     std::shared_ptr<TunDevice> device;
     netstack::UdpSender datagrams;
+    uint64_t sent = 0;
+    uint64_t too_long = 0;
+
+    void send(const SocketAddress& from, const SocketAddress& to, std::span<const Datagram> run) {
+        constexpr size_t kUdpHeader = 8;
+        const size_t most = netstack::most_ip_payload(to.ip) - kUdpHeader;
+        const auto longer = uint64_t(std::ranges::count_if(
+            run, [&](const Datagram& one) { return one.data.data().size() > most; }));
+        too_long += longer;
+        sent += datagrams.send(from, to, run) - longer;
+    }
 };
 
 class PacketDriver::Replies final : public UdpReplySink {
@@ -35,7 +46,7 @@ class PacketDriver::Replies final : public UdpReplySink {
             const SocketAddress* from = run[0].peer.socket();
             if (!from || from->ip.family != client_.ip.family)
                 return fail(ErrorKind::InvalidInput, "a reply needs an IP source address");
-            output->datagrams.send(*from, client_, run);
+            output->send(*from, client_, run);
         }
         return Result<>{};
     }
@@ -83,6 +94,7 @@ Result<bool> PacketDriver::read_packet() {
     Buffer packet = Buffer::take(kHead + kLargestPacket);
     const size_t size = TRY(device_->read(packet.free_space()));
     if (size == 0) return false;
+    ++counted_.rx_packets;
     packet.fill(size);
     const auto offload = netstack::read_virtio_header(packet.data().first<kHead>());
     packet.consume(kHead);
@@ -95,10 +107,13 @@ netstack::Host::Admission PacketDriver::admit(const SocketAddress&, const Socket
 }
 
 void PacketDriver::accepted(netstack::TcpSocket socket) {
+    ++counted_.tcp_accepted;
     const SocketAddress source = socket.peer_address(), destination = socket.own_address();
     const uint8_t dscp = socket.dscp();
     auto stream = netstack::make_stream(std::move(socket));
-    if (is_hijacked(destination))
+    const bool is_caught = is_hijacked(destination);
+    counted_.dns_hijacked += is_caught;
+    if (is_caught)
         scope_.spawn_until_cancelled(serve_dns(std::move(stream), dns_, kForOwnPrograms));
     else
         tunnel_->handle_tcp({.inbound = inbound_,
@@ -113,13 +128,17 @@ void PacketDriver::received(const netstack::UdpPacket& datagrams) {
     if (is_hijacked(datagrams.destination)) {
         DatagramBatch queries;
         datagrams.append_to(queries, datagrams.destination);
+        counted_.udp_packets += queries.size();
+        counted_.dns_hijacked += queries.size();
         for (Datagram& query : queries)
             scope_.start_until_cancelled(answer(output_, dns_, std::move(query), datagrams.source));
         return;
     }
     if (sender_ && sender_->source != datagrams.source) pass_on_datagrams();
     if (!sender_) sender_ = &client_at(datagrams.source, datagrams.dscp);
+    const size_t before = waiting_.size();
     datagrams.append_to(waiting_, datagrams.destination);
+    counted_.udp_packets += waiting_.size() - before;
 }
 
 void PacketDriver::pass_on_datagrams() {
@@ -152,8 +171,22 @@ void PacketDriver::received_echo_request(const netstack::IpPacket& request) {
             netstack::answer_echo(*request, *to);
     };
     if (is_here || !settings_.forwards_pings ||
-        !tunnel_->icmp_echo(to, request.payload, std::move(reply)))
+        !tunnel_->icmp_echo(to, request.payload, std::move(reply))) {
         netstack::answer_echo(request, *device_);
+        ++counted_.icmp_echo;
+    }
+}
+
+ipc::TunStats PacketDriver::stats() const {
+    ipc::TunStats stats = counted_;
+    stats.rx_dropped = stack_.refused().packets;
+    stats.tx_errors = device_->refused();
+    stats.tcp_refused = stack_.refused().connections;
+    stats.tcp_active = stack_.connections();
+    stats.udp_replies = output_->sent;
+    stats.udp_oversize = output_->too_long;
+    stats.udp_sessions = clients_.size();
+    return stats;
 }
 
 // An address that stands for all means all questions that go to the usual port.
@@ -172,7 +205,7 @@ Task<> PacketDriver::answer(std::weak_ptr<Output> output, std::shared_ptr<DnsWir
     const auto to = output.lock();
     if (!response || !to) co_return;
     query.data = Buffer::copy_of(*response);
-    to->datagrams.send(*query.peer.socket(), client, {&query, 1});
+    to->send(*query.peer.socket(), client, {&query, 1});
 }
 
 }  // namespace torvale

@@ -56,7 +56,7 @@ Task<Result<>> follow(Capture* capture, Bypass* bypass) {
 
 // When it is dropped, its parameters go from the last to the first: the system's routes before the
 // device that they lead to.
-Task<> run(std::unique_ptr<PacketDriver> driver, Result<PacketFilter>,
+Task<> run(std::shared_ptr<PacketDriver> driver, Result<PacketFilter>,
            std::unique_ptr<Capture> capture, std::unique_ptr<Bypass> bypass,
            std::function<void(Error)> failed) {
     const auto failure = co_await race(driver->run(), follow(capture.get(), bypass.get()));
@@ -67,8 +67,8 @@ Task<> run(std::unique_ptr<PacketDriver> driver, Result<PacketFilter>,
 
 }  // namespace
 
-Result<std::string> start_tun(const TunOptions& options, TunServices services, TaskScope scope,
-                              std::function<void(Error)> failed) {
+Result<StartedTun> start_tun(const TunOptions& options, TunServices services, TaskScope scope,
+                             std::function<void(Error)> failed) {
     const TunConfig& config = options.config;
     auto hijacked = hijacked_dns(options);
     if (!hijacked) return fail(at_stage("dns-hijack rules", hijacked.error()));
@@ -93,7 +93,7 @@ Result<std::string> start_tun(const TunOptions& options, TunServices services, T
         networks += (networks.empty() ? "" : ", ") + own->text();
     }
     auto driver =
-        std::make_unique<PacketDriver>(*std::move(device), std::move(settings), scope,
+        std::make_shared<PacketDriver>(*std::move(device), std::move(settings), scope,
                                        std::move(services.tunnel), std::move(services.dns));
     auto guard = PacketFilter::open("quillmont-device-" + text, plan_guard(options, interface));
     if (!guard)
@@ -112,9 +112,13 @@ Result<std::string> start_tun(const TunOptions& options, TunServices services, T
         if (!started) return fail(at_stage("interface detection", started.error()));
         bypass = *std::move(started);
     }
+    auto stats = [weak = std::weak_ptr(driver)]() -> std::optional<ipc::TunStats> {
+        if (const auto running = weak.lock()) return running->stats();
+        return {};
+    };
     scope.spawn_until_cancelled(run(std::move(driver), std::move(guard), std::move(capture),
                                     std::move(bypass), std::move(failed)));
-    return fmt::format("{} ({})", text, networks);
+    return StartedTun{fmt::format("{} ({})", text, networks), std::move(stats)};
 }
 
 }  // namespace torvale

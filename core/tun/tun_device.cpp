@@ -138,7 +138,7 @@ bool TunDevice::send(const netstack::OutPacket& packet) {
     for (const Bytes piece : packet.pieces)
         parts[count++] = {const_cast<uint8_t*>(piece.data()), piece.size()};
     // What the system has no room for is lost, as on any network.
-    (void)!writev(fd_.get(), parts.data(), int(count));
+    refused_ += writev(fd_.get(), parts.data(), int(count)) < 0;
     return true;
 }
 

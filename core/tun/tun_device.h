@@ -32,6 +32,7 @@ class TunDevice final : public netstack::Link {
     Task<> more();  // lets others run, and returns when there may be packets
 
     bool send(const netstack::OutPacket& packet) override;
+    uint64_t refused() const { return refused_; }  // packets that the system didn't take
 
   private:
     TunDevice(int descriptor, std::string name) : fd_(descriptor), name_(std::move(name)) {}
@@ -40,6 +41,7 @@ class TunDevice final : public netstack::Link {
     const std::string name_;
     uint32_t interface_ = 0;
     netstack::LinkAbilities abilities_;
+    uint64_t refused_ = 0;
 };
 
 // Gives the device the addresses that it lacks, and switches it on.

@@ -24,6 +24,7 @@ struct ScriptRunner::State {
     std::shared_ptr<WorkerPool> workers;
     uint64_t longest_body = 0;
     bool memory_is_short = false;
+    uint64_t jq_programs = 0;  // that run, in slots of scripts
 };
 
 namespace {
@@ -292,6 +293,20 @@ void ScriptRunner::set_memory_is_short(bool is_short) {
     if (is_short) state_->workers->end_idle();
 }
 
+ipc::ScriptStats ScriptRunner::usage() const {
+    uint64_t taken = 0, most = 0;
+    for (const Use use : {Use::Scripts, Use::Rules, Use::Dns}) {
+        taken += state_->workers->usage(use).taken;
+        most += state_->workers->usage(use).most;
+    }
+    const auto [_, most_jq, memory] = state_->workers->usage(Use::Scripts);
+    const uint64_t jq = state_->jq_programs;
+    return {.quick_js_slots = {taken - jq, most},
+            .quick_js_bytes = {(taken - jq) * memory, most * memory},
+            .jq_slots = {jq, most_jq},
+            .jq_tree_bytes = {jq * memory, most_jq * memory}};
+}
+
 Task<Result<ScriptOutcome>> ScriptRunner::run(Script rule,
                                               std::shared_ptr<const std::string> source,
                                               ScriptCall call) {
@@ -324,6 +339,8 @@ Task<Result<std::optional<std::string>>> ScriptRunner::jq(std::string program,
         co_return fail(ErrorKind::OutOfResources);
     }
     auto& lease = std::get<0>(slot);
+    const std::shared_ptr<void> counted(&++state->jq_programs,
+                                        [state](void*) { --state->jq_programs; });
     Message what =
         make_message(Message::Kind::RunJq, most, Content(std::move(program)),
                      CO_TRY(co_await make_content(std::move(text), Content::Form::Text)));

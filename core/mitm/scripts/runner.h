@@ -13,6 +13,7 @@
 #include "base/error.h"
 #include "http_head/headers.h"
 #include "ipc/events.h"
+#include "ipc/stats.h"
 #include "mitm/rules/records.h"
 #include "mitm/rules/section.h"
 
@@ -125,6 +126,9 @@ class ScriptRunner {
 
     // While memory is short, only scripts of rules and DNS run.
     void set_memory_is_short(bool is_short);
+
+    // The bytes are those that are set aside for whatever runs.
+    ipc::ScriptStats usage() const;
 
     // Waits for a free slot and for the script, for as long as its rule allows.
     Task<Result<ScriptOutcome>> run(Script rule, std::shared_ptr<const std::string> source,

@@ -28,6 +28,11 @@ void WorkerPool::set_limits(const Limits& limits) {
     if (std::exchange(memory_, memory) != memory) end_idle();
 }
 
+WorkerPool::Usage WorkerPool::usage(Use use) const {
+    const Slots& slots = slots_[size_t(use)];
+    return {slots.taken, slots.most, memory_};
+}
+
 void WorkerPool::end_idle() {
     for (std::unique_ptr<Worker>& worker : std::exchange(idle_, {}))
         Loop::here().post(end(std::move(worker), nullptr));

@@ -28,6 +28,13 @@ class WorkerPool : public std::enable_shared_from_this<WorkerPool> {
     void set_limits(const Limits& limits);  // for whoever comes from now on
     void end_idle();
 
+    struct Usage {
+        size_t taken = 0;
+        size_t most = 0;
+        uint64_t memory = 0;  // that each of them may take
+    };
+    Usage usage(Use use) const;
+
     // A place for one worker, first come first served. It is free again once the worker is, or has
     // really ended.
     class Lease {
