@@ -96,10 +96,7 @@ ntp:
   interval: 30
   dialer-proxy: ''
   write-to-system: false
-geox-url:
-  mmdb: ''
-  asn: ''
-  geosite: ''
+geox-url: {}
 profile:
   store-selected: true
   store-fake-ip: false
@@ -125,10 +122,25 @@ mitm:
   limits: {}
 )";
 
+YamlMapping load_sections() {
+    YamlMapping sections = load_yaml(kDefaults).value().root;
+    sections.set("geox-url", geo_urls_under(GEO_DATABASES_URL));
+    return sections;
+}
+
 }  // namespace
 
+YamlMapping geo_urls_under(const std::string& folder) {
+    const auto url_of = [&](const char* file) {
+        return folder.empty() ? folder : folder + "/" + file;
+    };
+    return {{"mmdb", url_of("geoip.ostradb")},
+            {"asn", url_of("GeoLite2-ASN.mmdb")},
+            {"geosite", url_of("geosite.dat")}};
+}
+
 const YamlMapping& default_section(std::string_view name) {
-    static const YamlMapping sections = load_yaml(kDefaults).value().root;
+    static const YamlMapping sections = load_sections();
     static const YamlMapping none;
     const YamlValue* section = sections.find(name);
     return section ? *section->mapping() : none;

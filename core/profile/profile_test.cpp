@@ -7,6 +7,7 @@
 #include "platform/testing.h"
 #include "profile/capabilities.h"
 #include "profile/check.h"
+#include "profile/defaults.h"
 #include "profile/profile.h"
 #include "profile/raw_profile.h"
 #include "profile/settings_overlay.h"
@@ -461,6 +462,16 @@ TEST(Profile, HasDefaultsThatWork) {
     EXPECT_EQ(profile.dns.default_nameserver.size(), 4u);
 }
 
+TEST(Profile, GetsGeoDatabasesFromWhereTheBuildSays) {
+    EXPECT_EQ(to_json(geo_urls_under("https://geo.test/latest")),
+              R"({"mmdb":"https://geo.test/latest/geoip.ostradb",)"
+              R"("asn":"https://geo.test/latest/GeoLite2-ASN.mmdb",)"
+              R"("geosite":"https://geo.test/latest/geosite.dat"})");
+    for (const char* profile : {"", "geox-url: {}", "geox-url: {mmdb: ~}"})
+        EXPECT_EQ(to_json(load_raw_profile(profile).value().geox_url),
+                  to_json(geo_urls_under(GEO_DATABASES_URL)));
+}
+
 TEST(Capabilities, NameTypesThatRulesReallyHave) {
     const Capabilities core = core_capabilities();
     for (std::string_view type : core.rule_types)
@@ -544,7 +555,7 @@ TEST(CheckProfile, PrintsOneLine) {
               R"(supported by this core","subject":{"kind":"node","name":"a"}}]})");
     EXPECT_THAT(check("proxies: [{name: \"\\x9B\\x7Fé\", type: sudoku}]"),
                 ::testing::HasSubstr(R"("name":"\u009b\u007fé")"));
-    EXPECT_THAT(check("rules: ['AND,((GEOIP,CN),(NETWORK,tcp)),DIRECT']"),
+    EXPECT_THAT(check("geox-url: {mmdb: ''}\nrules: ['AND,((GEOIP,CN),(NETWORK,tcp)),DIRECT']"),
                 ::testing::HasSubstr("needs the database MMDB"));
     for (const char* good : {"geox-url: {mmdb: 'http://a.test/'}\nrules: ['GEOIP,CN,DIRECT']",
                              "rules: ['GEOIP,LAN,DIRECT', 'SRC-GEOIP,!lan,DIRECT']"})
