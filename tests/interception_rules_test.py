@@ -134,6 +134,14 @@ mitm:
         sent = self.core.call("mitm.body", id=found["id"])["result"]["data"]
         self.assertEqual(base64.b64decode(sent), b"new text")
 
+        profile = self.core.home / "config.yaml"
+        text = profile.read_text()
+        profile.write_text("mode: direct")
+        self.core.call("config.apply", options={"mitmCapture": True})
+        self.assertEqual(self.core.call("mitm.query")["held"], 0)
+        profile.write_text(text)
+        self.core.call("config.apply")
+
     def test_large_bodies_take_no_memory(self):
         skip_if_sanitized(self, self.core.process)
 
