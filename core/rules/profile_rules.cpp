@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "rules/evaluation.h"
+#include "rules/rule_set.h"
 #include "rules/rule_statistics.h"
 
 namespace torvale {
@@ -155,6 +156,16 @@ class ProgramSet final : public RuleProgramSet {
         : set_(std::make_shared<Programs>(std::move(programs))) {}
 
     std::unique_ptr<RuleMatcher> start() override { return std::make_unique<Matcher>(set_); }
+
+    bool reads_requests() const override {
+        const auto reads = [](const std::shared_ptr<const RuleSetSlot>& set) {
+            const auto* rules = std::get_if<RuleProgram>(&set->get().content);
+            return rules && rules->reads_requests;
+        };
+        return std::ranges::any_of(set_->programs, [&](const RuleProgram& program) {
+            return program.reads_requests || std::ranges::any_of(program.mixed_sets, reads);
+        });
+    }
 
     std::vector<RuleView> list() const override {
         const RuleProgram& program = set_->programs[0];

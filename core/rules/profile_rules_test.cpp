@@ -201,6 +201,24 @@ TEST_F(ProfileRules, AnswersStayWhateverIsAskedLater) {
     EXPECT_TRUE(std::holds_alternative<NoMatch>(matcher->next(input)));
 }
 
+TEST_F(ProfileRules, TellWhetherTheyReadRequests) {
+    const auto& mixed = rule_sets["mixed"] = std::make_shared<RuleSetSlot>(std::nullopt);
+    const std::pair<const char*, bool> cases[] = {
+        {"DOMAIN,a.test,X", false},
+        {"URL-REGEX,^http,X", true},
+        {"AND,((NETWORK,tcp),(USER-AGENT,curl*)),X", true},
+        {"RULE-SET,mixed,X", false},
+    };
+    for (const auto& [rule, reads] : cases)
+        EXPECT_EQ(compile({rule}).value().programs->reads_requests(), reads) << rule;
+
+    const auto rules = compile({"RULE-SET,mixed,X"}).value().programs;
+    TextList entries;
+    entries.add("USER-AGENT,curl*");
+    mixed->replace(compile_rule_set(entries, RuleSetBehavior::Classical, sources).set);
+    EXPECT_TRUE(rules->reads_requests());
+}
+
 TEST_F(ProfileRules, CountsHitsAndMisses) {
     // A run of ten, a way into a sub-rule, and the rest.
     std::vector<std::string> lines;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "rules/condition.h"
@@ -27,6 +28,9 @@ struct RuleProgram {
     NetworkIndex networks;  // of destinations
     UrlIndex urls;
     std::vector<Other> others;
+
+    bool reads_requests = false;                                 // URLs or user agents
+    std::vector<std::shared_ptr<const RuleSetSlot>> mixed_sets;  // whose rules may read them too
 
     size_t memory() const;  // about
 };

@@ -193,8 +193,10 @@ Result<Condition> ProgramBuilder::compile(const RuleTerm& term) {
         case RematchName:
             return make(criterion::Names{criterion::Names::Of::Rematch, value_of<Names>(term)});
         case UrlRegex:
+            program_.reads_requests = true;
             return make(criterion::Url{value_of<Pattern>(term)});
         case UserAgent:
+            program_.reads_requests = true;
             return make(criterion::UserAgent{payload});
         case And:
             return make(criterion::And{TRY(compile_all(term.terms))});
@@ -258,6 +260,8 @@ Result<Condition> ProgramBuilder::compile_rule_set(const RuleTerm& term) {
         return refuse(
             "a classical rule set can only reference a rule set that declares behavior "
             "domain or ipcidr");
+    if (!declared || declared == RuleSetBehavior::Classical)
+        program_.mixed_sets.push_back(known->second);
     return make(criterion::RuleSet{known->second, address_of(term)});
 }
 

@@ -51,6 +51,11 @@ bool Tunnel::icmp_echo(IpAddress to, Bytes request, std::move_only_function<void
         snapshot->dial_services, to, {request.begin(), request.end()}, std::move(reply)));
 }
 
+bool Tunnel::rules_read_requests() const {
+    const auto& snapshot = running_->get();
+    return admission_ == Admission::All && snapshot && snapshot->rules->reads_requests();
+}
+
 Task<Result<InterceptedUpstream>> Tunnel::route_upstream(Metadata metadata) {
     auto connection = start(metadata.request.inbound->kind);
     if (!connection) return fail(not_running());
