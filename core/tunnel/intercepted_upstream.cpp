@@ -19,13 +19,21 @@ Task<Result<InterceptedUpstream>> InterceptedUpstream::route(ConnectionStart sta
                                                              Metadata metadata) {
     auto entry = std::make_shared<ConnectionEntry>(metadata.request);
     entry->metadata = std::move(metadata);
-    CO_TRY(co_await find_route({&start, entry.get()}));
-    co_return InterceptedUpstream(std::move(start), std::move(entry));
+    InterceptedUpstream upstream(std::move(start), std::move(entry));
+    const auto found = co_await find_route({&upstream.start_, upstream.entry_.get()});
+    if (!found) co_return fail(upstream.give_up(found.error()));
+    co_return upstream;
 }
 
 Task<Result<InterceptedUpstream::Dialed>> InterceptedUpstream::dial() {
-    Upstream upstream = CO_TRY(co_await dial_upstream(&start_, entry_, nullptr));
-    co_return Dialed{track(std::move(upstream)), DeferredListing(start_.connections, entry_)};
+    auto upstream = co_await dial_upstream(&start_, entry_, nullptr);
+    if (!upstream) co_return fail(give_up(upstream.error()));
+    co_return Dialed{track(std::move(*upstream)), DeferredListing(start_.connections, entry_)};
+}
+
+Error InterceptedUpstream::give_up(Error error) const {
+    if (!start_.all_closed.is_cancelled()) report_failure(*start_.connections, entry_, error);
+    return error;
 }
 
 }  // namespace torvale

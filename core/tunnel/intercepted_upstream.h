@@ -33,7 +33,7 @@ class DeferredListing {
 
 // The real destination of a connection that the interceptor has taken over. It is routed first, so
 // that the interceptor can look at the way before it has it dialed; an outbound that rejects is not
-// for dialing.
+// for dialing. People who watch the connections hear of one that fails.
 class InterceptedUpstream {
   public:
     struct Dialed {
@@ -46,6 +46,9 @@ class InterceptedUpstream {
     const RouteDecision& decision() const { return entry_->decision; }  // also of a failed dial
     const ConnectionEntry& entry() const { return *entry_; }
     Task<Result<Dialed>> dial();  // once
+
+    // Instead: there will be no connection, for this reason, which it returns.
+    Error give_up(Error reason) const;
 
   private:
     InterceptedUpstream(ConnectionStart start, std::shared_ptr<ConnectionEntry> entry)
