@@ -162,9 +162,8 @@ class Trials {
   public:
     bool are_left() {
         const auto now = Clock::now();
-        const auto passed = std::min<Clock::duration>(now - refilled_, 1s);
-        left_ += int64_t(kEachSecond * std::chrono::duration<double>(passed).count());
-        left_ = std::min(left_, kEachSecond);
+        const std::chrono::duration<double> passed = std::min<Clock::duration>(now - refilled_, 1s);
+        left_ = std::min(left_ + int64_t(kEachSecond * passed.count()), kAtOnce);
         refilled_ = now;
         return left_ > 0;
     }
@@ -172,8 +171,9 @@ class Trials {
 
   private:
     static constexpr int64_t kEachSecond = 200'000;
+    static constexpr int64_t kAtOnce = 10'000;  // they hold up everybody else
 
-    int64_t left_ = kEachSecond;
+    int64_t left_ = kAtOnce;
     Clock::time_point refilled_ = Clock::now();
 };
 
