@@ -4,10 +4,12 @@
 #include <linux/sock_diag.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <cstring>
 #include <utility>
 
+#include "base/sockaddr.h"
 #include "platform/netlink.h"
 
 namespace torvale {
@@ -74,6 +76,18 @@ std::optional<SocketOwner> find_socket_from(Network network, const SocketAddress
         });
     }
     return exact || network == Network::Tcp ? exact : anywhere;
+}
+
+std::optional<uid_t> user_beyond(int connection) {
+    const auto end = [&](auto ask) {
+        sockaddr_storage address{};
+        socklen_t size = sizeof address;
+        ask(connection, reinterpret_cast<sockaddr*>(&address), &size);
+        return from_sockaddr(address);
+    };
+    const auto peer = end(getpeername), own = end(getsockname);
+    const auto socket = peer && own ? find_socket(Network::Tcp, *peer, *own) : std::nullopt;
+    return socket ? std::optional(socket->user) : std::nullopt;
 }
 
 std::optional<SocketOwner> find_listener(const SocketAddress& address) {

@@ -22,6 +22,9 @@ std::optional<SocketOwner> find_socket(Network network, const SocketAddress& sou
 // while where there are many.
 std::optional<SocketOwner> find_socket_from(Network network, const SocketAddress& source);
 
+// Whose program is at the other end of a TCP connection within this machine. Nothing: it has gone.
+std::optional<uid_t> user_beyond(int connection);
+
 // Who would get a TCP connection to this address.
 std::optional<SocketOwner> find_listener(const SocketAddress& address);
 

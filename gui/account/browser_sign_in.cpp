@@ -7,18 +7,15 @@
 #include <array>
 #include <chrono>
 #include <map>
-#include <memory>
 #include <optional>
 #include <string_view>
 
-#include "async/fd_io.h"
 #include "async/race.h"
-#include "async/task_set.h"
 #include "base/base64.h"
 #include "base/percent.h"
 #include "base/random.h"
 #include "http_head/head.h"
-#include "platform/local_socket.h"
+#include "web/local_pages.h"
 
 namespace torvale {
 namespace {
@@ -26,8 +23,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kLimit = 5min;
-constexpr auto kRequestLimit = 10s;
-constexpr size_t kMostRequest = 16 << 10;
 constexpr std::string_view kLettersAndDigits =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
 constexpr std::string_view kCodes[] = {"GOOGLE_FAILED",           "GOOGLE_EMAIL_CONFLICT",
@@ -75,80 +70,34 @@ std::optional<Result<std::string>> read_callback(const http::RequestHead& reques
                  std::make_shared<SignInRefusal>(is_known ? error->second : "GOOGLE_FAILED")});
 }
 
-std::string page(bool has_succeeded) {
-    return fmt::format(
+LocalPages::Answer page(bool has_succeeded) {
+    std::string text = fmt::format(
         R"(<!doctype html><html lang="zh"><meta charset="utf-8">)"
         R"(<meta name="viewport" content="width=device-width"><title>quillmont</title>)"
         R"(<body style="font-family:system-ui,sans-serif;max-width:32rem;margin:4rem auto;)"
         R"(padding:0 1rem;text-align:center"><p>{}</p></body></html>)",
         has_succeeded ? "登录完成，请回到 quillmont。" : "登录没有完成，请回到 quillmont 重试。");
-}
-
-// What one of the browser's connections ends with.
-struct Visit {
-    std::unique_ptr<Fd> browser;                  // it has just come
-    std::optional<Result<std::string>> callback;  // it has been here
-};
-
-Task<Visit> next_visitor(Fd* listener) {
-    auto browser = co_await accept_client(listener);
-    if (!browser) co_return Visit{{}, fail(std::move(browser).error())};
-    co_return Visit{*std::move(browser), {}};
-}
-
-Task<Result<http::RequestHead>> read_request(Fd* browser) {
-    std::string text;
-    while (http::find_head_end(text, 0) == 0) {
-        std::array<uint8_t, 4096> room;
-        const size_t size = CO_TRY(co_await read_some(browser, room));
-        if (size == 0 || text.size() > kMostRequest) co_return fail(ErrorKind::InvalidData);
-        text.append(room.begin(), room.begin() + size);
-    }
-    co_return http::parse_head<http::RequestHead>(text.substr(0, http::find_head_end(text, 0)));
-}
-
-Task<Visit> answer(std::unique_ptr<Fd> browser) {
-    const auto request = co_await timeout(kRequestLimit, read_request(browser.get()));
-    if (!request) co_return Visit{};
-    auto callback = read_callback(*request);
-    std::string reply = "HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
-    if (callback) {
-        const std::string text = page(callback->has_value());
-        reply = fmt::format(
-            "HTTP/1.1 200 OK\r\nContent-Type: text/html; charset=utf-8\r\nContent-Length: {}\r\n"
-            "Cache-Control: no-store\r\nReferrer-Policy: no-referrer\r\nConnection: "
-            "close\r\n\r\n{}",
-            text.size(), text);
-    }
-    (void)co_await timeout(kRequestLimit, send_all(browser.get(), as_bytes(reply)));
-    co_return Visit{{}, std::move(callback)};
-}
-
-Task<Result<std::string>> await_callback(Fd* listener) {
-    TaskSet<Visit> visits;
-    visits.start(next_visitor(listener));
-    for (;;) {
-        Visit visit = (co_await visits.next()).second;
-        if (visit.callback) co_return *std::move(visit.callback);
-        if (!visit.browser) continue;
-        visits.start(answer(std::move(visit.browser)));
-        visits.start(next_visitor(listener));
-    }
+    return {.status = "200 OK",
+            .headers = "Content-Type: text/html; charset=utf-8\r\n",
+            .body = std::move(text),
+            .is_last = true};
 }
 
 }  // namespace
 
 Task<Result<SignInTicket>> sign_in_by(BrowserSignIn browser) {
-    auto [socket, port] = CO_TRY(LoopbackListener::open());
-    Fd listener(socket.release());
-
+    auto pages = CO_TRY(LocalPages::open());
     std::string verifier = new_verifier();
     const std::string url =
         fmt::format("{}/api/v1/auth/google/start?challenge={}&return_to=loopback&port={}&locale={}",
-                    browser.api, challenge_of(verifier), port, browser.language);
+                    browser.api, challenge_of(verifier), pages.port(), browser.language);
     if (!browser.open_browser(url)) co_return fail(ErrorKind::Cancelled, "there is no browser");
-    std::string ticket = CO_TRY(co_await timeout(kLimit, await_callback(&listener)));
-    co_return SignInTicket{std::move(ticket), std::move(verifier)};
+    std::optional<Result<std::string>> callback;
+    CO_TRY(co_await timeout(kLimit, pages.serve([&](const http::RequestHead& request) {
+        callback = read_callback(request);
+        return callback ? page(callback->has_value()) : LocalPages::Answer{};
+    })));
+    co_return SignInTicket{CO_TRY(*std::move(callback)), std::move(verifier)};
 }
 
 }  // namespace torvale

@@ -7,6 +7,7 @@
 
 #include "log/log.h"
 #include "platform/child_process.h"
+#include "web/local_pages.h"
 
 namespace torvale {
 namespace {
@@ -22,7 +23,9 @@ Task<> see_off(std::unique_ptr<ChildProcess> child) {
 
 bool open_in_browser(const TaskScope& scope, const std::string& url) {
     if (access(kOpen, X_OK) != 0) return false;
-    auto child = ChildProcess::start("/usr/bin/setsid", {"--fork", kOpen, url}, "");
+    const auto way = lead_once(scope, url);
+    if (!way) return false;
+    auto child = ChildProcess::start("/usr/bin/setsid", {"--fork", kOpen, *way}, "");
     return child && scope.spawn(see_off(*std::move(child)));
 }
 

@@ -1,4 +1,10 @@
+#include <fcntl.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/fsuid.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <array>
 #include <chrono>
@@ -9,12 +15,15 @@
 #include "async/task_slot.h"
 #include "platform/local_socket.h"
 #include "web/fetch.h"
+#include "web/local_pages.h"
 #include "web/url.h"
 
 namespace torvale {
 namespace {
 
 using namespace std::chrono_literals;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
 
 // Reads a request, says the same to everybody and hangs up.
 Task<> serve(Fd* listener, std::string answer) {
@@ -93,6 +102,38 @@ TEST(Url, LeadsWhereALinkLeads) {
     EXPECT_EQ(page.follow("http://other")->port, 80);
     for (const char* text : {"", "x", "https://", "https://a b/", "https://a:99999/"})
         EXPECT_FALSE(Url::parse(text)) << text;
+}
+
+// What a program of that user gets for a request.
+Task<std::string> ask(uid_t user, Url page, std::string target) {
+    setfsuid(user);
+    Fd browser(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    setfsuid(geteuid());
+    const sockaddr_in address{AF_INET, htons(page.port), {htonl(INADDR_LOOPBACK)}, {}};
+    EXPECT_EQ(connect(browser.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address),
+              0);
+    fcntl(browser.get(), F_SETFL, O_NONBLOCK);
+    const std::string request = "GET " + target + " HTTP/1.1\r\nHost: x\r\n\r\n";
+    (void)co_await send_all(&browser, as_bytes(request));
+    std::array<uint8_t, 4096> room;
+    const auto size = co_await read_some(&browser, room);
+    co_return size ? std::string(as_text(Bytes(room).first(*size))) : "";
+}
+
+TEST(LocalPages, LeadThisUsersBrowserOnOnce) {
+    Runtime().run([]() -> Task<> {
+        const auto tracker = std::make_shared<TaskTracker>();
+        const TaskScope scope(Loop::here(), tracker, Token());
+        const std::string target = "https://web.example/handoff#ticket=x";
+        const auto page = Url::parse(lead_once(scope, target).value());
+        constexpr uid_t kStranger = 61235;
+        if (getuid() == 0) EXPECT_EQ(co_await ask(kStranger, *page, page->path), "");
+        EXPECT_THAT(co_await ask(getuid(), *page, "/"), StartsWith("HTTP/1.1 404 "));
+        const std::string answer = co_await ask(getuid(), *page, page->path);
+        EXPECT_THAT(answer, StartsWith("HTTP/1.1 302 "));
+        EXPECT_THAT(answer, HasSubstr("\r\nLocation: " + target + "\r\n"));
+        co_await tracker->close_and_wait();  // there is nothing more to learn
+    }());
 }
 
 }  // namespace

@@ -1,19 +1,16 @@
 #include "service/service.h"
 
 #include <fmt/format.h>
-#include <sys/socket.h>
 
 #include <chrono>
 #include <csignal>
 #include <memory>
-#include <optional>
 #include <utility>
 
 #include "async/fd.h"
 #include "async/fd_io.h"
 #include "async/race.h"
 #include "async/task_scope.h"
-#include "base/sockaddr.h"
 #include "http/connection.h"
 #include "platform/local_socket.h"
 #include "platform/signals.h"
@@ -31,21 +28,12 @@ using namespace std::chrono_literals;
 constexpr size_t kMostConnections = 32;
 constexpr auto kDrainLimit = 5s;
 
-// Nothing: it has gone already.
-std::optional<SocketAddress> peer_of(const Fd& connection) {
-    sockaddr_storage address{};
-    socklen_t size = sizeof address;
-    getpeername(connection.get(), reinterpret_cast<sockaddr*>(&address), &size);
-    return from_sockaddr(address);
-}
-
 class Server : public std::enable_shared_from_this<Server> {
   public:
     explicit Server(ServiceSettings settings) : settings_(std::move(settings)) {}
 
     // Until it is dropped.
-    Task<> accept(Fd* listener, uint16_t port) {
-        const SocketAddress here{IpAddress{.bytes = {127, 0, 0, 1}}, port};
+    Task<> accept(Fd* listener) {
         bool was_full = false;
         for (;;) {
             auto connection = co_await accept_client(listener);
@@ -54,7 +42,7 @@ class Server : public std::enable_shared_from_this<Server> {
                 co_await sleep(1s);
                 continue;
             }
-            if (!is_owner(peer_of(**connection), here)) continue;
+            if (!is_owner((*connection)->get())) continue;
             const bool is_full = connections_->size() >= kMostConnections;
             if (is_full && !std::exchange(was_full, true))
                 log_.add("Helper reached its concurrent connection limit and dropped a connection");
@@ -77,9 +65,8 @@ class Server : public std::enable_shared_from_this<Server> {
 
   private:
     // Every program of the machine can connect, whoever runs it.
-    bool is_owner(const std::optional<SocketAddress>& peer, const SocketAddress& here) {
-        const auto socket = peer ? find_socket(Network::Tcp, *peer, here) : std::nullopt;
-        if (socket && socket->user == settings_.owner) return true;
+    bool is_owner(int connection) {
+        if (user_beyond(connection) == settings_.owner) return true;
         if (!std::exchange(has_refused_, true))
             log_.add("Helper refused a connection from an account other than its owner");
         return false;
@@ -109,7 +96,7 @@ Task<Result<>> run_service(ServiceSettings settings) {
     const auto server = std::make_shared<Server>(std::move(settings));
     if (auto told = tell_supervisor("READY=1"); !told)
         co_return fail(told.error().while_doing("report helper service running"));
-    (void)co_await race(stop.next(), server->accept(listener.get(), opened->port));
+    (void)co_await race(stop.next(), server->accept(listener.get()));
     (void)tell_supervisor("STOPPING=1");
     listener.reset();
     co_await server->finish();
