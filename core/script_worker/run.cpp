@@ -191,6 +191,8 @@ class ScriptRun {
     Message hear() {
         Result<Message> message = receive(socket_);
         if (!message) std::_Exit(1);
+        for (Content& content : message->contents)  // there are few places for files
+            content = Content(content.take().value(), content.form());
         return std::move(*message);
     }
 

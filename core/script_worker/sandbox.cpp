@@ -1,5 +1,6 @@
 #include "script_worker/sandbox.h"
 
+#include <fcntl.h>
 #include <grp.h>
 #include <linux/audit.h>
 #include <linux/capability.h>
@@ -7,6 +8,7 @@
 #include <linux/landlock.h>
 #include <linux/seccomp.h>
 #include <sched.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
@@ -22,56 +24,32 @@ namespace torvale::script_worker {
 namespace {
 
 constexpr uid_t kNobody = 65534;
-constexpr uint64_t kFiles = 64;
+constexpr int kFiles = 64;    // and as many that are sent and not received yet
+constexpr int kOwnFiles = 4;  // as many as a message brings or takes; a power of two
 constexpr uint64_t kOwnMemory = 48 * 1024 * 1024;  // of the engine, before a script comes
 
 // Memory, threads of its own, time, and what is open already: the rest of the system answers "not
 // permitted".
 constexpr int kAllowed[] = {
-    SYS_brk,
-    SYS_clock_getres,
-    SYS_clock_gettime,
-    SYS_clock_nanosleep,
-    SYS_close,
-    SYS_exit,
-    SYS_exit_group,
-    SYS_fcntl,
-    SYS_futex,
-    SYS_getcpu,
-    SYS_getpid,
-    SYS_getrandom,
-    SYS_getrusage,
-    SYS_gettid,
-    SYS_gettimeofday,
-    SYS_lseek,
-    SYS_madvise,
-    SYS_membarrier,
-    SYS_memfd_create,
-    SYS_mmap,
-    SYS_mprotect,
-    SYS_mremap,
-    SYS_munmap,
-    SYS_nanosleep,
-    SYS_poll,
-    SYS_ppoll,
-    SYS_pread64,
-    SYS_read,
-    SYS_recvmsg,
-    SYS_restart_syscall,
-    SYS_rseq,
-    SYS_rt_sigaction,
-    SYS_rt_sigprocmask,
-    SYS_rt_sigreturn,
-    SYS_sched_getaffinity,
-    SYS_sched_yield,
-    SYS_sendmsg,
-    SYS_set_robust_list,
-    SYS_sigaltstack,
-    SYS_sysinfo,
-    SYS_time,
-    SYS_uname,
-    SYS_write,
+    SYS_brk,          SYS_clock_getres,   SYS_clock_gettime,   SYS_clock_nanosleep,
+    SYS_exit,         SYS_exit_group,     SYS_futex,           SYS_getcpu,
+    SYS_getpid,       SYS_getrandom,      SYS_getrusage,       SYS_gettid,
+    SYS_gettimeofday, SYS_lseek,          SYS_madvise,         SYS_membarrier,
+    SYS_memfd_create, SYS_mprotect,       SYS_mremap,          SYS_munmap,
+    SYS_nanosleep,    SYS_poll,           SYS_ppoll,           SYS_pread64,
+    SYS_read,         SYS_recvmsg,        SYS_restart_syscall, SYS_rseq,
+    SYS_rt_sigaction, SYS_rt_sigprocmask, SYS_rt_sigreturn,    SYS_sched_getaffinity,
+    SYS_sched_yield,  SYS_sendmsg,        SYS_set_robust_list, SYS_sigaltstack,
+    SYS_sysinfo,      SYS_time,           SYS_uname,           SYS_write,
     SYS_writev,
+};
+
+// Calls that are allowed where these bits of one argument have this value.
+struct Condition {
+    int call;
+    int argument;
+    uint32_t bits;
+    uint32_t value;
 };
 
 [[noreturn]] void fail_with_errno(const char* what) {
@@ -117,24 +95,43 @@ void filter_system_calls() {
         filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, uint32_t(call), 0, 1));
         filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
     }
-    // Signals reach this process alone: the user's others may have the same rights.
-    filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_tgkill, 0, 4));
-    filter.push_back(BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)));
-    filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, uint32_t(getpid()), 0, 1));
-    filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
-    filter.push_back(BPF_STMT(BPF_RET | BPF_K, kDeny));
-    // Threads are allowed, processes aren't. The flags of the newer call can't be seen from here;
-    // without it, the older one is used.
+    const Condition conditions[] = {
+        // Signals reach this process alone: the user's others may have the same rights.
+        {SYS_tgkill, 0, UINT32_MAX, uint32_t(getpid())},
+        {SYS_fcntl, 1, UINT32_MAX, F_ADD_SEALS},
+        {SYS_fcntl, 1, UINT32_MAX, F_GET_SEALS},
+        // No limit counts memory that is shared, and what is mapped outlives its descriptor.
+        {SYS_mmap, 3, MAP_SHARED | MAP_ANONYMOUS, MAP_ANONYMOUS},
+        {SYS_close, 0, ~uint32_t(kOwnFiles - 1), kFiles - kOwnFiles},
+        // Threads are allowed, processes aren't.
+        {SYS_clone, 0, CLONE_THREAD, CLONE_THREAD},
+    };
+    for (const auto& [call, argument, bits, value] : conditions) {
+        const auto place = uint32_t(offsetof(seccomp_data, args) + 8 * size_t(argument));
+        filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, uint32_t(call), 0, 5));
+        filter.push_back(BPF_STMT(BPF_LD | BPF_W | BPF_ABS, place));
+        filter.push_back(BPF_STMT(BPF_ALU | BPF_AND | BPF_K, bits));
+        filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, value, 0, 1));
+        filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
+        filter.push_back(BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)));
+    }
+    // The flags of this newer call can't be seen from here; without it, the older one is used.
     filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_clone3, 0, 1));
     filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | ENOSYS));
-    filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_clone, 0, 3));
-    filter.push_back(BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)));
-    filter.push_back(BPF_JUMP(BPF_JMP | BPF_JSET | BPF_K, CLONE_THREAD, 0, 1));
-    filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
     filter.push_back(BPF_STMT(BPF_RET | BPF_K, kDeny));
     const sock_fprog program{.len = uint16_t(filter.size()), .filter = filter.data()};
     if (syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, 0, &program) != 0)
         fail_with_errno("filter system calls");
+}
+
+// Files may live in memory, and no limit counts those: so all places for them are taken but a few,
+// and can't be given back. A lower limit would also hold for what the user's other programs send.
+void take_up_files() {
+    int file;
+    do
+        file = dup(STDIN_FILENO);
+    while (file >= 0 && file < kFiles - kOwnFiles);
+    if (file >= 0) close(file);
 }
 
 void set_limit(int what, uint64_t most) {
@@ -148,11 +145,12 @@ void give_up_rights(uint64_t memory) {
 #if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // they reserve terabytes
     set_limit(RLIMIT_DATA, memory + kOwnMemory);
 #endif
-    set_limit(RLIMIT_FSIZE, memory + kOwnMemory);
+    set_limit(RLIMIT_FSIZE, memory);
     set_limit(RLIMIT_CORE, 0);
     set_limit(RLIMIT_NOFILE, kFiles);
     drop_identity();
     leave_files();
+    take_up_files();
     filter_system_calls();
 }
 

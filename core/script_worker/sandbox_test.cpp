@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -19,6 +20,10 @@ namespace {
 
 constexpr uid_t kPerson = 61234;  // users' numbers need no accounts
 
+int map(int file, int flags) {
+    return mmap(nullptr, 4096, PROT_READ, flags, file, 0) == MAP_FAILED ? -1 : 0;
+}
+
 // Each is refused, for root as for an ordinary user.
 TEST(Sandbox, LeavesNothingOfTheSystem) {
     const std::pair<const char*, std::function<int()>> attempts[] = {
@@ -33,6 +38,11 @@ TEST(Sandbox, LeavesNothingOfTheSystem) {
         {"talk", [] { return socket(AF_UNIX, SOCK_STREAM, 0); }},
         {"signal", [] { return kill(getppid(), 0); }},
         {"signal a thread", [] { return int(syscall(SYS_tgkill, getppid(), getppid(), 0)); }},
+        {"signal by a file", [] { return fcntl(0, F_SETOWN, getppid()); }},
+        {"choose that signal", [] { return fcntl(0, F_SETSIG, SIGKILL); }},
+        {"share memory", [] { return map(-1, MAP_SHARED | MAP_ANONYMOUS); }},
+        {"keep a file's memory", [] { return map(memfd_create("", 0), MAP_PRIVATE); }},
+        {"make room for files", [] { return close(3); }},
         {"fork", [] { return fork(); }},
         {"run", [] { return execl("/bin/true", "true", nullptr); }},
         {"become root", [] { return setuid(0); }},
@@ -50,6 +60,20 @@ TEST(Sandbox, LeavesNothingOfTheSystem) {
             EXPECT_EQ(status, 0) << name << " as user " << user;
         }
     }
+}
+
+TEST(Sandbox, HasFewFilesInMemory) {
+    const pid_t child = fork();
+    if (child == 0) {
+        give_up_rights(1 << 20);
+        int count = 0;
+        while (memfd_create("", 0) >= 0)
+            ++count;
+        _exit(count);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), 4);
 }
 
 }  // namespace
