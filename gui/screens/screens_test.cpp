@@ -78,6 +78,31 @@ TEST(Screens, TellWhatIsWrongWithTheNetworkDevice) {
     }
 }
 
+// It's larger than at rest then, and elsewhere.
+TEST(Screens, PaintAllOfTheBigButtonThatChangesBelowThePointer) {
+    Window w;
+    const Box& button = w.stage.find(Role::button, "Not connected");
+    const Point middle = button.area().moved(button.origin()).center();
+    w.stage.ui.hover(middle);
+    w.stage.drag(middle, {90, 60}, 0.5, false);
+    for (const auto phase : {ConnectionPhase::Connecting, ConnectionPhase::Connected}) {
+        w.connection = {phase, "2"};
+        for (int i = 0; i < 3; ++i) {
+            w.stage.wait(0.05);
+            EXPECT_TRUE(w.stage.is_painted_right()) << int(phase);
+        }
+        w.stage.wait(1);
+    }
+}
+
+TEST(Screens, CutTheNameOfANodeRatherThanItsRate) {
+    const NodeInfo node{.name = "A node with a name that is longer than its row", .rate = "2.5"};
+    const Stage stage([&] { return node_title(node); }, {200, 30});
+    const Box& rate = stage.find(Role::text, " (2.5x)");
+    EXPECT_EQ(rate.size.width, text_width(" (2.5x)", type::body));
+    EXPECT_LE(rate.origin().x + rate.size.width, 200);
+}
+
 TEST(Screens, LetANodeBeChosen) {
     Window w;
     w.tap("Tokyo 01");

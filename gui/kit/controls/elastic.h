@@ -31,7 +31,7 @@ struct Elastic {
         return {(at.x - seen.x) * box.size.width / seen.width,
                 (at.y - seen.y) * box.size.height / seen.height};
     }
-    double bleed() const { return grow; }
+    double bleed() const { return grow + (reach ? reach : 40); }
     void paint(Box& box, Canvas& canvas) const {
         auto& s = box.state<State>();
         const Rect area = box.area();
@@ -46,6 +46,7 @@ struct Elastic {
                      down = size * (1 + std::abs(pull.y) / area.height / 2);
         s.seen = {area.width * (1 - across) / 2 + pull.x, area.height * (1 - down) / 2 + pull.y,
                   area.width * across, area.height * down};
+        box.warped = s.seen != area;
         canvas.save();
         canvas.move(pull);
         canvas.zoom(area, across, down);

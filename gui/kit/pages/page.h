@@ -69,7 +69,9 @@ struct PageBar {
     View child = {};
     double bleed() const { return 16; }
     void paint(Box& box, Canvas& canvas) const {
-        canvas.fall({0, 0, box.size.width, 88}, page.fade(0.9));
+        constexpr double solid = 56;  // behind what is written there
+        canvas.fill({0, 0, box.size.width, solid}, page.fade(0.96));
+        canvas.fall({0, solid, box.size.width, 88 - solid}, page.fade(0.96));
         box.paint_children(canvas);
     }
 };

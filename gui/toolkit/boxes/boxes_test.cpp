@@ -187,6 +187,29 @@ TEST(Pages, ShareGesturesWithWhatIsInThem) {
     EXPECT_TRUE(last.expired() && std::isinf(stage.ui.due()) && stage.is_painted_right());
 }
 
+TEST(Pages, ArePaintedWhileTheyFade) {
+    Cell<size_t> open = 1;
+    Stage stage([&] {
+        std::vector<View> pages;
+        for (int page = 0; page < int(*open); ++page)
+            pages.push_back(Leaf{page, [page] {
+                                     return Frame{.width = fill,
+                                                  .height = fill,
+                                                  .color = page ? theme().accent : theme().card};
+                                 }});
+        return Pages{.fades = true, .children = pages};
+    });
+    for (const size_t pages : {2, 1}) {
+        open = pages;
+        for (int i = 0; i < 3; ++i) {
+            stage.wait(0.05);
+            EXPECT_TRUE(stage.is_painted_right()) << pages;
+        }
+        stage.wait(1);
+        EXPECT_TRUE(std::isinf(stage.ui.due()) && stage.is_painted_right()) << pages;
+    }
+}
+
 TEST(Roaming, TakesStateAndMotionToAnotherPlace) {
     Cell<bool> below = true;
     const View one = Roaming{"one", Press{.name = "One", .on_tap = [] {}, .child = Text{"One"}}};

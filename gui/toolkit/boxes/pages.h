@@ -91,7 +91,7 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
                 page.inert = card.leaves || !top;
                 page.at.x = box.ui.whole(offered.width * (slide * (1 - in) - below * covered));
                 page.offer(fades ? PageMotion{.x = page.at.x} : PageMotion{in, covered, page.at.x});
-                card.in = in;
+                if (std::exchange(card.in, in) != in) box.repaint();  // it may fade
                 if (!page.hidden) page.layout(offered);
                 if (!card.gone) covered = in;
                 top &= card.leaves;

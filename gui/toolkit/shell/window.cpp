@@ -57,6 +57,13 @@ QRect on_a_screen(QRect place) {
     return place;
 }
 
+// One that fits the screen it comes on, with some room around it.
+QSize first_size(Size wanted) {
+    const QSize size(int(wanted.width), int(wanted.height));
+    const QScreen* screen = QGuiApplication::primaryScreen();
+    return screen ? size.boundedTo(screen->availableSize() * 0.9) : size;
+}
+
 }  // namespace
 
 class Window::Surface final : public QRasterWindow {
@@ -236,7 +243,7 @@ class Window::Surface final : public QRasterWindow {
 
 Window::Window(Ui& ui, const std::string& title, Size size, WindowStart start)
     : surface_(std::make_unique<Surface>(*this, ui)) {
-    surface_->resize(int(size.width), int(size.height));
+    surface_->resize(first_size(size));
     surface_->setTitle(QString::fromStdString(title));
     surface_->setFlag(Qt::FramelessWindowHint, !start.has_frame);
     if (start.is_shown) surface_->show();

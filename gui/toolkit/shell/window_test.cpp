@@ -120,6 +120,13 @@ TEST(Window, FollowsTheScaleOfItsScreen) {
     runtime.run(move_to_the_finer_screen(), host_windows);
 }
 
+TEST(Window, LeavesRoomAroundItOnASmallScreen) {
+    start_screens();
+    Ui ui(Text{"Hello"});
+    const Window window(ui, "Test", {420, 900}, {.is_shown = false});
+    EXPECT_EQ(window.state()->place.height, 720);
+}
+
 Task<void> write_by_keys_and_by_an_input_method() {
     Cell<std::string> text;
     Ui ui(Field{.text = &text, .takes_focus = true});

@@ -232,11 +232,12 @@ Size Box::layout(Size offered) {
     return size;
 }
 
-// Compares with what was last shown, adds what differs, and says whether anything did.
-bool Box::collect(Point origin, Rect clip, Rect& damage) {
+// Compares with what was last shown, adds what differs, and says whether anything did. What is
+// warped may be seen anywhere in that area.
+bool Box::collect(Point origin, Rect clip, Rect& damage, const Rect* warp) {
     if (hidden) clip = {};
     Rect place{at.x, at.y, size.width, size.height}, area = place.moved(origin);
-    Rect seen = area.grown(view->bleed).cut(clip);
+    const Rect seen = (warp ? *warp : area.grown(view->bleed)).cut(clip);
     // Who paints what is below it once more, in another way, needs all of it as it is now.
     const Rect looked_at = hidden ? Rect() : view->looks_at(*this).moved({area.x, area.y});
     if (!looked_at.empty() && (looked_at != looked_at_ || !damage.cut(looked_at).empty()))
@@ -250,8 +251,9 @@ bool Box::collect(Point origin, Rect clip, Rect& damage) {
         damage = damage.joined(painted_).joined(seen);
     painted_ = seen;
     if (view->clips) clip = clip.cut(area);
+    if (warped && !warp) warp = &seen;
     for (auto& child : children)
-        changed |= child->collect({area.x, area.y}, clip, damage);
+        changed |= child->collect({area.x, area.y}, clip, damage, warp);
     if (changed) picture_.drop();
     if (changed && layered) damage = damage.joined(seen);
     return changed || moved;

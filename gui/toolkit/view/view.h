@@ -110,6 +110,7 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
     bool layered = false;  // painted once into a picture, then only moved
     bool hidden = false;   // keeps its state, but is neither painted nor found
     bool inert = false;    // is painted, but not found
+    bool warped = false;   // what is in it was last painted elsewhere than it is
     unsigned version = 0;  // another one for each view in the window
     unsigned below = 0;    // another one when something else is painted where it looks at
 
@@ -199,7 +200,7 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
     void become(const Slot& slot);
     void build();
     void refresh();
-    bool collect(Point origin, Rect clip, Rect& damage);
+    bool collect(Point origin, Rect clip, Rect& damage, const Rect* warp = nullptr);
 
     std::map<std::string, Motion, std::less<>> motions_;
     std::map<std::type_index, std::shared_ptr<void>> offers_;
