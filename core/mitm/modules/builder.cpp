@@ -1,7 +1,9 @@
 #include "mitm/modules/builder.h"
 
 #include <algorithm>
+#include <iterator>
 
+#include "base/address.h"
 #include "base/text.h"
 #include "http_head/media_type.h"
 #include "mitm/modules/requirement.h"
@@ -131,14 +133,32 @@ void ModuleBuilder::finish_verification() {
         put(module.section.skip_server_cert_verify_hostname, std::move(named), *skip_verify_line_);
 }
 
+// Where a module has encrypted servers, its plain ones only find the others: nothing else that is
+// looked up should be readable.
+void ModuleBuilder::finish_nameservers() {
+    ipc::MitmModuleNetwork& network = module.view.network;
+    auto plain = plain_nameserver.fold(plain_lists);
+    auto encrypted = encrypted_nameserver.fold(plain_lists);
+    if (plain && encrypted) {
+        std::vector<std::string> addresses;
+        for (const auto* list : {&plain->before, &plain->after})
+            std::ranges::copy_if(*list, std::back_inserter(addresses), [](const auto& server) {
+                return IpAddress::parse(server).has_value();
+            });
+        if (!addresses.empty()) network.default_nameserver = {.before = std::move(addresses)};
+    }
+    if (encrypted || plain)
+        network.nameserver = encrypted ? std::move(encrypted) : std::move(plain);
+}
+
 Module ModuleBuilder::finish() && {
     finish_verification();
+    finish_nameservers();
     ipc::MitmModuleView& view = module.view;
     view.arguments = arguments.declared();
     const auto set = [&](std::optional<ipc::MitmListEdit>& list, const ListEdits& edits) {
         if (auto edit = edits.fold(plain_lists)) list = std::move(edit);
     };
-    set(view.network.nameserver, nameserver);
     set(view.network.fake_ip_filter, fake_ip_filter);
     set(view.network.route_exclude_address, excluded_routes);
     set(view.network.bypass_domain, bypass_domain);

@@ -68,11 +68,13 @@ class ModuleBuilder {
 
     Module module;
     Arguments arguments;
-    ListEdits nameserver, fake_ip_filter, excluded_routes, bypass_domain;
+    ListEdits plain_nameserver, encrypted_nameserver;
+    ListEdits fake_ip_filter, excluded_routes, bypass_domain;
     ListMode plain_lists = ListMode::Plain;
 
   private:
     void finish_verification();
+    void finish_nameservers();
 
     std::vector<std::string_view> lines_;
     const ModuleContext& context_;

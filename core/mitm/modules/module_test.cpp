@@ -418,8 +418,26 @@ tun-included-routes = 10.0.0.1
         R"~([{"name":"host","kind":{"type":"text"},"number":false,"default":"example.com","label":"Host","desc":"one,two","line":6},{"name":"path","kind":{"type":"select","options":["/a","/b"]},"number":false,"default":"/a","line":7},{"name":"on","kind":{"type":"switch"},"number":false,"default":"false","line":8}])~");
     EXPECT_EQ(
         json::write(module.view.network),
-        R"~({"nameserver":{"replace":false,"before":["https://h/q"],"after":["1.1.1.1"]},"routeAddress":["10.0.0.1/32"],"bypassDomain":{"replace":false,"before":["b"],"after":["a"]},"lines":[21,22,23,24,25]})~");
+        R"~({"nameserver":{"replace":false,"before":["https://h/q"],"after":[]},"defaultNameserver":{"replace":false,"before":["1.1.1.1"],"after":[]},"routeAddress":["10.0.0.1/32"],"bypassDomain":{"replace":false,"before":["b"],"after":["a"]},"lines":[21,22,23,24,25]})~");
     EXPECT_TRUE(module.is_on() && module.section.h2 && module.view.asks_consent);
+}
+
+TEST(Module, AsksEncryptedServersWhereItHasSome) {
+    const std::string both =
+        R"({"nameserver":{"replace":true,"before":["https://h/q"],"after":[]},)"
+        R"("defaultNameserver":{"replace":false,"before":["1.1.1.1"],"after":[]},)";
+    const std::pair<std::string, std::string> cases[] = {
+        {"[General]\ndns-server = 1.1.1.1\nencrypted-dns-server = https://h/q", both},
+        {"[General]\nencrypted-dns-server = https://h/q\ndns-server = 1.1.1.1, tls://h", both},
+        {"[General]\ndns-server = 1.1.1.1",
+         R"({"nameserver":{"replace":true,"before":["1.1.1.1"],"after":[]},)"},
+        {"[Rewrite]\n[General]\ndns-server = 1.1.1.1",  // another program's form
+         R"({"nameserver":{"replace":false,"before":[],"after":["1.1.1.1"]},)"},
+    };
+    for (const auto& [text, network] : cases) {
+        const std::string found = json::write(read_module(text, {}).view.network);
+        EXPECT_EQ(found.substr(0, network.size()), network) << text;
+    }
 }
 
 TEST(Module, ReadsYaml) {

@@ -116,6 +116,7 @@ class SectionedReader {
                 format_ = "quantumult-x";
             }
         }
+        if (format_ == "loon") module_.plain_lists = ListMode::Append;
         auto& category = module_.module.view.meta.category;
         if (format_ == "loon" && !category && !tag.empty()) category = std::move(tag);
     }

@@ -22,11 +22,11 @@ struct ListKey {
     bool appends = false;  // lists without a mark then join the profile's, in the whole module
 };
 constexpr ListKey kListKeys[] = {
-    {"dns-server", &ModuleBuilder::nameserver, normalize_dns_server},
-    {"encrypted-dns-server", &ModuleBuilder::nameserver, normalize_dns_server},
-    {"doh-server", &ModuleBuilder::nameserver, normalize_dns_server, true},
-    {"doq-server", &ModuleBuilder::nameserver, normalize_dns_server, true},
-    {"doh3-server", &ModuleBuilder::nameserver, normalize_dns_server, true},
+    {"dns-server", &ModuleBuilder::plain_nameserver, normalize_dns_server},
+    {"encrypted-dns-server", &ModuleBuilder::encrypted_nameserver, normalize_dns_server},
+    {"doh-server", &ModuleBuilder::encrypted_nameserver, normalize_dns_server, true},
+    {"doq-server", &ModuleBuilder::encrypted_nameserver, normalize_dns_server, true},
+    {"doh3-server", &ModuleBuilder::encrypted_nameserver, normalize_dns_server, true},
     {"always-real-ip", &ModuleBuilder::fake_ip_filter, keep},
     {"real-ip", &ModuleBuilder::fake_ip_filter, keep, true},
     {"tun-excluded-routes", &ModuleBuilder::excluded_routes, normalize_network},
