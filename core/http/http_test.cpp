@@ -292,6 +292,10 @@ TEST(HttpUrl, ReferencesLeadOn) {
         {"/../x#y", "http a:81 /x"},
         {"//[::1]?x", "http [::1] /?x"},
         {"https://user:pass@b:443/ \xc3\xa9%20", "https b /%20%C3%A9%20"},
+        {"//B\xc3\xbc"
+         "cher.test/",
+         "http xn--bcher-kva.test /"},
+        {"//\xc3/", "invalid international domain name"},
         {"ftp://b/", "ftp scheme not Support"},
         {"http://b:99999/", "invalid port number"},
         {"//", "URL has no host"},

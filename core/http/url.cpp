@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/ascii_domain.h"
 #include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
@@ -70,6 +71,11 @@ Result<Url> Url::parse(std::string_view text) {
     }
     url.host = trim(authority.substr(0, colon), "[]");
     if (url.host.empty()) return fail(ErrorKind::InvalidInput, "URL has no host");
+    if (!is_ascii(url.host)) {
+        auto known = to_ascii_domain(url.host);
+        if (!known) return fail(ErrorKind::InvalidInput, "invalid international domain name");
+        url.host = *std::move(known);
+    }
     return url;
 }
 

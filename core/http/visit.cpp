@@ -21,7 +21,7 @@ std::optional<std::string_view> redirect_of(const ResponseHead& head) {
     const bool is_redirect = head.status == 301 || head.status == 302 || head.status == 303 ||
                              head.status == 307 || head.status == 308;
     const auto location = head.headers.find("location");
-    if (!is_redirect || !location || !is_ascii(*location) || !is_field_value(*location)) return {};
+    if (!is_redirect || !location || !is_field_value(*location)) return {};
     return location;
 }
 

@@ -6,6 +6,7 @@
 
 #include "async/race.h"
 #include "async/runtime.h"
+#include "base/percent.h"
 #include "http/testing.h"
 #include "log/log_watch.h"
 #include "mitm/script_services/answers.h"
@@ -62,7 +63,7 @@ Task<http::Reply> answer(http::Request* request) {
     http::Reply reply;
     if (path.starts_with("/30")) {
         reply.status = uint16_t(std::stoi(path.substr(1, 3)));
-        reply.headers.add("Location", path.substr(4));
+        reply.headers.add("Location", percent_decode(path.substr(4)));
     } else if (path.starts_with("/hop/") && path != "/hop/0") {
         reply.status = 302;
         reply.headers.add("Location", "/hop/" + std::to_string(std::stoi(path.substr(5)) - 1));
@@ -142,6 +143,7 @@ TEST(ScriptHost, AsksServersAsScriptsExpect) {
          "200 PUT /there|Host=other|User-Agent=u|Accept-Encoding=br|Content-Length=4|text"},
         {stays, "302 "},
         {get("http://host/gzip"), "200 hello"},
+        {get("http://host/302/caf\xc3\xa9"), "200 GET /caf%C3%A9|Host=host|Accept-Encoding=gzip|"},
         {get("http://host/hop/20"), "200 GET /hop/0|Host=host|Accept-Encoding=gzip|"},
         {get("http://host/hop/21"), "stopped after 20 redirects"},
         {get("http://host/" + std::string(100, 'x')),

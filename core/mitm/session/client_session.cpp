@@ -169,7 +169,9 @@ Task<> run_until_broken(std::shared_ptr<Session> session, Http2Client client) {
 Task<> serve_http1(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
     const Token stop = session->running->scope.token();
     const auto handler = [session](http::Request* request) { return answer(session, request); };
-    co_await http::serve_connection(std::move(client), handler, {.stop = stop, .passes_on = true});
+    constexpr size_t kLongestHead = 408 * 1024;  // servers may take more than the core itself
+    co_await http::serve_connection(std::move(client), handler,
+                                    {.head = kLongestHead, .stop = stop, .passes_on = true});
 }
 
 Task<> serve_http2(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
