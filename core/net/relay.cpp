@@ -152,7 +152,7 @@ Task<Result<Step>> push_head(Flow flow) {
 // Until the destination has ended too. One that is silent isn't waited for: the client may have
 // left altogether, and nobody would tell it. Most that have their answer have left.
 Task<> hear_remote_out(Flow flow) {
-    constexpr size_t kGoodbye = 256;  // such as TLS's closing notice
+    constexpr size_t kGoodbye = 100;  // such as TLS's closing notice
     const Relay& relay = flow.relay();
     const bool is_answered =
         relay.result.download > 0 && relay.result.upload - relay.answered <= kGoodbye;
