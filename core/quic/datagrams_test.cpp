@@ -1,5 +1,9 @@
+#include "quic/datagrams.h"
+
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "async/race.h"
 #include "async/runtime.h"
 #include "quic/testing.h"
 
@@ -7,7 +11,56 @@ namespace torvale::quic {
 namespace {
 
 using namespace std::chrono_literals;
+using ::testing::ElementsAre;
 using testing::must;
+
+std::vector<Buffer> datagrams(const std::vector<size_t>& sizes) {
+    std::vector<Buffer> made;
+    for (const size_t size : sizes)
+        made.push_back(Buffer::copy_of(std::vector<uint8_t>(size)));
+    return made;
+}
+
+std::vector<size_t> sizes_that_leave(OutgoingDatagrams& from, OutgoingDatagrams::Room room) {
+    std::vector<size_t> sizes;
+    for (; const Buffer* next = from.next(room); from.drop_next())
+        sizes.push_back(next->size());
+    return sizes;
+}
+
+TEST(OutgoingDatagrams, KeepLongOnesInOrderWhileTheRoomMayGrow) {
+    OutgoingDatagrams waiting;
+    must(waiting.add(datagrams({1300, 100, 1310, 1500})));
+    EXPECT_THAT(sizes_that_leave(waiting, {1150, 1400}), ElementsAre(100));
+    must(waiting.add(datagrams({200})));
+    EXPECT_THAT(sizes_that_leave(waiting, {1350, 1400}), ElementsAre(1300, 1310, 200));
+
+    must(waiting.add(datagrams({1300})));
+    EXPECT_THAT(sizes_that_leave(waiting, {1150, 1150}), ElementsAre());
+    EXPECT_THAT(sizes_that_leave(waiting, {1350, 1350}), ElementsAre());
+}
+
+TEST(OutgoingDatagrams, MakeRoomAlsoWhereTheyAreTooLongToLeave) {
+    Runtime().run([]() -> Task<> {
+        OutgoingDatagrams waiting;
+        must(waiting.add(datagrams(std::vector<size_t>(100, 1300))));
+        const auto send = [](OutgoingDatagrams* waiting) -> Task<> {
+            EXPECT_EQ(waiting->next({1150, 1150}), nullptr);
+            co_await sleep(5s);
+        };
+        EXPECT_EQ((co_await race(waiting.room(), send(&waiting))).index(), 0u);
+    }());
+}
+
+TEST(IncomingDatagrams, AreGivenOutAlsoAfterTheEnd) {
+    Runtime().run([]() -> Task<> {
+        IncomingDatagrams ready;
+        ready.add(as_bytes("last"));
+        ready.end(Error(ErrorKind::NotConnected));
+        EXPECT_EQ(must(co_await ready.take_all()).size(), 1u);
+        EXPECT_FALSE(co_await ready.take_all());
+    }());
+}
 
 // Carries nothing for a moment, as when a phone changes its cell.
 struct InterruptedWay final : PacketSession {

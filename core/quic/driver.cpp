@@ -24,9 +24,7 @@ constexpr size_t kServerIdSize = 8;
 constexpr auto kFirstRoundTrip = std::chrono::milliseconds(100);
 constexpr auto kLastWords = std::chrono::seconds(5);  // for what was written to arrive
 constexpr auto kPeerIsSilent = std::chrono::seconds(1);
-constexpr auto kBetweenLooks = std::chrono::seconds(5);
 constexpr int kLongSilence = 10;  // in times that an answer takes
-constexpr auto kMostBetweenTries = std::chrono::seconds(60);
 
 // The library keeps addresses at any place in memory, and no longer than they are.
 SocketAddress read_address(const ngtcp2_addr& raw) {
@@ -101,8 +99,7 @@ struct Driver::Callbacks {
         list.handshake_completed = [](ngtcp2_conn*, void* user) {
             driver(user).is_ready_ = true;
             driver(user).outlive_silence();
-            driver(user).ready_since_ = Clock::now();
-            driver(user).next_look_ = Clock::now() + kBetweenLooks;
+            driver(user).packet_size_.begin(Clock::now());
             driver(user).changed_.wake_all();
             return 0;
         };
@@ -149,7 +146,7 @@ struct Driver::Callbacks {
             };
         list.recv_datagram = [](ngtcp2_conn*, uint32_t, const uint8_t* data, size_t size,
                                 void* user) {
-            driver(user).got_datagram({data, size});
+            driver(user).incoming_.add({data, size});
             return 0;
         };
         return list;
@@ -160,9 +157,9 @@ Driver::Driver(std::unique_ptr<TlsSession> tls, const TransportOptions& options)
     : tls_(std::move(tls)),
       slot_(options.controller ? options.controller(Clock::now(), NGTCP2_MAX_UDP_PAYLOAD_SIZE)
                                : std::make_unique<Cubic>(NGTCP2_MAX_UDP_PAYLOAD_SIZE)),
-      probes_mtu_(options.probes_mtu),
       send_window_(options.send_window),
-      report_after_(std::min(options.stream_window, options.connection_window) / 16) {
+      report_after_(std::min(options.stream_window, options.connection_window) / 16),
+      packet_size_(options.probes_mtu) {
     ngtcp2_path_storage_zero(&path_);
     ngtcp2_connection_close_error_default(&farewell_);
 }
@@ -353,56 +350,34 @@ bool Driver::is_silent(int answers) const {
     return slot_.silence(Clock::now()) > answers * Clock::duration(ngtcp2_conn_get_pto(conn_));
 }
 
-// The library tries larger packets once. When they are lost because the path was full just then,
-// they would stay small for good.
-void Driver::look_for_room() {
-    constexpr size_t kUsualRoom = 1300;
-    if (Clock::now() < next_look_) return;
-    next_look_ = Clock::now() + kBetweenLooks;
-    if (datagram_size() >= kUsualRoom) return;
-    ngtcp2_conn_stop_pmtud(conn_);
-    ngtcp2_conn_start_pmtud(conn_);
-}
-
-// The library never takes back what it has found a path to carry. Should that become less, only
-// small packets still arrive; then, a large one now and again finds out whether it is over.
-size_t Driver::packet_room() {
-    if (!narrowed_) {
-        if (!is_ready_ || !is_silent(5)) return kLargestPacket;
-        narrowed_ = Clock::now();
-        between_tries_ = std::chrono::seconds(1);
-        next_try_ = *narrowed_ + between_tries_;
-    } else if (slot_.large_arrival() >= *narrowed_) {
-        narrowed_.reset();
+void Driver::follow_path(Clock::time_point now) {
+    if (packet_size_.should_probe(datagram_size(), now)) {
+        ngtcp2_conn_stop_pmtud(conn_);
+        ngtcp2_conn_start_pmtud(conn_);
     }
-    const bool may_be_large = !narrowed_ || Clock::now() >= next_try_;
-    return may_be_large ? kLargestPacket : NGTCP2_MAX_UDP_PAYLOAD_SIZE;
+    packet_size_.follow(is_silent(5), slot_.large_arrival(), now);
 }
 
 DatagramBatch Driver::make_packets() {
     DatagramBatch batch;
-    if (probes_mtu_) look_for_room();
+    const Clock::time_point now = Clock::now();
+    follow_path(now);
     CongestionController& controller = slot_.controller();
     const size_t size = datagram_size();
     const auto pace = controller.pace();
     uint64_t budget = pacer_.budget(
-        pace ? *pace : pace_of(controller.window(), slot_.round_trip().smoothed, size),
-        Clock::now());
+        pace ? *pace : pace_of(controller.window(), slot_.round_trip().smoothed, size), now);
     is_paced_out_ = budget < size;
     slot_.open(!is_paced_out_);
-    size_t room = packet_room();
     while (batch.size() < kMostPackets && !failure_) {
         Buffer packet = std::exchange(next_packet_, {});
         if (packet.empty()) {
             packet = Buffer::take(kLargestPacket, kHeadRoom);
-            const ngtcp2_ssize count = write_packet(packet.free_space().first(room));
+            const ngtcp2_ssize count =
+                write_packet(packet.free_space().first(packet_size_.most(now)));
             if (count < 0) fail_library(int(count));
             if (count <= 0) break;
-            if (narrowed_ && count > NGTCP2_MAX_UDP_PAYLOAD_SIZE) {
-                between_tries_ = std::min<Clock::duration>(2 * between_tries_, kMostBetweenTries);
-                next_try_ = Clock::now() + between_tries_;
-                room = packet_room();
-            }
+            packet_size_.sent(size_t(count), now);
             packet.fill(size_t(count));
         }
         const SocketAddress source = local_of_packet();
@@ -427,16 +402,17 @@ DatagramBatch Driver::make_packets() {
 
 // One packet with as much as fits: datagrams first, then what streams have, each in its turn.
 ngtcp2_ssize Driver::write_packet(std::span<uint8_t> room) {
-    const ngtcp2_tstamp now = to_stamp(Clock::now());
+    const Clock::time_point time = Clock::now();
+    const ngtcp2_tstamp now = to_stamp(time);
     ngtcp2_pkt_info info;
     for (;;) {
-        if (const Buffer* datagram = next_datagram()) {
+        if (const Buffer* datagram = outgoing_.next(room_for_datagram(time))) {
             int accepted = 0;
             const ngtcp2_vec part{const_cast<uint8_t*>(datagram->data().data()), datagram->size()};
             const ngtcp2_ssize count = ngtcp2_conn_writev_datagram(
                 conn_, &path_.path, &info, room.data(), room.size(), &accepted,
                 NGTCP2_WRITE_DATAGRAM_FLAG_MORE, 0, &part, 1, now);
-            if (accepted) drop_datagram();
+            if (accepted) outgoing_.drop_next();
             if (count != NGTCP2_ERR_WRITE_MORE) return count;
             continue;
         }
@@ -510,7 +486,7 @@ Task<> Driver::wait_for_work() {
     if (table_ && is_ready_ && unacked_ > 0) slot_.look_again(Clock::now() + kPeerIsSilent);
     // The library asks nobody about datagrams. When the last ones and all answers to them got lost,
     // they would be under way for good, and leave no room for others.
-    if (is_ready_ && !datagrams_.empty() && slot_.in_flight() > 0)
+    if (is_ready_ && !outgoing_.empty() && slot_.in_flight() > 0)
         slot_.look_again(Clock::now() + Clock::duration(ngtcp2_conn_get_pto(conn_)));
     const ngtcp2_tstamp expiry = ngtcp2_conn_get_expiry(conn_);
     auto until = expiry == UINT64_MAX ? Clock::now() + std::chrono::hours(1) : from_stamp(expiry);
@@ -580,8 +556,10 @@ void Driver::end(Error error) {
         stream->readable.wake_all();
         stream->writable.wake_all();
     }
-    for (WaitList* list : {&changed_, &acceptable_, &room_, &datagram_came_, &datagram_left_})
+    for (WaitList* list : {&changed_, &acceptable_, &room_})
         list->wake_all();
+    outgoing_.end(error_of_streams());
+    incoming_.end(error_of_streams());
     wake();
 }
 

@@ -17,14 +17,14 @@
 #include "quic/connection.h"
 #include "quic/connection_table.h"
 #include "quic/controller_slot.h"
+#include "quic/datagrams.h"
 #include "quic/options.h"
 #include "quic/pacer.h"
+#include "quic/packet_size.h"
 #include "quic/port.h"
 #include "quic/tls_session.h"
 
 namespace torvale::quic {
-
-inline constexpr size_t kLargestPacket = 1452;  // what most networks carry, less the headers below
 
 // One stream, shared by the connection and whoever uses it.
 struct StreamState {
@@ -115,13 +115,12 @@ class Driver : public std::enable_shared_from_this<Driver> {
     // Datagrams.
     Result<> send_datagrams(std::vector<Buffer> datagrams);
     size_t largest_datagram() const;
-    Task<> datagram_room();
-    Task<Result<std::vector<Buffer>>> receive_datagrams();
+    Task<> datagram_room() { return outgoing_.room(); }
+    Task<Result<std::vector<Buffer>>> receive_datagrams() { return incoming_.take_all(); }
 
     ControllerSlot& controller() { return slot_; }
     size_t datagram_size() const {
-        const size_t found = ngtcp2_conn_get_path_max_tx_udp_payload_size(conn_);
-        return narrowed_ ? std::min<size_t>(found, NGTCP2_MAX_UDP_PAYLOAD_SIZE) : found;
+        return packet_size_.usable(ngtcp2_conn_get_path_max_tx_udp_payload_size(conn_));
     }
     const TlsSession& tls() const { return *tls_; }
     SocketAddress peer() const;
@@ -144,8 +143,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     Buffer closing_packet();
     Task<> wait_for_work();
     bool is_silent(int answers) const;  // as long as so many answers take
-    void look_for_room();
-    size_t packet_room();
+    void follow_path(Clock::time_point now);
     void wake() {
         is_woken_ = true;
         to_write_.wake_all();
@@ -176,11 +174,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     void data_acked(StreamState& stream, uint64_t up_to);
     bool has_last_words() const;
 
-    const Buffer* next_datagram();
-    bool is_finding_out() const;  // how much the path carries
-    void keep_for_later(Buffer datagram);
-    void drop_datagram();
-    void got_datagram(Bytes data);
+    OutgoingDatagrams::Room room_for_datagram(Clock::time_point now) const;
 
     std::shared_ptr<Port> port_;              // of a client
     std::shared_ptr<ConnectionTable> table_;  // of a server
@@ -219,25 +213,14 @@ class Driver : public std::enable_shared_from_this<Driver> {
     WaitList acceptable_;
     WaitList room_;  // for more streams
     Clock::duration keep_alive_{};
-    const bool probes_mtu_;
-    std::optional<Clock::time_point> narrowed_;  // when the path began to carry less than it did
-    Clock::time_point next_try_{};               // whether it does again
-    Clock::duration between_tries_{};
     const uint64_t send_window_;
     const uint64_t report_after_;  // bytes read
     uint64_t unacked_ = 0;         // bytes sent
     uint64_t unreported_ = 0;
 
-    std::deque<Buffer> datagrams_;
-    size_t datagram_bytes_ = 0;
-    std::vector<Buffer> long_datagrams_;  // for which the path may turn out to have room
-    size_t room_then_ = 0;                // that it had
-    Clock::time_point ready_since_{};
-    Clock::time_point next_look_ = Clock::time_point::max();
-    std::deque<Buffer> received_datagrams_;
-    size_t received_bytes_ = 0;
-    WaitList datagram_came_;
-    WaitList datagram_left_;
+    PacketSize packet_size_;
+    OutgoingDatagrams outgoing_;
+    IncomingDatagrams incoming_;
 };
 
 }  // namespace torvale::quic

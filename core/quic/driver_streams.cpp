@@ -7,15 +7,7 @@
 namespace torvale::quic {
 namespace {
 
-constexpr size_t kMostUnsent = 128 * 1024;              // of one stream, while its writer goes on
-constexpr size_t kMostDatagramBytes = 1024 * 1024;      // that wait to be sent
-constexpr size_t kFewDatagramBytes = 64 * 1024;         // that make nobody wait
-constexpr size_t kMostReceivedBytes = 2 * 1024 * 1024;  // of datagrams that nobody has taken yet
-
-// What a datagram that waits for its reader takes up: even an empty one has storage.
-size_t cost_of(const Buffer& datagram) {
-    return std::max(datagram.size(), Buffer::kDatagramHeadRoom);
-}
+constexpr size_t kMostUnsent = 128 * 1024;  // of one stream, while its writer goes on
 
 Error reset_by_peer(uint64_t code) {
     return Error(ErrorKind::ConnectionReset, std::make_shared<StreamReset>(code));
@@ -291,7 +283,7 @@ void Driver::data_acked(StreamState& stream, uint64_t up_to) {
 
 // Whether something that was written is still to arrive.
 bool Driver::has_last_words() const {
-    return unacked_ > 0 || !datagrams_.empty() ||
+    return unacked_ > 0 || !outgoing_.empty() ||
            std::ranges::any_of(streams_,
                                [](const auto& entry) { return entry.second->has_work(); });
 }
@@ -309,82 +301,16 @@ size_t Driver::largest_datagram() const {
     return room > kFrameHead ? room - kFrameHead : 0;
 }
 
+OutgoingDatagrams::Room Driver::room_for_datagram(Clock::time_point now) const {
+    const size_t room = largest_datagram();
+    const size_t growth = packet_size_.is_finding_out(now) ? kLargestPacket - datagram_size() : 0;
+    return {room, room + growth};
+}
+
 Result<> Driver::send_datagrams(std::vector<Buffer> datagrams) {
-    if (failure_) return fail(error_of_streams());
-    for (Buffer& datagram : datagrams) {
-        datagram_bytes_ += datagram.size();
-        datagrams_.push_back(std::move(datagram));
-    }
-    while (datagram_bytes_ > kMostDatagramBytes)
-        drop_datagram();
+    TRY(outgoing_.add(std::move(datagrams)));
     wake();
     return {};
-}
-
-void Driver::drop_datagram() {
-    datagram_bytes_ -= datagrams_.front().size();
-    datagrams_.pop_front();
-    if (datagram_bytes_ <= kFewDatagramBytes) datagram_left_.wake_all();
-}
-
-Task<> Driver::datagram_room() {
-    while (datagram_bytes_ > kFewDatagramBytes && !failure_)
-        co_await datagram_left_.wait();
-}
-
-const Buffer* Driver::next_datagram() {
-    const size_t room = largest_datagram();
-    if (!long_datagrams_.empty() && (room != room_then_ || !is_finding_out())) {
-        for (Buffer& datagram : std::exchange(long_datagrams_, {}) | std::views::reverse) {
-            datagram_bytes_ += datagram.size();
-            datagrams_.push_front(std::move(datagram));
-        }
-    }
-    while (!datagrams_.empty() && datagrams_.front().size() > room) {
-        Buffer datagram = std::move(datagrams_.front());
-        datagram_bytes_ -= datagram.size();
-        datagrams_.pop_front();
-        keep_for_later(std::move(datagram));
-    }
-    return datagrams_.empty() ? nullptr : &datagrams_.front();
-}
-
-bool Driver::is_finding_out() const {
-    return Clock::now() <= ready_since_ + std::chrono::seconds(1);
-}
-
-// A new connection still finds out how much its path carries, which takes a round trip or two. What
-// comes meanwhile is often the beginning of another connection, which would wait long for a second
-// try.
-void Driver::keep_for_later(Buffer datagram) {
-    constexpr size_t kMostKept = 256;
-    if (!is_finding_out()) return;
-    room_then_ = largest_datagram();
-    const size_t missing = datagram.size() - room_then_;
-    if (datagram_size() + missing <= kLargestPacket && long_datagrams_.size() < kMostKept)
-        long_datagrams_.push_back(std::move(datagram));
-}
-
-void Driver::got_datagram(Bytes data) {
-    received_datagrams_.push_back(Buffer::copy_of(data, Buffer::kDatagramHeadRoom));
-    received_bytes_ += cost_of(received_datagrams_.back());
-    while (received_bytes_ > kMostReceivedBytes) {
-        received_bytes_ -= cost_of(received_datagrams_.front());
-        received_datagrams_.pop_front();
-    }
-    datagram_came_.wake_one();
-}
-
-Task<Result<std::vector<Buffer>>> Driver::receive_datagrams() {
-    while (received_datagrams_.empty()) {
-        if (failure_) co_return fail(error_of_streams());
-        co_await datagram_came_.wait();
-    }
-    received_bytes_ = 0;
-    std::vector<Buffer> all(std::make_move_iterator(received_datagrams_.begin()),
-                            std::make_move_iterator(received_datagrams_.end()));
-    received_datagrams_.clear();
-    co_return all;
 }
 
 }  // namespace torvale::quic
