@@ -12,6 +12,7 @@
 #include "tls/client_certificate.h"
 #include "tls/client_context.h"
 #include "tls/library.h"
+#include "tls/stapled_answer.h"
 #include "tls/tls_stream.h"
 
 namespace torvale {
@@ -22,12 +23,14 @@ using EchKeys = std::vector<uint8_t>;  // as servers publish them
 // Where the library finds the way from a session to whoever judges its server's certificate.
 struct Verifier {
     const CertificatePolicy& policy;
+    const bool refuses_revoked;
     ServerName name;
     std::optional<Error> objection;
 
     static ssl_verify_result_t run(SSL* session, uint8_t* alert) {
         auto* self = static_cast<Verifier*>(SSL_get_app_data(session));
-        const Result<> verdict = self->judge(session);
+        Result<> verdict = self->judge(session);
+        if (verdict && self->refuses_revoked) verdict = refuse_revoked(session);
         if (verdict) return ssl_verify_ok;
         self->objection = verdict.error();
         *alert = SSL_AD_BAD_CERTIFICATE;
@@ -35,6 +38,14 @@ struct Verifier {
     }
 
   private:
+    static Result<> refuse_revoked(const SSL* session) {
+        const uint8_t* answer = nullptr;
+        size_t size = 0;
+        SSL_get0_ocsp_response(session, &answer, &size);
+        if (!says_revoked({answer, size})) return {};
+        return fail(ErrorKind::InvalidData, "certificate verify failed: certificate revoked");
+    }
+
     Result<> judge(SSL* session) const {
         std::vector<Bytes> chain;
         const auto* certificates = SSL_get0_peer_certificates(session);
@@ -96,7 +107,7 @@ class Connector final : public TlsConnector {
         Handshake(Connector* connector, ServerName name, EchKeys published)
             : connector_(connector),
               published_(std::move(published)),
-              verifier_{connector->policy_, std::move(name), {}} {}
+              verifier_{connector->policy_, connector->refuses_revoked_, std::move(name), {}} {}
 
         ssl_st* session() const override { return session_.get(); }
         Error explain(Error error) override { return explain(session(), std::move(error)); }
@@ -126,6 +137,7 @@ class Connector final : public TlsConnector {
         : context_(client_context(options.hello)),
           imitates_browser_(options.hello != nullptr),
           at_most_tls12_(options.at_most_tls12),
+          refuses_revoked_(options.refuses_revoked),
           server_name_(options.server_name),
           hides_server_name_(options.hides_server_name),
           ech_keys_(options.ech_config_list),
@@ -153,6 +165,7 @@ class Connector final : public TlsConnector {
         SSL* ssl = session.get();
         SSL_set_connect_state(ssl);
         if (at_most_tls12_) SSL_set_max_proto_version(ssl, TLS1_2_VERSION);
+        if (refuses_revoked_) SSL_enable_ocsp_stapling(ssl);
         SSL_set_app_data(ssl, verifier);
         SSL_set_custom_verify(ssl, SSL_VERIFY_PEER, Verifier::run);
         if (!verifier->name.ip && !hides_server_name_) {
@@ -190,6 +203,7 @@ class Connector final : public TlsConnector {
     SSL_CTX* const context_;
     const bool imitates_browser_;
     const bool at_most_tls12_;
+    const bool refuses_revoked_;
     const std::string server_name_;
     const bool hides_server_name_;
     const EchKeys ech_keys_;

@@ -123,6 +123,22 @@ void TlsServer::use(const EchIdentity& ech) {
     must_succeed(keys && SSL_CTX_set1_ech_keys(context_.get(), keys->get()));
 }
 
+void TlsServer::staple(bool is_revoked) {
+    constexpr const char* kRevoked =
+        "MIH/CgEAoIH5MIH2BgkrBgEFBQcwAQEEgegwgeUwgY2iFgQUkhIVOvSe/kK9YJGkuUisl45sSXMYDzIwMjYxMjI0"
+        "MTcwMDA3WjBiMGAwOjAJBgUrDgMCGgUABBSPEm0Dnl6Oh2D6oi7g6gQElilppQQUkhIVOvSe/kK9YJGkuUisl45s"
+        "SXMCAQGhERgPMjAyNjEyMDEwMDAwMDBaGA8yMDI2MTIyNDE3MDAwN1owCgYIKoZIzj0EAwIDRwAwRAIgM7Wis9lL"
+        "SNQ/ZCknABSo193fZ6jBS0nohEt9fdKrZj4CIHl6ShX3/rgOSnNEgvStzRYo5gYhtQCMKRcW4Fy6uDjD";
+    constexpr const char* kGood =
+        "MIHvCgEAoIHpMIHmBgkrBgEFBQcwAQEEgdgwgdUwfKIWBBSSEhU69J7+Qr1gkaS5SKyXjmxJcxgPMjAyNjEyMjQx"
+        "NzAwMDhaMFEwTzA6MAkGBSsOAwIaBQAEFI8SbQOeXo6HYPqiLuDqBASWKWmlBBSSEhU69J7+Qr1gkaS5SKyXjmxJ"
+        "cwIBAoAAGA8yMDI2MTIyNDE3MDAwOFowCgYIKoZIzj0EAwIDSQAwRgIhAKohhiv9cgJg28QZivrzRLjNPIQZR92o"
+        "ehTuVUlD5rcxAiEA/3mSL7NZahd6Js5cxP+LNrMRjJDIdI9Nq+1kJKs4/Pw=";
+    const auto answer = from_base64(is_revoked ? kRevoked : kGood);
+    must_succeed(answer &&
+                 SSL_CTX_set_ocsp_response(context_.get(), answer->data(), answer->size()));
+}
+
 std::unique_ptr<TlsStream> TlsServer::over(std::unique_ptr<Stream> below) {
     TlsStream::Session session(SSL_new(context_.get()), SSL_free);
     SSL_set_accept_state(session.get());

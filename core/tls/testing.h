@@ -47,6 +47,7 @@ class TlsServer {
 
     SSL_CTX* context() { return context_.get(); }
     void use(const EchIdentity& ech);
+    void staple(bool is_revoked);  // what an authority once said of a certificate
 
     std::unique_ptr<TlsStream> over(std::unique_ptr<Stream> below);  // hands aren't shaken yet
 

@@ -131,6 +131,22 @@ TEST(Tls, JudgesServersByTheirCertificates) {
     }
 }
 
+TEST(Tls, RefusesRevokedCertificatesWhereAsked) {
+    const Identity alone({});
+    for (const bool is_revoked : {false, true}) {
+        for (const bool minds : {false, true}) {
+            for (const bool at_most_tls12 : {false, true}) {
+                TlsServer server({&alone});
+                server.staple(is_revoked);
+                const auto outcome = meet(
+                    &server,
+                    connector({.refuses_revoked = minds, .at_most_tls12 = at_most_tls12}, alone));
+                EXPECT_EQ(bool(outcome), !(is_revoked && minds)) << at_most_tls12;
+            }
+        }
+    }
+}
+
 TEST(Tls, RefusesWhatCannotBeMeant) {
     const Identity a({}), b({});
     const auto connectors = make_tls_connectors(TrustStore::with({}), nullptr);
