@@ -1,6 +1,8 @@
 #include "desktop/appearance.h"
 
+#include <cmath>
 #include <optional>
+#include <vector>
 
 #include "async/sync.h"
 
@@ -11,20 +13,39 @@ constexpr const char* kService = "org.freedesktop.portal.Desktop";
 constexpr const char* kPath = "/org/freedesktop/portal/desktop";
 constexpr const char* kInterface = "org.freedesktop.portal.Settings";
 
-// A number or a yes or no, in however many variants.
-Task<std::optional<uint32_t>> read_setting(Bus* bus, const char* group, const char* name) {
+// The numbers of a setting, in however many variants; a yes or no is one, too.
+Task<std::vector<double>> read_setting(Bus* bus, const char* group, const char* name) {
     const auto answer =
         co_await bus->call({kService, kPath, kInterface, "Read"}, "ss", group, name);
-    if (!answer) co_return std::nullopt;
+    std::vector<double> numbers;
+    if (!answer) co_return numbers;
     sd_bus_message* message = answer->get();
     char type = 0;
     const char* inner = nullptr;
-    while (sd_bus_message_peek_type(message, &type, &inner) > 0 && type == 'v')
-        if (sd_bus_message_enter_container(message, 'v', inner) < 0) co_return std::nullopt;
-    uint32_t value = 0;  // a boolean is as wide
-    if ((type != 'u' && type != 'b') || sd_bus_message_read_basic(message, type, &value) < 0)
-        co_return std::nullopt;
-    co_return value;
+    while (sd_bus_message_peek_type(message, &type, &inner) > 0) {
+        double real = 0;
+        uint32_t whole = 0;  // a boolean is as wide
+        if (type == 'v' || type == 'r') {
+            if (sd_bus_message_enter_container(message, type, inner) < 0) break;
+        } else if (type == 'd' && sd_bus_message_read_basic(message, type, &real) > 0) {
+            numbers.push_back(real);
+        } else if ((type == 'u' || type == 'b') &&
+                   sd_bus_message_read_basic(message, type, &whole) > 0) {
+            numbers.push_back(whole);
+        } else {
+            break;
+        }
+    }
+    co_return numbers;
+}
+
+std::optional<uint32_t> color_of(const std::vector<double>& parts) {
+    uint32_t color = 0;
+    for (const double part : parts) {
+        if (!(part >= 0 && part <= 1)) return {};  // so desktops say that there's none
+        color = color << 8 | uint32_t(std::lround(255 * part));
+    }
+    return parts.size() == 3 ? std::optional(color) : std::nullopt;
 }
 
 int wake(sd_bus_message*, void* changed, sd_bus_error*) {
@@ -35,18 +56,24 @@ int wake(sd_bus_message*, void* changed, sd_bus_error*) {
 }  // namespace
 
 Task<> follow_appearance(std::shared_ptr<Bus> bus, std::function<void(Appearance)> tell) {
-    constexpr uint32_t kDark = 1;
+    const std::vector<double> kDark{1}, kNo{0};
     WaitList changed;
     sd_bus_slot* slot = nullptr;
     sd_bus_match_signal_async(bus->get(), &slot, kService, kPath, kInterface, "SettingChanged",
                               wake, nullptr, &changed);
     const BusSlot owned(slot);
     for (;; co_await changed.wait()) {
-        const auto scheme =
-            co_await read_setting(bus.get(), "org.freedesktop.appearance", "color-scheme");
-        const auto moves =
-            co_await read_setting(bus.get(), "org.gnome.desktop.interface", "enable-animations");
-        tell({.dark = scheme == kDark, .still = moves == 0u});
+        const auto read = [&](const char* group, const char* name) {
+            return read_setting(bus.get(), group, name);
+        };
+        const auto scheme = co_await read("org.freedesktop.appearance", "color-scheme");
+        const auto accent = co_await read("org.freedesktop.appearance", "accent-color");
+        const auto moves = co_await read("org.gnome.desktop.interface", "enable-animations");
+        const auto text = co_await read("org.gnome.desktop.interface", "text-scaling-factor");
+        tell({.dark = scheme == kDark,
+              .still = moves == kNo,
+              .text_scale = text.size() == 1 ? text[0] : 1,
+              .accent = color_of(accent)});
     }
 }
 

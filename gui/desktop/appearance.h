@@ -1,7 +1,9 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "async/task.h"
 #include "desktop/bus.h"
@@ -12,6 +14,8 @@ namespace torvale {
 struct Appearance {
     bool dark = false;
     bool still = false;  // no motions
+    double text_scale = 1;
+    std::optional<uint32_t> accent = {};  // red, green and blue
 
     bool operator==(const Appearance&) const = default;
 };

@@ -74,7 +74,8 @@ Program::Program(TaskScope scope, Parts parts)
       follows_language_([this] { return mind_.preferences()->settings.app.locale; },
                         [](const auto& wanted) { language = spoken(wanted); }),
       follows_shade_([this] { return wants_dark(); }, [this](bool dark) { is_dark_ = dark; }),
-      follows_glass_([this] { return wanted_glass(); }, [this](GlassRoom room) { glass_ = room; }),
+      follows_looks_([this] { return wanted_looks(); },
+                     [this](const Looks& looks) { looks_ = looks; }),
       follows_sight_([this] { return window_.state()->is_seen(); },
                      [this](bool is_seen) {
                          if (is_seen) mind_.user_returned();
@@ -84,7 +85,7 @@ Program::Program(TaskScope scope, Parts parts)
                          if (has_focus) mind_.user_returned();
                      }) {
     is_dark_ = wants_dark();
-    glass_ = wanted_glass();
+    looks_ = wanted_looks();
     language = spoken(mind_.preferences()->settings.app.locale);
     has_window_ = true;
     window_.set_least_size(kLeastSize);
@@ -120,9 +121,8 @@ bool Program::wants_dark() const {
     return mode == ThemeMode::System ? appearance_->dark : mode == ThemeMode::Dark;
 }
 
-GlassRoom Program::wanted_glass() const {
-    const GlassMode mode = mind_.preferences()->settings.theme.glass;
-    return {.on = mode != GlassMode::None, .fine = mode == GlassMode::Ultra};
+Looks Program::wanted_looks() const {
+    return looks_of(mind_.preferences()->settings.theme, *appearance_);
 }
 
 Task<> Program::hear_starts() {
@@ -217,13 +217,16 @@ View Program::view() {
     const View bar =
         WindowBar{&window_.state(), [this](const WindowState& next) { window_.set(next); },
                   [this] { window_.move(); }, [this] { close(); }};
-    const View content = Frame{.width = fill,
-                               .height = fill,
-                               .top = WindowBar::kHeight,
-                               .color = theme().page,
-                               .child = mind_.view()};
-    return Shade{&is_dark_,
-                 Offer{*glass_, Stack{.children = {content, Offer{mind_.floating(), bar}}}}};
+    const View content = [pages = mind_.view()] {
+        return Frame{.width = fill,
+                     .height = fill,
+                     .top = WindowBar::kHeight,
+                     .color = theme().page,
+                     .child = pages};
+    };
+    const View all = Stack{.children = {content, Offer{mind_.floating(), bar}}};
+    const Looks& looks = *looks_;
+    return Shade{&is_dark_, Offer{looks.theme, Offer{looks.text, Offer{looks.glass, all}}}};
 }
 
 }  // namespace torvale

@@ -12,7 +12,7 @@
 #include "desktop/appearance.h"
 #include "desktop/instance.h"
 #include "desktop/tray.h"
-#include "kit/glass/style.h"
+#include "main/looks.h"
 #include "main/mind.h"
 #include "main/window_memory.h"
 #include "toolkit/shell/window.h"
@@ -44,7 +44,7 @@ class Program {
     Task<> stay_in_tray();
     TrayContent tray_content();
     bool wants_dark() const;
-    GlassRoom wanted_glass() const;
+    Looks wanted_looks() const;
     Task<> begin_in_tray();
     Task<> follow_autostart();
 
@@ -52,8 +52,8 @@ class Program {
     const std::unique_ptr<Instance> instance_;
     const std::shared_ptr<Bus> bus_;  // null: the desktop has none
     Mind mind_;
-    Cell<bool> is_dark_;     // its side of the colours
-    Cell<GlassRoom> glass_;  // off, unless the user has set it
+    Cell<bool> is_dark_;  // its side of the colours
+    Cell<Looks> looks_;
     Cell<bool> has_window_;  // for the views that show its state
     Ui ui_;
     Window window_;
@@ -61,7 +61,7 @@ class Program {
     std::unique_ptr<Tray> tray_;  // null: the desktop has none
     TaskSlot staying_in_tray_;
     Cell<Appearance> appearance_;  // that the desktop asks for
-    Watch follows_language_, follows_shade_, follows_glass_, follows_sight_, follows_focus_;
+    Watch follows_language_, follows_shade_, follows_looks_, follows_sight_, follows_focus_;
     Event leaves_;
 };
 

@@ -107,12 +107,13 @@ struct PuzzlePicture {
         } else {
             const std::string text =
                 *check->phase == Check::Broken ? texts::no_puzzle() : texts::loading();
-            const double width = std::min(text_width(text, type::footnote), box.size.width);
+            const TextStyle style = scaled(type::footnote);
+            const double width = std::min(text_width(text, style), box.size.width);
             canvas.fill(box.area(), t.track);
             canvas.text(text,
-                        {(box.size.width - width) / 2, (box.size.height - type::footnote.line) / 2,
-                         width, type::footnote.line},
-                        type::footnote, t.soft);
+                        {(box.size.width - width) / 2, (box.size.height - style.line) / 2, width,
+                         style.line},
+                        style, t.soft);
         }
         canvas.restore();
     }
@@ -156,11 +157,11 @@ struct PuzzleSlider {
         if (*check->x == 0) {
             const std::string hint = texts::drag_right();
             const double room = box.size.width - side;
-            const double width = std::min(text_width(hint, type::footnote), room);
+            const TextStyle style = scaled(type::footnote);
+            const double width = std::min(text_width(hint, style), room);
             canvas.text(hint,
-                        {side + (room - width) / 2, (side - type::footnote.line) / 2, width,
-                         type::footnote.line},
-                        type::footnote, t.soft);
+                        {side + (room - width) / 2, (side - style.line) / 2, width, style.line},
+                        style, t.soft);
         }
         const bool has_focus = box.has_focus(), is_solved = *check->phase == Check::Solved;
         canvas.fill(knob, t.pop, side / 2);

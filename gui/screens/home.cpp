@@ -53,7 +53,7 @@ View current_node(App& app) {
         };
     return ListRow{
         .name = texts::choose_node(),
-        .title = Text{texts::choose_node()},
+        .title = row_title(texts::choose_node()),
         .subtitle = Text{*app.account.bootstrap ? texts::no_nodes() : texts::getting_nodes(),
                          type::subheadline, theme().soft},
         .trail = forward(),
@@ -65,8 +65,8 @@ View routing(App& app) {
     return ListRow{
         .name = texts::routing(),
         .lead = Icon{glyphs::routing},
-        .title = Text{texts::routing()},
-        .trail = forward(Text{app.routing(), type::caption, theme().soft}),
+        .title = row_title(texts::routing()),
+        .trail = forward(Text{app.routing(), type::caption, theme().soft, 2, 1}),
         .on_tap = app.open_routing,
     };
 }
@@ -80,17 +80,12 @@ std::string megabytes(int64_t bytes) {  // with one decimal, halves rounded up
 }
 
 View amount(std::string label, std::optional<int64_t> bytes) {
-    const Text unit{"MB", type::footnote, theme().soft};
     const std::string told = bytes ? fmt::format("{} {} MB", label, megabytes(*bytes)) : label;
-    const View card = Card{Column{.gap = 4,
-                                  .children = {
-                                      Text{label, type::footnote, theme().soft},
-                                      Row{.gap = 4,
-                                          .align = baseline,
-                                          .children = {Text{bytes ? megabytes(*bytes) : "—",
-                                                            type::title2.strong(700).figures()},
-                                                       when(bytes.has_value(), unit)}},
-                                  }}};
+    std::vector<Span> number{
+        {bytes ? megabytes(*bytes) : "—", type::title2.strong(700).figures(), theme().text}};
+    if (bytes) number.push_back({" MB", type::footnote, theme().soft});
+    const View card = Card{
+        Column{.gap = 4, .children = {Text{label, type::footnote, theme().soft}, Prose{number}}}};
     return wide(ReadAs{told, card});
 }
 
@@ -102,7 +97,8 @@ View news(App& app) {
     const std::string text = how == Updated     ? texts::just_updated()
                              : how == Throttled ? texts::too_soon()
                                                 : texts::refresh_failed();
-    return Text{text, type::footnote, how == Updated ? theme().soft : theme().mark};
+    const Color color = how == Updated ? theme().soft : theme().mark;
+    return Text{text, type::footnote, color, any_lines, 1};
 }
 
 View data_title(App& app) {
@@ -128,6 +124,7 @@ View data_left(App& app) {
         return (*left).*bytes;
     };
     return Row{.gap = 12,
+               .align = 0,
                .children = {amount(texts::free_data(), part(&Allowance::free)),
                             amount(texts::vip_data(), part(&Allowance::vip))}};
 }

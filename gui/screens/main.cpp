@@ -58,8 +58,10 @@ void measure() {
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count != 2) return std::fputs("usage: screens FOLDER | --measure\n", stderr), 2;
+    if (count != 2 && count != 3)
+        return std::fputs("usage: screens FOLDER [TEXT-SIZE] | --measure\n", stderr), 2;
     if (std::string_view(arguments[1]) == "--measure") return measure(), 0;
+    const TextSize text{count == 3 ? std::stod(arguments[2]) : 1};
     const auto phase = [](ConnectionPhase phase) {
         return [phase](Sample& sample) { sample.connection = {phase, "2"}; };
     };
@@ -124,7 +126,7 @@ int main(int count, char** arguments) {
                 Sample sample;
                 const Cell<bool> shade = dark;
                 act(sample);
-                Stage stage(Shade{&shade, screens_of(sample.app)}, {width, height});
+                Stage stage(Shade{&shade, Offer{text, screens_of(sample.app)}}, {width, height});
                 stage.wait(1);
                 const std::string file =
                     fmt::format("{}/{}{}{}.png", arguments[1], name, dark ? "-dark" : "",

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 
@@ -125,7 +126,8 @@ View node_delay(const App& app, const NodeInfo& node) {
     else
         text = known->second.outcome == Latency::Outcome::TimedOut ? texts::timed_out()
                                                                    : texts::failed();
-    return Text{text, type::footnote.strong(500).figures(), theme().soft};
+    const TextSize size{std::min(above<TextSize>().factor, 1.3)};  // it has little room
+    return Offer{size, Text{text, type::footnote.strong(500).figures(), theme().soft}};
 }
 
 View load_legend(NodeLoad load) {

@@ -244,7 +244,7 @@ View RoutingPages::row(ProfileRef profile) {
         profile->is_users_own() ? View([this, profile] { return more_button(profile); }) : View();
     return ListRow{
         .name = title,
-        .title = Text{title, type::body, theme().text, any_lines},
+        .title = row_title(title),
         .subtitle =
             when(!subtitle.empty(), Text{subtitle, type::subheadline, theme().soft, any_lines}),
         .trail = mark && more ? View(RowEnd{8, {mark, more}})
@@ -276,11 +276,11 @@ View RoutingPages::list() {
         (profile->is_users_own() ? own : presets).push_back(row);
     }
     own.push_back(ListRow{.name = texts::add_link(),
-                          .title = Text{texts::add_link()},
+                          .title = row_title(texts::add_link()),
                           .trail = forward(),
                           .on_tap = [this] { open_link_page(); }});
     own.push_back(ListRow{.name = texts::add_custom(),
-                          .title = Text{texts::add_custom()},
+                          .title = row_title(texts::add_custom()),
                           .trail = forward(),
                           .on_tap = [this] { open_custom_page(nullptr); }});
     return Page{.bar = back_bar(texts::routing(), parts_.back),
@@ -380,7 +380,7 @@ View RoutingPages::custom_page(std::shared_ptr<CustomForm> form) {
          {RouteAction::Proxy, RouteAction::Direct, RouteAction::Reject}) {
         const bool is_chosen = *form->rest == action;
         choices.push_back(ListRow{.name = title_of(action),
-                                  .title = Text{title_of(action)},
+                                  .title = row_title(title_of(action)),
                                   .trail = when(is_chosen, Icon{glyphs::check, 24, theme().mark}),
                                   .selected = is_chosen,
                                   .on_tap = [form, action] { form->rest = action; }});

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <map>
 #include <string>
 
 #include "kit/forms/text_field.h"
@@ -7,6 +8,7 @@
 #include "screens/explain.h"
 #include "screens/node_parts.h"
 #include "screens/sample.h"
+#include "texts/text.h"
 #include "toolkit/view/stage.h"
 
 namespace torvale {
@@ -101,6 +103,35 @@ TEST(Screens, CutTheNameOfANodeRatherThanItsRate) {
     const Box& rate = stage.find(Role::text, " (2.5x)");
     EXPECT_EQ(rate.size.width, text_width(" (2.5x)", type::body));
     EXPECT_LE(rate.origin().x + rate.size.width, 200);
+}
+
+void note_texts(const Box& box, std::map<std::string, Size>& found) {
+    const Access access = box.view->access(const_cast<Box&>(box));
+    if (access.role == Role::text && box.children.empty()) found[access.name] = box.size;
+    for (const auto& child : box.children)
+        note_texts(*child, found);
+}
+
+TEST(Screens, LeaveLargeTextWhole) {
+    for (const Language spoken : {Language::English, Language::Chinese})
+        for (const size_t tab : {0, 1}) {
+            language = spoken;
+            Sample sample;
+            sample.app.tab = tab;
+            sample.app.refreshed = TrafficMeter::Refresh::Throttled;
+            sample.app.update_check = UpdateCheck::UpToDate;
+            std::map<std::string, Size> free, narrow;
+            for (auto& [width, texts] : {std::pair(1200, &free), std::pair(420, &narrow)}) {
+                const Stage stage(Offer{TextSize{1.4}, screens_of(sample.app)},
+                                  {double(width), 1200});
+                note_texts(*stage.ui.access().box.lock(), *texts);
+            }
+            free.erase("500 Mbps · 203.0.113.24");  // of a node: it gives way to how far that is
+            for (const auto& [text, size] : narrow)
+                if (const Size whole = free[text]; size.height == whole.height)
+                    EXPECT_GE(size.width, whole.width) << text;
+        }
+    language = Language::English;
 }
 
 TEST(Screens, LetANodeBeChosen) {

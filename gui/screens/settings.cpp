@@ -33,7 +33,7 @@ View option_row(App& app, Glyph glyph, std::string title, std::vector<Option> al
     }
     return ListRow{.name = title,
                    .lead = Icon{glyph},
-                   .title = Text{title},
+                   .title = row_title(title),
                    .trail = options(now),
                    .on_tap = [items] { open_menu(items); },
                    .opens_menu = true};
@@ -68,7 +68,7 @@ View launch_row(App& app) {
     const std::string title = texts::launch_at_startup();
     return ListRow{.name = title,
                    .lead = Icon{glyphs::power},
-                   .title = Text{title},
+                   .title = row_title(title),
                    .trail = Switch{title, on, flip},
                    .on_tap = flip};
 }
@@ -77,7 +77,7 @@ View about_row(App& app) {
     const Text news{texts::has_new_version(), type::footnote, theme().mark};
     return ListRow{.name = texts::about(),
                    .lead = Icon{glyphs::info},
-                   .title = Text{texts::about()},
+                   .title = row_title(texts::about()),
                    .trail = forward(when(!app.new_version().empty(), news)),
                    .on_tap = [&app] { app.open([&app] { return about(app); }); }};
 }
@@ -89,7 +89,7 @@ View update_row(App& app) {
     const Text state{states[size_t(now)], type::footnote, theme().soft, any_lines, 1};
     return ListRow{.name = texts::check_for_updates(),
                    .lead = Icon{glyphs::refresh},
-                   .title = Text{texts::check_for_updates()},
+                   .title = row_title(texts::check_for_updates()),
                    .trail = when(now != UpdateCheck::None, state),
                    .on_tap = now == UpdateCheck::Running ? nullptr : app.check_for_updates};
 }
@@ -101,7 +101,7 @@ View avatar(std::string_view email) {
                  .height = 24,
                  .color = theme().calm,
                  .radius = 12,
-                 .child = Text{letter, {13.44, 16, 600}, theme().mark}};
+                 .child = Offer{TextSize(), Text{letter, {13.44, 16, 600}, theme().mark}}};
 }
 
 View account_row(App& app) {
@@ -111,7 +111,7 @@ View account_row(App& app) {
 View dashboard_row(App& app) {
     return ListRow{.name = texts::dashboard(),
                    .lead = Icon{glyphs::open_outside},
-                   .title = Text{texts::dashboard()},
+                   .title = row_title(texts::dashboard()),
                    .on_tap = [&app] { app.open_web("/app"); }};
 }
 

@@ -74,7 +74,7 @@ struct TextButton {
 
     // As wide as it is with this name.
     static double width_for(const std::string& name) {
-        return text_width(name, Label::usual) + 2 * side;
+        return text_width(name, scaled(Label::usual)) + 2 * side;
     }
 
   private:

@@ -75,6 +75,10 @@ struct RowParts {
     }
 };
 
+inline View row_title(std::string text) {  // on more lines where the end of the row is long
+    return Text{std::move(text), type::body, theme().text, any_lines};
+}
+
 struct ListRow {
     std::string name = {};
     View lead = {}, title = {}, subtitle = {}, trail = {};
@@ -139,18 +143,18 @@ struct ValueText {  // another one comes gradually
             s.before = std::exchange(s.now, text);
             box.put("shown", 0), box.put("room", 0);
         }
-        double width = text_width(text, type::body);
+        double width = text_width(text, scaled(type::body));
         if (box.animate("room", 1, springs::push) < 1)  // there is some for both
-            width = std::max(width, text_width(s.before, type::body));
-        return {std::min(offered.width, width), type::body.line};
+            width = std::max(width, text_width(s.before, scaled(type::body)));
+        return {std::min(offered.width, width), scaled(type::body).line};
     }
     void paint(Box& box, Canvas& canvas) const {
         const auto& s = box.state<State>();
         const auto write = [&](const std::string& text, double part) {
-            const double width = std::min(text_width(text, type::body), box.size.width);
+            const double width = std::min(text_width(text, scaled(type::body)), box.size.width);
             const Rect area{box.size.width - width, 0, width + 1, box.size.height};
             const auto draw = [&](Canvas& canvas) {
-                canvas.text(text, area, type::body, theme().soft);
+                canvas.text(text, area, scaled(type::body), theme().soft);
             };
             if (part == 1) return draw(canvas);
             canvas.filtered(area.grown(3 * blur), {.opacity = part, .blur = blur * (1 - part)},

@@ -96,7 +96,7 @@ View Dialog::build() const {
         const bool expected = &action == &actions.back() && !action.destroys;
         const Color color = expected ? t.on_primary : action.destroys ? t.danger : t.text;
         const TextStyle style = type::body.strong(expected ? 600 : 500);
-        widest = std::max(widest, text_width(action.name, style) + 32);
+        widest = std::max(widest, text_width(action.name, scaled(style)) + 32);
         buttons.push_back(Press{
             .name = action.name,
             .on_tap = action.closes ? self.then(action.on_tap) : action.on_tap,

@@ -22,7 +22,8 @@ constexpr double kHighest = 7.5 * kRow + 2 * kInset;
 constexpr TextStyle kStyle = type::subheadline;
 
 double width_of(const MenuItem& item) {
-    return 24 + (item.glyph ? 32 : 0) + text_width(item.name, kStyle) + (item.checked ? 20 : 0);
+    return 24 + (item.glyph ? 32 : 0) + text_width(item.name, scaled(kStyle)) +
+           (item.checked ? 20 : 0);
 }
 
 struct Held {  // offered to the rows: which one the pointer is on
@@ -46,7 +47,7 @@ struct MenuRow {
         double x = 12, right = box.size.width - 12;
         if (item.glyph) canvas.glyph(*item.glyph, {x, 12, 20, 20}, color), x += 32;
         if (item.checked) canvas.glyph(glyphs::check, {right - 12, 14, 16, 16}, color), right -= 20;
-        canvas.text(item.name, {x, 12, right - x, 20}, kStyle, color);
+        canvas.text(item.name, {x, 12, right - x, 20}, scaled(kStyle), color);
         box.paint_children(canvas);
     }
 };

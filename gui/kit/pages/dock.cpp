@@ -66,8 +66,9 @@ void Dock::paint_items(Canvas& canvas, const std::vector<double>& shifts, Color 
         canvas.save();
         canvas.zoom({x - cell / 2, kEdge, cell, kHeight}, zoom);
         canvas.glyph(items[i].glyph, {x - 14, 10, 28, 28}, color, 1);
-        const double width = text_width(items[i].name, type::dock);
-        canvas.text(items[i].name, {x - width / 2, 39, width + 1, 12}, type::dock, color);
+        const TextStyle style = scaled(type::dock);
+        const double width = text_width(items[i].name, style);
+        canvas.text(items[i].name, {x - width / 2, 39, width + 1, 12}, style, color);
         canvas.restore();
     }
 }

@@ -71,7 +71,7 @@ struct PageBar {
     void paint(Box& box, Canvas& canvas) const {
         constexpr double solid = 56;  // behind what is written there
         canvas.fill({0, 0, box.size.width, solid}, page.fade(0.96));
-        canvas.fall({0, solid, box.size.width, 88 - solid}, page.fade(0.96));
+        canvas.fall({0, solid, box.size.width, 20}, page.fade(0.96));
         box.paint_children(canvas);
     }
 };

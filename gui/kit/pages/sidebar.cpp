@@ -46,7 +46,7 @@ struct Name {  // comes late, when there's room for it
     void paint(Box&, Canvas& canvas) const {
         const double shown = std::clamp((above<Pane>().part - 0.4) / 0.6, 0.0, 1.0);
         const Rect area{kRow + 4, 10, Sidebar::opened - kRow - 24, 20};
-        if (shown > 0) canvas.text(text, area, type::subheadline, color.fade(shown));
+        if (shown > 0) canvas.text(text, area, scaled(type::subheadline), color.fade(shown));
     }
 };
 

@@ -50,8 +50,7 @@ struct Row {  // children with `width = fill` share what the others leave
     }
 };
 
-constexpr double baseline = 0.83;  // aligns a small text in a Row with a large one
-struct Stack {                     // one above the other
+struct Stack {  // one above the other
     std::vector<View> children;
 };
 

@@ -28,7 +28,10 @@ struct Prose {  // on as many lines as it needs, perhaps in several styles
     }
     Size layout(Box& box, Size offered) const {
         auto& laid = box.state<std::optional<Paragraph>>();
-        return laid.emplace(spans, TextRoom{offered.width, lines, align}).size();
+        std::vector<Span> now = spans;
+        for (Span& span : now)
+            span.style = scaled(span.style);
+        return laid.emplace(std::move(now), TextRoom{offered.width, lines, align}).size();
     }
     void paint(Box& box, Canvas& canvas) const {
         canvas.paragraph(*box.state<std::optional<Paragraph>>(), {});
@@ -45,11 +48,12 @@ struct Text {
     Access access(Box&) const { return {Role::text, text}; }
     Size layout(Box& box, Size offered) const {
         if (lines != 1) return prose().layout(box, offered);
-        return {std::min(offered.width, text_width(text, style)), style.line};
+        const TextStyle now = scaled(style);
+        return {std::min(offered.width, text_width(text, now)), now.line};
     }
     void paint(Box& box, Canvas& canvas) const {
         if (lines != 1) return Prose().paint(box, canvas);  // as it was laid out
-        canvas.text(text, box.area(), style, color);
+        canvas.text(text, box.area(), scaled(style), color);
     }
 
   private:

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "toolkit/view/view.h"
 
 namespace torvale {
@@ -7,6 +9,17 @@ namespace torvale {
 namespace type {
 constexpr TextStyle page_title{24, 30, 600}, title2{22, 28}, title3{20, 25}, headline{17, 22, 600},
     body{17, 22}, subheadline{15, 20}, footnote{13, 18}, caption{12, 16}, dock{10, 12, 500};
+}
+
+struct TextSize {  // offered to all text: how much larger than usual the user wants it
+    double factor = 1;
+    bool operator==(const TextSize&) const = default;
+};
+
+inline TextStyle scaled(TextStyle style) {
+    const double factor = above<TextSize>().factor;
+    style.size *= factor, style.line = std::round(style.line * factor);
+    return style;
 }
 
 namespace springs {

@@ -57,11 +57,12 @@ std::string shown(const Field& field, const std::string& text) {
 
 std::vector<Span> make_spans(const Field& field, const State& s) {
     const std::string& text = s.editor.text();
-    if (field.secret || !s.is_composing()) return {{shown(field, text), field.style, field.color}};
+    const TextStyle style = scaled(field.style);
+    if (field.secret || !s.is_composing()) return {{shown(field, text), style, field.color}};
     const size_t at = s.editor.caret();
-    return {{text.substr(0, at), field.style, field.color},
-            {s.editor.composed(), field.style, field.color, true},
-            {text.substr(at), field.style, field.color}};
+    return {{text.substr(0, at), style, field.color},
+            {s.editor.composed(), style, field.color, true},
+            {text.substr(at), style, field.color}};
 }
 
 Rect caret_in(const Field& field, const State& s) {
@@ -237,8 +238,8 @@ Size Field::layout(Box& box, Size offered) const {
     if (auto spans = make_spans(*this, s); !s.laid || spans != s.spans || text_room != s.room)
         s.laid.emplace(s.spans = std::move(spans), s.room = text_room);
     const Size whole = s.laid->size();
-    const Size shown{offered.width,
-                     std::clamp(whole.height, least_lines * style.line, lines * style.line)};
+    const double line = scaled(style).line;
+    const Size shown{offered.width, std::clamp(whole.height, least_lines * line, lines * line)};
     const Rect caret = caret_in(*this, s);
     const auto follow = [](double& scrolled, double from, double to, double length, double all) {
         scrolled = std::clamp(scrolled, to - length, from);
@@ -255,7 +256,7 @@ void Field::paint(Box& box, Canvas& canvas) const {
     canvas.save();
     canvas.clip(box.area());
     if (s.editor.text().empty() && !s.is_composing())
-        canvas.paragraph(Paragraph({{hint, style, theme().soft}},
+        canvas.paragraph(Paragraph({{hint, scaled(style), theme().soft}},
                                    {.width = box.size.width, .lines = least_lines}),
                          {});
     canvas.move(s.scrolled * -1);

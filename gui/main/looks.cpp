@@ -1,0 +1,45 @@
+#include "main/looks.h"
+
+#include <algorithm>
+
+#include "kit/theme/themes.h"
+
+namespace torvale {
+namespace {
+
+SchemeStyle style_of(ColorStyle style) {
+    switch (style) {
+        case ColorStyle::Vivid:
+            break;
+        case ColorStyle::Tinted:
+            return SchemeStyle::tinted;
+        case ColorStyle::Soft:
+            return SchemeStyle::soft;
+        case ColorStyle::Monochrome:
+            return SchemeStyle::monochrome;
+    }
+    return SchemeStyle::vivid;
+}
+
+Theme theme_of(const ThemeSettings& settings, const Appearance& desktop) {
+    const uint32_t seed = settings.primary_color.value_or(desktop.accent.value_or(kBrandRed));
+    Scheme scheme = branded(seeded_scheme(seed & 0xFFFFFF, style_of(settings.color_style)));
+    if (settings.pure_black) scheme = pure_black(scheme);
+    Theme theme = themed(scheme);
+    const Theme own;
+    theme.accent.dark = own.accent.dark;  // brighter where it's read on something dark
+    theme.selected.dark = own.selected.dark;
+    return theme;
+}
+
+}  // namespace
+
+Looks looks_of(const ThemeSettings& settings, const Appearance& desktop) {
+    const double text = settings.text_scale.enable ? settings.text_scale.scale : desktop.text_scale;
+    return {.theme = theme_of(settings, desktop),
+            .text = {std::clamp(text, 0.8, 1.4)},
+            .glass = {.on = settings.glass != GlassMode::None,
+                      .fine = settings.glass == GlassMode::Ultra}};
+}
+
+}  // namespace torvale

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "desktop/appearance.h"
+#include "kit/glass/style.h"
+#include "settings/app_settings.h"
+#include "toolkit/boxes/theme.h"
+
+namespace torvale {
+
+// How the program looks, as the user has set it for it or for all of his desktop.
+struct Looks {
+    Theme theme;
+    TextSize text;
+    GlassRoom glass;
+
+    bool operator==(const Looks&) const = default;
+};
+
+Looks looks_of(const ThemeSettings& settings, const Appearance& desktop);
+
+}  // namespace torvale
