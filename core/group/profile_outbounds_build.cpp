@@ -158,14 +158,7 @@ Result<EntryPtr> ProfileOutbounds::add_group(const GroupConfigs& configs, const 
     entry->name = name;
     if (config->kind == GroupConfig::Kind::Smart)
         settings.sweep = make_sweep(entry, settings.probe);
-    const auto group = std::make_shared<Group>(*config, std::move(settings));
-    entry->what = group;
-    if (SmartBook* book = group->book())
-        book->test_failed_ones_by([weak = weak_from_this(), group = std::weak_ptr(entry)] {
-            const auto all = weak.lock();
-            if (all && all->scope_)
-                all->scope_->spawn_until_cancelled(test_suspects(weak, group.lock()));
-        });
+    entry->what = std::make_shared<Group>(*config, std::move(settings));
     TRY(add(entry));
     return entry;
 }
@@ -236,11 +229,17 @@ void ProfileOutbounds::start(const TaskScope& scope) {
     const auto run = [&](auto work) {
         scope.spawn_until_cancelled(holding(self, std::move(work)));
     };
+    run(watch_choices());
     for (const auto& provider : providers_)
         run(provider->keep_up_to_date());
     for (const auto& check : checks_)
         run(check->run_periodically());
-    run(watch_choices());
+    for (const EntryPtr& entry : groups_)
+        if (SmartBook* book = entry->group()->book())
+            book->test_failed_ones_by(
+                [scope, weak = weak_from_this(), group = std::weak_ptr(entry)] {
+                    scope.spawn_until_cancelled(test_suspects(weak, group.lock()));
+                });
 }
 
 }  // namespace torvale

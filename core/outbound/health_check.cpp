@@ -38,9 +38,8 @@ Task<> HealthCheck::run_periodically() {
     const Clock::duration interval = settings_.interval > 0s ? settings_.interval : 24h * 365;
     if (settings_.interval > 0s) co_await run_once();
     for (auto next = Clock::now() + interval;;) {
-        const auto woken = co_await race(wait_for(&wanted_), sleep(next - Clock::now()));
-        const bool is_wanted = woken.index() == 0;
-        if (is_wanted || is_due()) co_await run_once();
+        if (!is_wanted_) (void)co_await timeout(next - Clock::now(), wait_for(&wanted_));
+        if (std::exchange(is_wanted_, false) || is_due()) co_await run_once();
         while (next <= Clock::now())
             next += interval;  // tests that take longer than that leave times out
     }

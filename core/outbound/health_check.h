@@ -44,7 +44,11 @@ class HealthCheck {
     const std::vector<Target>& targets() const { return targets_; }
 
     void used() { last_use_ = Clock::now(); }
-    void run_now() { wanted_.wake_all(); }  // also when it is lazy
+    // Also when it is lazy, or before it runs at all.
+    void run_now() {
+        is_wanted_ = true;
+        wanted_.wake_all();
+    }
 
     Task<> run_periodically();
     Task<> run_once();
@@ -65,6 +69,7 @@ class HealthCheck {
     };
     std::optional<Run> last_run_;
     Mutex running_;
+    bool is_wanted_ = false;
     WaitList wanted_;
 };
 
