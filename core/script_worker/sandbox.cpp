@@ -26,7 +26,6 @@ namespace {
 constexpr uid_t kNobody = 65534;
 constexpr int kFiles = 64;    // and as many that are sent and not received yet
 constexpr int kOwnFiles = 4;  // as many as a message brings or takes; a power of two
-constexpr uint64_t kOwnMemory = 48 * 1024 * 1024;  // of the engine, before a script comes
 
 // Memory, threads of its own, time, and what is open already: the rest of the system answers "not
 // permitted".
@@ -143,7 +142,8 @@ void set_limit(int what, uint64_t most) {
 
 void give_up_rights(uint64_t memory) {
 #if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // they reserve terabytes
-    set_limit(RLIMIT_DATA, memory + kOwnMemory);
+    constexpr uint64_t kOfTheEngine = 48 * 1024 * 1024;                    // before a script comes
+    set_limit(RLIMIT_DATA, memory + kOfTheEngine);
 #endif
     set_limit(RLIMIT_FSIZE, memory);
     set_limit(RLIMIT_CORE, 0);
