@@ -35,7 +35,7 @@ Connection::~Connection() {
 }
 
 Task<Result<std::unique_ptr<QuicStream>>> Connection::open(bool one_way) {
-    auto state = CO_TRY(co_await driver_->open(one_way));
+    auto state = CO_TRY(co_await driver_->streams().open(one_way));
     co_return std::unique_ptr<QuicStream>(new QuicStream(shared_from_this(), std::move(state)));
 }
 
@@ -48,7 +48,7 @@ Task<Result<std::unique_ptr<QuicStream>>> Connection::open_one_way() {
 }
 
 Task<Result<std::unique_ptr<QuicStream>>> Connection::accept() {
-    auto state = CO_TRY(co_await driver_->accept());
+    auto state = CO_TRY(co_await driver_->streams().accept());
     co_return std::unique_ptr<QuicStream>(new QuicStream(shared_from_this(), std::move(state)));
 }
 

@@ -109,39 +109,39 @@ struct Driver::Callbacks {
             return 0;
         };
         list.stream_open = [](ngtcp2_conn*, int64_t id, void* user) {
-            driver(user).stream_opened(id);
+            driver(user).streams_.opened(id);
             return 0;
         };
         list.recv_stream_data = [](ngtcp2_conn*, uint32_t flags, int64_t, uint64_t,
                                    const uint8_t* data, size_t size, void* user, void* stream) {
-            driver(user).got_data(*static_cast<StreamState*>(stream), {data, size},
-                                  flags & NGTCP2_STREAM_DATA_FLAG_FIN);
+            driver(user).streams_.received(*static_cast<StreamState*>(stream), {data, size},
+                                           flags & NGTCP2_STREAM_DATA_FLAG_FIN);
             return 0;
         };
         list.acked_stream_data_offset = [](ngtcp2_conn*, int64_t, uint64_t offset, uint64_t size,
                                            void* user, void* stream) {
-            driver(user).data_acked(*static_cast<StreamState*>(stream), offset + size);
+            driver(user).streams_.acked(*static_cast<StreamState*>(stream), offset + size);
             return 0;
         };
         list.stream_reset = [](ngtcp2_conn*, int64_t, uint64_t, uint64_t code, void*,
                                void* stream) {
             // One that was given up before any of it came was never opened here.
-            if (stream) fail_reading(*static_cast<StreamState*>(stream), code);
+            if (stream) static_cast<StreamState*>(stream)->fail_reading(code);
             return 0;
         };
         list.stream_close = [](ngtcp2_conn*, uint32_t, int64_t id, uint64_t code, void* user,
                                void*) {
-            driver(user).stream_closed(id, code);
+            driver(user).streams_.closed(id, code);
             return 0;
         };
         list.extend_max_stream_data = [](ngtcp2_conn*, int64_t, uint64_t, void* user,
                                          void* stream) {
-            if (stream) driver(user).enqueue(*static_cast<StreamState*>(stream));
+            if (stream) driver(user).streams_.got_credit(*static_cast<StreamState*>(stream));
             return 0;
         };
         list.extend_max_local_streams_bidi =
             list.extend_max_local_streams_uni = [](ngtcp2_conn*, uint64_t, void* user) {
-                driver(user).room_.wake_all();
+                driver(user).streams_.got_room();
                 return 0;
             };
         list.recv_datagram = [](ngtcp2_conn*, uint32_t, const uint8_t* data, size_t size,
@@ -157,8 +157,7 @@ Driver::Driver(std::unique_ptr<TlsSession> tls, const TransportOptions& options)
     : tls_(std::move(tls)),
       slot_(options.controller ? options.controller(Clock::now(), NGTCP2_MAX_UDP_PAYLOAD_SIZE)
                                : std::make_unique<Cubic>(NGTCP2_MAX_UDP_PAYLOAD_SIZE)),
-      send_window_(options.send_window),
-      report_after_(std::min(options.stream_window, options.connection_window) / 16),
+      streams_(options, to_write_),
       packet_size_(options.probes_mtu) {
     ngtcp2_path_storage_zero(&path_);
     ngtcp2_connection_close_error_default(&farewell_);
@@ -256,6 +255,7 @@ Result<std::shared_ptr<Driver>> Driver::to_client(std::shared_ptr<ConnectionTabl
 
 void Driver::start(const TransportOptions& options) {
     tls_->join(conn_);
+    streams_.join(conn_);
     ngtcp2_conn_set_tls_native_handle(conn_, tls_.get());
     keep_alive_ = options.keep_alive;
 }
@@ -324,7 +324,7 @@ void Driver::take_packet(const SocketAddress& local, const SocketAddress& peer, 
     const int code = ngtcp2_conn_read_pkt(conn_, &path, &info, packet.data(), packet.size(),
                                           to_stamp(Clock::now()));
     if (code != 0) fail_library(code);
-    wake();
+    to_write_.ring();
 }
 
 Task<Result<>> Driver::write_packets() {
@@ -416,7 +416,7 @@ ngtcp2_ssize Driver::write_packet(std::span<uint8_t> room) {
             if (count != NGTCP2_ERR_WRITE_MORE) return count;
             continue;
         }
-        StreamState* stream = next_stream();
+        StreamState* stream = streams_.next_to_send();
         if (!stream)
             return ngtcp2_conn_writev_stream(conn_, &path_.path, &info, room.data(), room.size(),
                                              nullptr, NGTCP2_WRITE_STREAM_FLAG_NONE, -1, nullptr, 0,
@@ -429,17 +429,16 @@ ngtcp2_ssize Driver::write_packet(std::span<uint8_t> room) {
             conn_, &path_.path, &info, room.data(), room.size(), &taken,
             NGTCP2_WRITE_STREAM_FLAG_MORE | (is_last ? NGTCP2_WRITE_STREAM_FLAG_FIN : 0),
             stream->id, parts, used, now);
-        if (taken >= 0) data_sent(*stream, uint64_t(taken), is_last);
+        if (taken >= 0) streams_.sent(*stream, uint64_t(taken), is_last);
         switch (count) {
             case NGTCP2_ERR_WRITE_MORE:
                 continue;
             case NGTCP2_ERR_STREAM_DATA_BLOCKED:  // it comes back with more credit
-                leave_queue(*stream);
+                streams_.wait_for_credit(*stream);
                 continue;
             case NGTCP2_ERR_STREAM_SHUT_WR:
             case NGTCP2_ERR_STREAM_NOT_FOUND:
-                leave_queue(*stream);
-                fail_writing(*stream, 0);
+                streams_.fail_sending(*stream);
                 continue;
             default:
                 return count;
@@ -479,11 +478,12 @@ Buffer Driver::closing_packet() {
 }
 
 Task<> Driver::wait_for_work() {
-    if (is_let_go_ && (Clock::now() >= let_go_until_ || !has_last_words())) {
+    if (is_let_go_ &&
+        (Clock::now() >= let_go_until_ || (!streams_.has_last_words() && outgoing_.empty()))) {
         close(0, {});
         co_return;
     }
-    if (table_ && is_ready_ && unacked_ > 0) slot_.look_again(Clock::now() + kPeerIsSilent);
+    if (table_ && is_ready_ && streams_.owes_acks()) slot_.look_again(Clock::now() + kPeerIsSilent);
     // The library asks nobody about datagrams. When the last ones and all answers to them got lost,
     // they would be under way for good, and leave no room for others.
     if (is_ready_ && !outgoing_.empty() && slot_.in_flight() > 0)
@@ -492,9 +492,10 @@ Task<> Driver::wait_for_work() {
     auto until = expiry == UINT64_MAX ? Clock::now() + std::chrono::hours(1) : from_stamp(expiry);
     if (is_paced_out_) until = std::min(until, pacer_.next());
     if (is_let_go_) until = std::min(until, let_go_until_);
-    if (!std::exchange(is_woken_, false) && until > Clock::now())
-        (void)co_await race(wait_for(&to_write_), sleep(until - Clock::now()));  // whichever
-    is_woken_ = false;
+    if (!to_write_.take_ring() && until > Clock::now())
+        (void)co_await race(wait_for(to_write_.listening()),
+                            sleep(until - Clock::now()));  // whichever
+    (void)to_write_.take_ring();
     if (failure_ || to_stamp(Clock::now()) < ngtcp2_conn_get_expiry(conn_)) co_return;
     const int code = ngtcp2_conn_handle_expiry(conn_, to_stamp(Clock::now()));
     if (code != 0) fail_library(code);
@@ -552,15 +553,12 @@ void Driver::close(uint64_t code, std::string reason) {
 void Driver::end(Error error) {
     if (failure_) return;
     failure_ = std::move(error);
-    for (const auto& [id, stream] : streams_) {
-        stream->readable.wake_all();
-        stream->writable.wake_all();
-    }
-    for (WaitList* list : {&changed_, &acceptable_, &room_})
-        list->wake_all();
-    outgoing_.end(error_of_streams());
-    incoming_.end(error_of_streams());
-    wake();
+    changed_.wake_all();
+    const Error for_users(ErrorKind::NotConnected, failure_->cause);
+    streams_.end(for_users);
+    outgoing_.end(for_users);
+    incoming_.end(for_users);
+    to_write_.ring();
 }
 
 Task<Result<>> Driver::shake_hands() {
@@ -584,7 +582,7 @@ Task<bool> Driver::falls_silent() {
 
 Task<bool> Driver::is_answered() {
     slot_.ask_at_once();
-    wake();
+    to_write_.ring();
     co_await sleep(std::max<Clock::duration>(std::chrono::seconds(1),
                                              Clock::duration(2 * ngtcp2_conn_get_pto(conn_))));
     co_return failure_ || !is_silent(kLongSilence);
@@ -598,7 +596,30 @@ void Driver::let_go() {
     if (!is_ready_) return close(0, {});
     is_let_go_ = true;
     let_go_until_ = Clock::now() + kLastWords;
-    wake();
+    to_write_.ring();
+}
+
+size_t Driver::largest_datagram() const {
+    constexpr size_t kPacketNumber = 4;
+    constexpr size_t kTag = 16;
+    constexpr size_t kFrameHead = 3;
+    const ngtcp2_transport_params* peer = ngtcp2_conn_get_remote_transport_params(conn_);
+    const uint64_t allowed = peer ? peer->max_datagram_frame_size : 0;
+    const size_t packet_head = 1 + ngtcp2_conn_get_dcid(conn_)->datalen + kPacketNumber;
+    const uint64_t room = std::min<uint64_t>(allowed, datagram_size() - packet_head - kTag);
+    return room > kFrameHead ? room - kFrameHead : 0;
+}
+
+OutgoingDatagrams::Room Driver::room_for_datagram(Clock::time_point now) const {
+    const size_t room = largest_datagram();
+    const size_t growth = packet_size_.is_finding_out(now) ? kLargestPacket - datagram_size() : 0;
+    return {room, room + growth};
+}
+
+Result<> Driver::send_datagrams(std::vector<Buffer> datagrams) {
+    TRY(outgoing_.add(std::move(datagrams)));
+    to_write_.ring();
+    return {};
 }
 
 }  // namespace torvale::quic

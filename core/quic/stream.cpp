@@ -9,7 +9,7 @@
 namespace torvale::quic {
 
 QuicStream::~QuicStream() {
-    if (!state_->is_left_open) connection_->driver_->drop(*state_);
+    if (!state_->is_left_open) connection_->driver_->streams().drop(*state_);
 }
 
 void QuicStream::leave_open() {
@@ -25,7 +25,7 @@ bool QuicStream::is_one_way() const {
 }
 
 Task<Result<Buffer>> QuicStream::read() {
-    return connection_->driver_->read(state_);
+    return connection_->driver_->streams().read(state_);
 }
 
 Task<Result<>> QuicStream::write(Bytes data) {
@@ -33,11 +33,11 @@ Task<Result<>> QuicStream::write(Bytes data) {
 }
 
 Task<Result<>> QuicStream::write_buffer(Buffer buffer) {
-    return connection_->driver_->write(state_, std::move(buffer));
+    return connection_->driver_->streams().write(state_, std::move(buffer));
 }
 
 Task<Result<>> QuicStream::shutdown() {
-    return connection_->driver_->finish(*state_);
+    return connection_->driver_->streams().finish(*state_);
 }
 
 Task<> QuicStream::break_off(Clock::duration patience) {
@@ -50,15 +50,15 @@ std::optional<SocketAddress> QuicStream::peer_address() const {
 }
 
 void QuicStream::reset(uint64_t code) {
-    connection_->driver_->reset(*state_, code);
+    connection_->driver_->streams().reset(*state_, code);
 }
 
 void QuicStream::stop_reading(uint64_t code) {
-    connection_->driver_->stop_reading(*state_, code);
+    connection_->driver_->streams().stop_reading(*state_, code);
 }
 
 Task<> QuicStream::wait_until_written() {
-    return connection_->driver_->wait_until_written(state_);
+    return connection_->driver_->streams().wait_until_written(state_);
 }
 
 }  // namespace torvale::quic
