@@ -33,6 +33,7 @@ struct Relay {
     const Token stop;
     RelayResult result;
     uint64_t answered = 0;  // how much of the upload came before the last bytes of the download
+    bool goes_on_in_tls = false;  // the upload, after that
     Leaves leaves_loop = Leaves::Soon;
     bool is_leaving = false;
     WaitList remote_ended;
@@ -66,6 +67,12 @@ class Flow {
             relay_.answered = relay_.result.upload;
             relay_.sink->add_download(bytes);
         }
+    }
+
+    void will_move(Bytes data) const {
+        if (is_upload() && relay_.result.upload == relay_.answered)
+            relay_.goes_on_in_tls =
+                data.size() > 1 && (data[0] == 0x15 || data[0] == 0x17) && data[1] == 3;
     }
 
     // `to` takes no more. Unless that is over already, the other direction goes on.
@@ -130,6 +137,7 @@ Task<Result<Step>> move_some(Flow flow) {
     if (data.empty()) co_return Step::Ended;
     const size_t size = data.size();
     const Writing writing(flow);
+    flow.will_move(data.data());
     const auto written = co_await flow.to().write_buffer(std::move(data));
     if (!written) co_return flow.refused(written.error());
     flow.moved(size);
@@ -150,12 +158,14 @@ Task<Result<Step>> push_head(Flow flow) {
 }
 
 // Until the destination has ended too. One that is silent isn't waited for: the client may have
-// left altogether, and nobody would tell it. Most that have their answer have left.
+// left altogether, and nobody would tell it. Most that have their answer have left, with no more
+// than TLS's closing notice. Other last words may be a question.
 Task<> hear_remote_out(Flow flow) {
-    constexpr size_t kGoodbye = 100;  // such as TLS's closing notice
+    constexpr size_t kGoodbye = 100;
     const Relay& relay = flow.relay();
+    const uint64_t last_words = relay.result.upload - relay.answered;
     const bool is_answered =
-        relay.result.download > 0 && relay.result.upload - relay.answered <= kGoodbye;
+        relay.answered > 0 && (last_words == 0 || (relay.goes_on_in_tls && last_words <= kGoodbye));
     const auto silence = is_answered ? 2s : 60s;
     uint64_t heard = 0;
     do {

@@ -314,19 +314,29 @@ TEST(RelayOfFramings, DoesNotWaitForASilentDestinationForEver) {
     }());
 }
 
-// Whoever has his answer says at most goodbye.
+// Whoever has his answer says at most goodbye, and whoever says more waits for another.
 TEST(RelayOfFramings, SoonLetsGoOfADestinationThatHasAnswered) {
-    for (const auto& [last_words, is_soon] : {std::pair{31, true}, {1000, false}})
-        Runtime(0, Loop::Time::Virtual).run([](size_t last_words, bool is_soon) -> Task<> {
+    struct Case {
+        std::string question, last_words;
+        bool is_soon;
+    };
+    const std::string notice = "\x17\x03\x03" + std::string(21, 'x');
+    for (const Case& each : {Case{"question", "", true}, Case{"question", notice, true},
+                             Case{"question", notice + noise(1000), false},
+                             Case{"question", "another", false}, Case{"", "", false}})
+        Runtime(0, Loop::Time::Virtual).run([](Case each) -> Task<> {
             BehindFraming ends;
-            must(co_await ends.client->write(as_bytes("question")));
-            EXPECT_EQ(co_await read_all(ends.remote.get(), 8), "question");
+            const size_t size = each.question.size();
+            if (size > 0) must(co_await ends.client->write(as_bytes(each.question)));
+            EXPECT_EQ(co_await read_all(ends.remote.get(), size), each.question);
             must(co_await ends.remote->write(as_bytes("answer")));
             EXPECT_EQ(co_await read_all(ends.client.get(), 6), "answer");
-            co_await say_and_shut(ends.client.get(), noise(last_words));
-            EXPECT_EQ((co_await read_all(ends.remote.get(), last_words)).size(), last_words);
-            EXPECT_EQ((co_await timeout(5s, ends.remote->read())).has_value(), is_soon);
-        }(last_words, is_soon));
+            co_await say_and_shut(ends.client.get(), each.last_words);
+            EXPECT_EQ(co_await read_all(ends.remote.get(), each.last_words.size()),
+                      each.last_words);
+            EXPECT_EQ((co_await timeout(5s, ends.remote->read())).has_value(), each.is_soon)
+                << each.question << ", " << each.last_words;
+        }(each));
 }
 
 // The head of a request waits for the client's first bytes, but not for a client that is silent.
