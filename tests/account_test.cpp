@@ -56,6 +56,21 @@ TEST(Account, StaysSignedInAndKeepsItsSecrets) {
     });
 }
 
+TEST(Account, OfAnOpenServiceLastsWhenThatBeginsAnew) {
+    run_in_world([](World* world) -> Task<> {
+        for (const bool is_new : {true, false}) {
+            world->service = AccountService();
+            world->service.is_open = true;
+            const auto account = world->start_program();
+            co_await account->start();
+            EXPECT_EQ(account->state->phase, is_new ? SignedOut : Ready);
+            if (is_new) EXPECT_TRUE(co_await account->sign_in("guest@example.com", "any"));
+            EXPECT_EQ(account->state->email, "guest@example.com");
+            co_await sleep(1s);
+        }
+    });
+}
+
 TEST(Account, SignsUpAndResetsThePasswordWithMailedCodes) {
     run_in_world([](World* world) -> Task<> {
         std::string code;

@@ -29,7 +29,7 @@ class AccountService {
     void expire_tokens();  // so that each has to be renewed
 
     int64_t most_devices = 5;  // of one account
-    bool is_open = false;      // whoever signs in gets an account
+    bool is_open = false;      // whoever signs in gets an account, which outlives the service
     bool wants_check = false;  // of everybody who signs in, that a person does it
     bool offers_google = true;
     bool sells = true;
