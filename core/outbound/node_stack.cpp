@@ -22,7 +22,8 @@ Result<NodeTls> tls_under(const NodeTransport& transport, NodeTls tls) {
         if (tls.reality)
             return fail(ErrorKind::InvalidInput, "REALITY is not supported over the ws network");
         tls.alpn = {"http/1.1"};
-        const std::string* host = RequestHeaders(web_socket->headers).find("Host");
+        const RequestHeaders headers(web_socket->headers);
+        const std::string* host = headers.find("Host");
         if (tls.server_name.empty() && host) tls.server_name = *host;
     }
     if (std::holds_alternative<GrpcSettings>(transport)) tls.alpn = {"h2"};
