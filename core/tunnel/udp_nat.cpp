@@ -47,7 +47,9 @@ UdpSession* flow_with(const UdpRemotes& remotes, const SocketAddress& sender) {
 
 // Whom an answer is for; null: nobody has asked this sender.
 UdpSession* find_flow(UdpLink& link, const Address& sender) {
-    const auto found = link.named.find(sender.port());
+    // Where nobody else was asked, the server may also answer from another port.
+    const bool is_only_one = link.remotes.size() == 1 && !link.named.empty();
+    const auto found = is_only_one ? link.named.begin() : link.named.find(sender.port());
     UdpSession* named = found == link.named.end() ? nullptr : found->second;
     const SocketAddress* address = sender.socket();
     if (!address) return named ? named : link.remotes.begin()->second;
@@ -55,9 +57,10 @@ UdpSession* find_flow(UdpLink& link, const Address& sender) {
         return flow_with(link.remotes, *address);
 
     // From now on it goes there, wherever else its server might look the name up to lead.
-    named->target = *address;
+    const SocketAddress asked{address->ip, named->remote->first.port};
+    named->target = asked;
     auto place = link.remotes.extract(named->remote);
-    place.key() = *address;
+    place.key() = asked;
     named->remote = link.remotes.insert(std::move(place));
     return named;
 }

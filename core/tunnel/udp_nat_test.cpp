@@ -95,7 +95,7 @@ TEST(UdpNat, LeavesNamesToTheServerOfANode) {
         const std::string hosts[] = {"a.example", "b.example", "c.example"};
         for (uint8_t i = 0; i < 3; ++i)
             test->dns->fake_ips[IpAddress{.bytes = {198, 18, 0, i}}] = hosts[i];
-        node.names["a.example"] = node.names["b.example"] = *IpAddress::parse("192.0.2.9");
+        node.names["a.example"] = node.names["b.example"] = {*IpAddress::parse("192.0.2.9")};
         Client client;
         for (const char* to : {"198.18.0.0", "198.18.0.1", "198.18.0.2", "192.0.2.7"})
             client.send(*test, at(to), {"1"});
@@ -108,10 +108,18 @@ TEST(UdpNat, LeavesNamesToTheServerOfANode) {
                   3u);  // names share no session, lest their answers be mixed up
 
         // A flow stays with the server that has answered it.
-        node.names["a.example"] = *IpAddress::parse("192.0.2.10");
+        node.names["a.example"] = {*IpAddress::parse("192.0.2.10")};
         client.send(*test, at("198.18.0.0"), {"2"});
         co_await sleep(1s);
         EXPECT_EQ(client.answers->heard.back(), "198.18.0.0:443 2");
+
+        // Some servers answer from another port.
+        node.names["a.example"].port = 7001;
+        Client other;
+        other.description.source.port = 5001;
+        other.send(*test, at("198.18.0.0"), {"3"});
+        co_await sleep(1s);
+        EXPECT_THAT(other.answers->heard, ElementsAre("198.18.0.0:7001 3"));
     });
 }
 
