@@ -61,4 +61,8 @@ std::string usual_runtime_folder() {
     return fmt::format("/tmp/quillmont-{}", getuid());  // there is no login session
 }
 
+std::string guard_of_port(uint16_t port) {
+    return fmt::format("{}/port-{}", runtime_folder(), port);
+}
+
 }  // namespace torvale::ipc

@@ -12,11 +12,13 @@
 
 #include "base/big_endian.h"
 #include "base/sockaddr.h"
+#include "ipc/endpoint.h"
 #include "log/log.h"
 #include "net/routing_marks.h"
 #include "net/tcp_stream.h"
 #include "net/udp_socket.h"
 #include "platform/helper_port.h"
+#include "platform/local_socket.h"
 
 namespace torvale {
 namespace {
@@ -63,12 +65,15 @@ Result<> bind_to_interface(int fd, const std::string& name) {
     return fail(Error::from_errno(errno).while_doing("bind to interface " + name));
 }
 
-// The helper service does what its owner says, and takes connections of his core for his own. Who
-// connects through the core may be anybody.
-Result<> spare_helper(const SocketAddress& to) {
+// The helper service and the GUI serve this user alone, and know him by his sockets. Who connects
+// through the core may be anybody.
+Result<> spare_own_services(const SocketAddress& to) {
     if (!to.ip.is_loopback() && !to.ip.is_unspecified()) return {};
-    if (const auto port = read_helper_port(); !port || *port != to.port) return {};
-    return fail(ErrorKind::PermissionDenied, "no connection leads to the helper service");
+    const auto helper = read_helper_port();
+    const auto guard = connect_locally(ipc::guard_of_port(to.port));
+    const bool is_guarded = guard || guard.error().os_code == EAGAIN;  // many have asked before
+    if (!is_guarded && (!helper || *helper != to.port)) return {};
+    return fail(ErrorKind::PermissionDenied, "only this user's own programs may connect there");
 }
 
 Result<> connect_to(int fd, const SocketAddress& to) {
@@ -107,7 +112,7 @@ Result<> shorten_queue(int fd) {
 Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress to,
                                                                  SocketOptions options) {
     to = map_address(to);
-    CO_TRY(spare_helper(to));
+    CO_TRY(spare_own_services(to));
     const int fd =
         CO_TRY(open_socket(to.ip, SOCK_STREAM, options.multipath ? IPPROTO_MPTCP : IPPROTO_TCP));
     auto stream = std::make_unique<TcpStream>(fd);

@@ -10,10 +10,12 @@
 #include <unistd.h>
 
 #include "async/race.h"
+#include "ipc/endpoint.h"
 #include "net/routing_marks.h"
 #include "net/tcp_listener.h"
 #include "net/testing.h"
 #include "net/udp_socket.h"
+#include "platform/local_socket.h"
 #include "platform/testing.h"
 
 namespace torvale {
@@ -73,6 +75,24 @@ TEST(SystemSockets, UnwrapIp4pAddresses) {
     EXPECT_EQ(SystemSockets().map_address(wrapped), wrapped);
     const auto other = address("2001:1::1f90:c000:201", 443);
     EXPECT_EQ(SystemSockets(nullptr, true).map_address(other), other);
+}
+
+TEST(SystemSockets, SpareWhatServesTheUserAlone) {
+    const TemporaryFolder runtime;
+    setenv("XDG_RUNTIME_DIR", runtime.path.c_str(), 1);
+    Runtime().run([]() -> Task<> {
+        const auto listener = must(TcpListener::open({kLoopback, 0}));
+        const uint16_t port = listener->address().port;
+        auto guard = must(listen_locally(ipc::guard_of_port(port)));
+        for (const bool is_guarded : {true, false}) {
+            if (!is_guarded) guard = {};  // as when its program was killed
+            for (const char* ip : {"127.0.0.1", "0.0.0.0", "::ffff:127.0.0.1"})
+                EXPECT_EQ(bool(co_await SystemSockets().connect_tcp(address(ip, port), {})),
+                          !is_guarded)
+                    << ip;
+        }
+    }());
+    unsetenv("XDG_RUNTIME_DIR");
 }
 
 TEST(SystemSockets, RefuseWithoutDescriptors) {

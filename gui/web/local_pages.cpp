@@ -11,6 +11,7 @@
 #include "async/race.h"
 #include "async/task_set.h"
 #include "base/random.h"
+#include "ipc/endpoint.h"
 #include "platform/local_socket.h"
 #include "platform/socket_owner.h"
 #include "web/url.h"
@@ -70,9 +71,20 @@ Task<> lead(LocalPages pages, std::string path, std::string url) {
 
 }  // namespace
 
+struct LocalPages::Guard {
+    explicit Guard(std::string p) : path(std::move(p)) {}
+    Guard(const Guard&) = delete;
+    ~Guard() { unlink(path.c_str()); }
+
+    const std::string path;
+    OwnedFd socket;
+};
+
 Result<LocalPages> LocalPages::open() {
     auto [socket, port] = TRY(LoopbackListener::open());
-    return LocalPages(std::make_unique<Fd>(socket.release()), port);
+    auto guard = std::make_shared<Guard>(ipc::guard_of_port(port));
+    guard->socket = TRY(listen_locally(guard->path));
+    return LocalPages(std::make_unique<Fd>(socket.release()), port, std::move(guard));
 }
 
 Task<Result<>> LocalPages::serve(Answering answer) {

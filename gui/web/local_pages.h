@@ -34,11 +34,13 @@ class LocalPages {
     Task<Result<>> serve(std::function<Answer(const http::RequestHead&)> answer);
 
   private:
-    LocalPages(std::unique_ptr<Fd> listener, uint16_t port)
-        : listener_(std::move(listener)), port_(port) {}
+    struct Guard;  // against other users who connect through the core
+    LocalPages(std::unique_ptr<Fd> listener, uint16_t port, std::shared_ptr<const Guard> guard)
+        : listener_(std::move(listener)), port_(port), guard_(std::move(guard)) {}
 
     std::unique_ptr<Fd> listener_;
     uint16_t port_;
+    std::shared_ptr<const Guard> guard_;
 };
 
 // The address of such a page, which leads on to `url` once. It tells others nothing.

@@ -8,11 +8,13 @@
 
 #include <array>
 #include <chrono>
+#include <filesystem>
 
 #include "async/fd_io.h"
 #include "async/race.h"
 #include "async/runtime.h"
 #include "async/task_slot.h"
+#include "ipc/endpoint.h"
 #include "platform/local_socket.h"
 #include "web/fetch.h"
 #include "web/local_pages.h"
@@ -126,6 +128,8 @@ TEST(LocalPages, LeadThisUsersBrowserOnOnce) {
         const TaskScope scope(Loop::here(), tracker, Token());
         const std::string target = "https://web.example/handoff#ticket=x";
         const auto page = Url::parse(lead_once(scope, target).value());
+        const std::string guard = ipc::guard_of_port(page->port);
+        EXPECT_TRUE(connect_locally(guard));  // so no core connects
         constexpr uid_t kStranger = 61235;
         if (getuid() == 0) EXPECT_EQ(co_await ask(kStranger, *page, page->path), "");
         EXPECT_THAT(co_await ask(getuid(), *page, "/"), StartsWith("HTTP/1.1 404 "));
@@ -133,6 +137,7 @@ TEST(LocalPages, LeadThisUsersBrowserOnOnce) {
         EXPECT_THAT(answer, StartsWith("HTTP/1.1 302 "));
         EXPECT_THAT(answer, HasSubstr("\r\nLocation: " + target + "\r\n"));
         co_await tracker->close_and_wait();  // there is nothing more to learn
+        EXPECT_FALSE(std::filesystem::exists(guard));
     }());
 }
 
