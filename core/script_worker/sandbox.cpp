@@ -26,6 +26,7 @@ namespace {
 constexpr uid_t kNobody = 65534;
 constexpr int kFiles = 64;    // and as many that are sent and not received yet
 constexpr int kOwnFiles = 4;  // as many as a message brings or takes; a power of two
+constexpr uint64_t kOwnMemory = 48 * 1024 * 1024;  // of the engine, before a script comes
 
 // Memory, threads of its own, time, and what is open already: the rest of the system answers "not
 // permitted".
@@ -142,10 +143,9 @@ void set_limit(int what, uint64_t most) {
 
 void give_up_rights(uint64_t memory) {
 #if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // they reserve terabytes
-    constexpr uint64_t kOfTheEngine = 48 * 1024 * 1024;                    // before a script comes
-    set_limit(RLIMIT_DATA, memory + kOfTheEngine);
+    set_limit(RLIMIT_DATA, memory + kOwnMemory);
 #endif
-    set_limit(RLIMIT_FSIZE, memory);
+    set_limit(RLIMIT_FSIZE, memory + kOwnMemory);
     set_limit(RLIMIT_CORE, 0);
     set_limit(RLIMIT_NOFILE, kFiles);
     drop_identity();
