@@ -79,7 +79,8 @@ struct Sheet {  // the dialog over a shade that keeps everything else away
         const Rect dialog = box.children[0]->area().moved(box.children[0]->at);
         const bool dismissed =
             input.kind == Input::release ? input.is_beside(dialog) : input.text == "Escape";
-        if (can_dismiss && dismissed) Box::nearest<Floating>(&box)->close();
+        const Floating& self = *Box::nearest<Floating>(&box);
+        if (dismissed && !self.floats->close_hints() && can_dismiss) self.close();
         const bool goes_on = input.kind == Input::press || input.kind == Input::drag;
         return goes_on ? Claim::maybe : Claim::sure;
     }

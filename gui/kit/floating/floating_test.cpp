@@ -9,9 +9,11 @@
 #include "kit/floating/banners.h"
 #include "kit/floating/dialog.h"
 #include "kit/floating/menu.h"
+#include "kit/floating/selectable.h"
 #include "kit/glyphs/glyphs.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/scroll.h"
+#include "toolkit/edit/field.h"
 #include "toolkit/view/stage.h"
 
 namespace torvale {
@@ -104,6 +106,54 @@ TEST(Dialog, LetsItsTextBeCopied) {
     EXPECT_EQ(w.chosen, "ok");
 }
 
+TEST(EditingMenu, LeavesKeysAndPressesToWhatIsBelow) {
+    Cell<std::string> text = std::string("ada");
+    int pressed = 0;
+    Floats floats;
+    Stage stage(floats.over(Column{
+        .children = {
+            Gap{100},
+            Field{.text = &text, .name = "Name", .takes_focus = true, .on_menu = open_editing_menu},
+            Gap{300},
+            FilledButton{"Save", [&] { ++pressed; }},
+        }}));
+    const auto menu = [&]() -> const Box* {
+        const AccessNode window = stage.ui.access();
+        const AccessNode* found = window.find(Role::menu, "");
+        return found ? found->box.lock().get() : nullptr;
+    };
+    const auto open_at = [&](Point at) {
+        stage.ui.input({.kind = Input::key, .at = at, .text = "Menu"});
+        stage.wait(0.1);
+        EXPECT_TRUE(stage.is_painted_right());
+        stage.wait(0.5);
+    };
+    open_at({150, 110});
+    ASSERT_TRUE(menu());
+    EXPECT_EQ(menu()->origin(), (Point{150, 118}));
+    stage.ui.input({.kind = Input::type, .text = "!"});
+    EXPECT_EQ(*text, "ada!");
+    stage.tap(Role::button, "Save");
+    stage.wait(0.1);
+    EXPECT_TRUE(stage.is_painted_right());
+    stage.wait(0.5);
+    EXPECT_EQ(pressed, 1);
+    EXPECT_FALSE(menu());
+
+    stage.tap(Role::field, "Name");
+    open_at({});  // by its key: at the caret
+    ASSERT_TRUE(menu());
+    EXPECT_LT(menu()->origin().x, 100);
+    stage.ui.tap("Select all");
+    stage.ui.input({.kind = Input::type, .text = "b"});  // the field has the focus again
+    EXPECT_EQ(*text, "b");
+    stage.wait(0.5);
+    open_at({});
+    stage.ui.input({.kind = Input::key, .text = "Escape"});
+    stage.wait(0.5);
+    EXPECT_FALSE(menu());
+}
+
 TEST(Dialog, ShowsAllOfALongTitle) {
     const std::string title = "Download the newest version of everything that is installed here?";
     for (const bool asks : {false, true}) {
@@ -132,6 +182,11 @@ TEST(Tooltip, IsThereAsLongAsThePointerAndWhatItIsAbout) {
     stage.ui.hover(Point{200, 200});
     EXPECT_FALSE(is_told());
     stage.ui.hover(Point{20, 20});
+    EXPECT_TRUE(is_told());
+    stage.ui.input({Input::press, {20, 20}});
+    EXPECT_FALSE(is_told());  // it may not be true any more
+    stage.ui.input({Input::cancel, {20, 20}});
+    stage.ui.hover(Point{200, 200}), stage.ui.hover(Point{20, 20});
     EXPECT_TRUE(is_told());
     stage.tap(Role::button, "Pin");
     EXPECT_FALSE(is_told());

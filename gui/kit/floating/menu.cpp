@@ -83,6 +83,7 @@ struct Menu {
     static constexpr bool takes_over = true;
     Rect anchor;                      // in the window
     std::shared_ptr<Lifted> control;  // one of the drops carries it; none: the menu lies below
+    std::weak_ptr<Box> writer;        // then this one goes on hearing the keys
     std::vector<MenuItem> items;
     std::shared_ptr<std::function<void()>> chosen;
     Floating self = above<Floating>();
@@ -105,7 +106,11 @@ struct Menu {
                 *chosen = act;
                 self.close();
             };
-            rows.push_back(MenuRow{item, control ? later : self.then(item.on_tap)});
+            const auto at_once = [self = self, act = item.on_tap, writer = writer] {
+                return_focus(writer);
+                self.then(act)();
+            };
+            rows.push_back(MenuRow{item, control ? std::function<void()>(later) : at_once});
             y += kRow;
         }
         // What is checked is in sight, and also something above it.
@@ -119,6 +124,11 @@ struct Menu {
                                                 .children = rows}}};
     }
 
+    static void return_focus(const std::weak_ptr<Box>& writer) {
+        if (const auto box = writer.lock()) box->take_focus();
+    }
+
+    double bleed() const { return 64; }
     Access access(Box&) const { return {Role::menu}; }
     Rect looks_at(Box& box) const {
         if (!Box::nearest<GlassRoom>(&box)->on || box.children.empty()) return {};
@@ -126,6 +136,7 @@ struct Menu {
     }
     Size layout(Box& box, Size offered) const {
         Box& card = *box.children[0];
+        box.at = {};
         double width = 160;
         for (const MenuItem& item : items)
             width = std::clamp(width_of(item) + 2 * kInset, width, 280.0);
@@ -144,7 +155,9 @@ struct Menu {
                 y = from.y - kInset - own.height;
         }
         card.at = {inside(x, kEdge, offered.width - kEdge - width), inside(y, highest, lowest)};
-        return offered;
+        if (control) return offered;  // what is beside it can't be reached
+        box.at = std::exchange(card.at, {});
+        return card.size;
     }
 
     void paint(Box& box, Canvas& canvas) const {
@@ -258,6 +271,7 @@ struct Menu {
         if (input.kind == Input::wheel) return Claim::sure;
         if (input.kind == Input::key) {
             if (input.text != "Escape") return Claim::no;  // arrows go from row to row
+            return_focus(writer);
             self.close();
             return Claim::sure;
         }
@@ -303,7 +317,9 @@ Box* end_of_row(Box& box) {
 
 void show(Rect anchor, std::shared_ptr<Lifted> control, std::vector<MenuItem> items) {
     const auto chosen = std::make_shared<std::function<void()>>();
-    above<Floating>().floats->show([=] { return Menu{anchor, control, items, chosen}; });
+    const std::weak_ptr<Box> writer = doing.box->weak_from_this();
+    above<Floating>().floats->show([=] { return Menu{anchor, control, writer, items, chosen}; },
+                                   control != nullptr);
 }
 
 }  // namespace

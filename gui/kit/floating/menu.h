@@ -21,7 +21,8 @@ struct MenuItem {
 // Grows out of the control that was tapped, over its end. To be called in an `on_tap`.
 void open_menu(std::vector<MenuItem> items);
 
-// Lies below a place in the window, or above it where there's no room.
+// Lies below a place in the window, or above it where there's no room. Keys still go to the box
+// that has opened it, and the first press elsewhere closes it and means what is there.
 void open_menu_at(Rect place, std::vector<MenuItem> items);
 
 }  // namespace torvale

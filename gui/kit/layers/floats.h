@@ -9,12 +9,13 @@
 namespace torvale {
 
 // What lies over the pages for a while: dialogs, menus and hints. As long as one is there that is
-// to be answered, nothing below it can be reached.
+// to be answered, nothing below it can be reached. The others go with the first press elsewhere.
 class Floats {
   public:
     size_t show(View view, bool to_answer = true);  // gives its key
     void close(size_t key);                         // it leaves gradually
     void close_all();
+    bool close_hints();          // all that isn't to be answered; says whether there was one
     bool has(size_t key) const;  // and it isn't leaving
     void drop(size_t key);
     void step_back(size_t key, double part) { back_ = {key, part}; }  // for that one; 1: covered

@@ -84,6 +84,11 @@ void change(const Field& field, Box& box, const std::function<void(Editor&)>& ac
     if (field.text) *field.text = s.editor.text();
 }
 
+void copy_selected(Box& box) {
+    const std::string_view selected = box.state<State>().editor.selected();
+    if (!selected.empty()) box.ui.copy(std::string(selected));  // it may have changed meanwhile
+}
+
 FieldCommands commands(const Field& field, Box& box) {
     const Editor& editor = box.state<State>().editor;
     const auto later = [&](auto act) {
@@ -93,12 +98,10 @@ FieldCommands commands(const Field& field, Box& box) {
     };
     FieldCommands can;
     if (!editor.selected().empty() && !field.secret) {
-        can.copy = later([](const Field&, Box& box) {
-            box.ui.copy(std::string(box.state<State>().editor.selected()));
-        });
+        can.copy = later([](const Field&, Box& box) { copy_selected(box); });
         if (field.text)
             can.cut = later([](const Field& field, Box& box) {
-                box.ui.copy(std::string(box.state<State>().editor.selected()));
+                copy_selected(box);
                 change(field, box, [](Editor& editor) { editor.insert(""); });
             });
     }
@@ -303,7 +306,14 @@ Claim Field::input(Box& box, const Input& input) const {
             });
             return Claim::sure;
         case Input::key:
-            if (input.text == "Menu" && on_menu) return on_menu(commands(*this, box)), Claim::sure;
+            if (input.text == "Menu" && on_menu) {
+                FieldCommands can = commands(*this, box);
+                const Point pointer = input.at + box.origin();  // a key has none
+                can.place = pointer == Point() ? writing(box).place.moved(pointer - input.at)
+                                               : Rect{pointer.x, pointer.y, 0, 0};
+                on_menu(can);
+                return Claim::sure;
+            }
             return edit(*this, box, input) ? Claim::sure : Claim::no;
     }
     return Claim::no;

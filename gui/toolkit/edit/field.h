@@ -10,6 +10,7 @@ namespace torvale {
 // What can be done with a field's text right now. What can't is empty.
 struct FieldCommands {
     std::function<void()> copy, cut, paste, select_all;
+    Rect place = {};  // in the window: what they were asked for at
 };
 
 // Text to be written, or just to be selected and copied. It has no surface of its own: who holds it
