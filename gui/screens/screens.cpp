@@ -1,6 +1,7 @@
 #include "kit/controls/button.h"
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/dock.h"
+#include "kit/pages/navigation_bar.h"
 #include "kit/pages/page.h"
 #include "kit/pages/sidebar.h"
 #include "screens/app.h"
@@ -12,6 +13,10 @@ namespace {
 
 std::vector<Dock::Item> places() {
     return {{texts::home(), glyphs::dashboard}, {texts::settings(), glyphs::gear}};
+}
+
+bool slides(App& app) {
+    return app.preferences->settings.app.tab_animation == TabAnimation::Slide;
 }
 
 struct OpenedPage {  // keeps what was typed, and its place, when the layout changes
@@ -31,15 +36,22 @@ View pages(App& app, size_t tab, View root, bool fades = false) {
 // Opened pages cover the dock.
 View narrow(App& app) {
     const View main = [&app] {
-        const View dock = Dock{
-            .items = places(),
-            .selected = *app.tab,
-            .on_select = [&app](size_t tab) { app.tab = tab; },
-        };
-        const View places =
+        const auto select = [&app](size_t tab) { app.tab = tab; };
+        const View pages =
             Tabs{.shown = *app.tab,
+                 .slides = slides(app),
                  .children = {[&app] { return home(app); }, [&app] { return settings(app); }}};
-        return Stack{.children = {Offer{DockRoom{Dock::above_edge + Dock::height}, places},
+        if (!app.preferences->settings.app.floating_navigation_bar) {
+            const View bar = NavigationBar{places(), *app.tab, select};
+            return Stack{
+                .children = {Frame{.width = fill,
+                                   .height = fill,
+                                   .bottom = NavigationBar::height,
+                                   .child = pages},
+                             Frame{.width = fill, .height = fill, .align = {0, 1}, .child = bar}}};
+        }
+        const View dock = Dock{.items = places(), .selected = *app.tab, .on_select = select};
+        return Stack{.children = {Offer{DockRoom{Dock::above_edge + Dock::height}, pages},
                                   Frame{.width = fill,
                                         .height = fill,
                                         .bottom = Dock::above_edge,
@@ -64,6 +76,7 @@ View wide_window(App& app) {
         .open = app.preferences->settings.app.sidebar_expanded,
         .on_toggle = toggle,
         .page = Tabs{.shown = *app.tab,
+                     .slides = slides(app),
                      .children = {
                          [&app] { return pages(app, 0, [&app] { return home(app); }, true); },
                          [&app] { return pages(app, 1, [&app] { return settings(app); }, true); }}},

@@ -8,11 +8,16 @@
 #include "kit/floating/selectable.h"
 #include "kit/glass/glass.h"
 #include "toolkit/boxes/scroll.h"
+#include "toolkit/canvas/paragraph.h"
 
 namespace torvale {
 namespace {
 
-constexpr double kGap = 8;
+constexpr double kGap = 8, kWidest = 348;
+
+double width_of(const std::string& text, TextStyle style) {  // where its lines aren't broken
+    return Paragraph({{text, scaled(style), {}}}).size().width;
+}
 
 // Two short ones share a line. Else the first, which takes everything back, is the last.
 struct Actions {
@@ -50,13 +55,14 @@ struct Sheet {  // the dialog over a shade that keeps everything else away
     static constexpr bool clips = true;
     std::string title;
     bool can_dismiss;
+    double width;
     View child;
 
     Access access(Box&) const { return {Role::dialog, title}; }
 
     Size layout(Box& box, Size offered) const {
-        const double width = std::min(offered.width - 80, 348.0);
-        const Size own = box.children[0]->layout({width, offered.height - 48});
+        const Size own =
+            box.children[0]->layout({std::min(offered.width - 80, width), offered.height - 48});
         box.children[0]->at = {box.ui.whole((offered.width - own.width) / 2),
                                box.ui.whole((offered.height - own.height) / 2)};
         return offered;
@@ -133,11 +139,14 @@ View Dialog::build() const {
               .child = about},
         Frame{.left = 16, .right = 16, .bottom = 16, .child = Actions{widest, buttons}},
     }};
+    const double wanted =
+        std::max({width_of(title, asks ? type::body : type::headline) + 60,
+                  width_of(text, type::subheadline) + 2 * side, widest + 32, 280.0});
     const bool glass = above<GlassRoom>().on;
     View card = Frame{
         .width = fill, .align = {0, 0}, .color = t.pop.fade(!glass), .radius = 34, .child = parts};
     if (glass) card = OnGlass{GlassStyle::dialog, 34, card};
-    return Sheet{title, can_dismiss,
+    return Sheet{title, can_dismiss, content ? kWidest : std::min(wanted, kWidest),
                  Elastic{.grow = 4, .reach = 3, .from_edge = true, .child = card}};
 }
 

@@ -154,6 +154,22 @@ TEST(EditingMenu, LeavesKeysAndPressesToWhatIsBelow) {
     EXPECT_FALSE(menu());
 }
 
+TEST(Dialog, IsAsWideAsWhatItSays) {
+    const std::pair<const char*, double> kCases[] = {
+        {"No.", 280}, {"What is said here needs more room.", 0}, {"", 280}};
+    for (const auto& [text, width] : kCases) {
+        Window w;
+        w.open = [&, text = text] {
+            above<Floating>().floats->show(
+                Dialog{.title = "Sure?", .text = text, .actions = {{"Yes"}}});
+        };
+        w.tap("Open");
+        const double button = w.stage.find(Role::button, "Yes").size.width + 32;
+        const double said = text_width(text, type::subheadline) + 60;
+        EXPECT_NEAR(button, width ? width : said, 1) << text;
+    }
+}
+
 TEST(Dialog, ShowsAllOfALongTitle) {
     const std::string title = "Download the newest version of everything that is installed here?";
     for (const bool asks : {false, true}) {

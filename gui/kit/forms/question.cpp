@@ -27,10 +27,12 @@ void ask(Question question) {
             .title = answer->question.title,
             .content =
                 [answer, submit] {
+                    const std::string &text = *answer->text, &before = answer->question.text;
                     return TextField{.text = &answer->text,
                                      .name = answer->question.title,
                                      .hint = {},
-                                     .error = *answer->error,
+                                     .error = text == before ? *answer->error
+                                                             : answer->question.find_error(text),
                                      .most = answer->question.most,
                                      .filled = true,
                                      .takes_focus = true,

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 #include <vector>
 
-#include "toolkit/view/view.h"
+#include "toolkit/boxes/theme.h"
+#include "toolkit/view/ui.h"
 
 namespace torvale {
 
@@ -95,14 +97,41 @@ struct Group {  // rows that share a card, in a Column or a Scroll
 };
 
 struct Tabs {  // shows one of its children; the others keep their boxes, and so their state
+    static constexpr bool clips = true;
     size_t shown = 0;
+    bool slides = false;  // else another one comes in its place
     std::vector<View> children;
+
+    struct State {
+        std::optional<size_t> now;
+        size_t before = 0;
+        double in = 1;
+    };
     Size layout(Box& box, Size offered) const {
+        auto& s = box.state<State>();
+        if (s.now && *s.now != shown) s.before = *s.now, box.put("in", 0);
+        s.now = shown;
+        const double in =
+            std::clamp(box.animate("in", 1, slides ? springs::push : springs::fade), 0.0, 1.0);
+        if (std::exchange(s.in, in) != in) box.repaint();
+        const double way = !slides ? 0 : s.before < shown ? offered.width : -offered.width;
         for (size_t i = 0; i < box.children.size(); ++i) {
-            box.children[i]->hidden = i != shown;
-            if (i == shown) box.children[i]->layout(offered);
+            Box& child = *box.children[i];
+            child.inert = i != shown;
+            child.hidden = child.inert && (in == 1 || i != s.before);
+            child.at.x = box.ui.whole(i == shown ? way * (1 - in) : -way * in);
+            if (!child.hidden) child.layout(offered);
         }
         return offered;
+    }
+    void paint(Box& box, Canvas& canvas) const {
+        const auto& s = box.state<State>();
+        const auto draw = [&](Canvas& canvas) { box.children[shown]->paint(canvas); };
+        if (s.in < 1) box.children[s.before]->paint(canvas);
+        if (s.in < 1 && !slides)
+            canvas.filtered(box.area(), {.opacity = s.in}, draw);
+        else
+            draw(canvas);
     }
 };
 

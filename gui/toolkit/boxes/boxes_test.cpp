@@ -133,6 +133,42 @@ TEST(Scroll, HasAThumbThatCanBeTaken) {
     EXPECT_EQ(tapped, 0);
 }
 
+TEST(Scroll, GoesOnByAPressBesideItsThumb) {
+    int tapped = 0;
+    Stage stage(rows(count_to(100), &tapped));
+    stage.ui.input({Input::wheel, {200, 400}, 20});  // the thumb is seen then
+    stage.wait(0.5);
+    for (const char* row : {"Row 14", "Row 25"}) {
+        stage.ui.input({Input::press, {415, 600}}), stage.ui.input({Input::release, {415, 600}});
+        stage.wait(0.8);
+        EXPECT_TRUE(stage.ui.access().find(Role::button, row)) << row;
+        EXPECT_FALSE(stage.ui.access().find(Role::button, "Row 3"));
+    }
+    EXPECT_EQ(tapped, 0);
+}
+
+TEST(Tabs, ArePaintedWhileTheyChange) {
+    for (const bool slides : {false, true}) {
+        Cell<size_t> shown = 0;
+        Stage stage([&] {
+            return Tabs{
+                .shown = *shown,
+                .slides = slides,
+                .children = {Frame{.width = fill, .height = fill, .color = theme().card},
+                             Frame{.width = fill, .height = fill, .color = theme().accent}}};
+        });
+        for (const size_t tab : {1, 0}) {
+            shown = tab;
+            const uint64_t before = stage.shown.digest();
+            stage.wait(0.1);
+            EXPECT_NE(stage.shown.digest(), before);
+            EXPECT_TRUE(stage.is_painted_right()) << slides;
+            stage.wait(1);
+            EXPECT_TRUE(std::isinf(stage.ui.due()) && stage.is_painted_right()) << slides;
+        }
+    }
+}
+
 TEST(Scroll, BringsEachRowIntoSightThatKeysReach) {
     int tapped = 0;
     Stage stage(rows(count_to(2000), &tapped));

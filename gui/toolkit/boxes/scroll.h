@@ -112,6 +112,13 @@ struct Scroll {  // any number of rows: only those in sight have boxes
         }
         const Box& thumb = *box.children.back();
         s.thumb_held |= input.kind == Input::press && thumb.area().moved(thumb.at).holds(input.at);
+        const bool on_track = input.at.x >= box.size.width - ScrollThumb::width &&
+                              (side > 0 || box.ui.now < s.seen_until);
+        if (input.kind == Input::press && on_track && !s.thumb_held) {
+            s.target += input.at.y < thumb.at.y ? -0.8 * box.size.height : 0.8 * box.size.height;
+            s.moved = 0, s.glides = s.dragged = false, box.relayout();
+            return Claim::sure;
+        }
         if (s.thumb_held) {
             if (input.kind == Input::press) s.moved = offset;
             const double place = s.moved + input.moved.y * s.limit / s.thumb_room;
