@@ -43,7 +43,7 @@ void run_with_bus(Test test) {
         const auto daemon = *ChildProcess::start(
             "/usr/bin/dbus-daemon",
             {"--nofork", "--config-file=" + (folder->path / "bus.conf").string()}, "");
-        while (!std::filesystem::exists(folder->path / "bus"))
+        while (!Bus::open())
             co_await sleep(5ms);
         const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
         co_await (*test)(scope);
