@@ -140,7 +140,8 @@ Task<Result<RequestHead>> next_head(StreamReader* reader, const ServerLimits* li
     if (!limits->stop) co_return co_await std::move(head);
     auto first = co_await race(std::move(head), limits->stop->wait());
     if (first.index() == 0) co_return std::get<0>(std::move(first));
-    if (reader->buffered().empty()) co_return fail(ErrorKind::Cancelled);
+    constexpr auto kFarewell = std::chrono::seconds(1);  // for a request that was on its way
+    if (!co_await timeout(kFarewell, reader->need(1))) co_return fail(ErrorKind::Cancelled);
     co_return co_await timeout(limits->head_time, read_request_head(reader, limits->head));
 }
 
