@@ -21,10 +21,13 @@ SchemeStyle style_of(ColorStyle style) {
     return SchemeStyle::vivid;
 }
 
-Theme theme_of(const ThemeSettings& settings, const Appearance& desktop) {
+Scheme scheme_of(const ThemeSettings& settings, const Appearance& desktop) {
     const uint32_t seed = settings.primary_color.value_or(desktop.accent.value_or(kBrandRed));
-    Scheme scheme = branded(seeded_scheme(seed & 0xFFFFFF, style_of(settings.color_style)));
-    if (settings.pure_black) scheme = pure_black(scheme);
+    const Scheme scheme = branded(seeded_scheme(seed & 0xFFFFFF, style_of(settings.color_style)));
+    return settings.pure_black ? pure_black(scheme) : scheme;
+}
+
+Theme theme_of(const Scheme& scheme) {
     Theme theme = themed(scheme);
     const Theme own;
     theme.accent.dark = own.accent.dark;  // brighter where it's read on something dark
@@ -36,10 +39,12 @@ Theme theme_of(const ThemeSettings& settings, const Appearance& desktop) {
 
 Looks looks_of(const ThemeSettings& settings, const Appearance& desktop) {
     const double text = settings.text_scale.enable ? settings.text_scale.scale : desktop.text_scale;
-    return {.theme = theme_of(settings, desktop),
+    const Scheme scheme = scheme_of(settings, desktop);
+    return {.theme = theme_of(scheme),
             .text = {std::clamp(text, 0.8, 1.4)},
             .glass = {.on = settings.glass != GlassMode::None,
-                      .fine = settings.glass == GlassMode::Ultra}};
+                      .fine = settings.glass == GlassMode::Ultra},
+            .icons = {.filled = settings.filled_prefix_icons, .fills = scheme.badges}};
 }
 
 }  // namespace torvale

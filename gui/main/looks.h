@@ -1,6 +1,7 @@
 #pragma once
 
 #include "desktop/appearance.h"
+#include "kit/controls/list.h"
 #include "kit/glass/style.h"
 #include "settings/app_settings.h"
 #include "toolkit/boxes/theme.h"
@@ -12,6 +13,7 @@ struct Looks {
     Theme theme;
     TextSize text;
     GlassRoom glass;
+    RowIcons icons;
 
     bool operator==(const Looks&) const = default;
 };

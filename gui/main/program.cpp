@@ -226,7 +226,8 @@ View Program::view() {
     };
     const View all = Stack{.children = {content, Offer{mind_.floating(), bar}}};
     const Looks& looks = *looks_;
-    return Shade{&is_dark_, Offer{looks.theme, Offer{looks.text, Offer{looks.glass, all}}}};
+    return Shade{&is_dark_, Offer{looks.theme,
+                                  Offer{looks.text, Offer{looks.glass, Offer{looks.icons, all}}}}};
 }
 
 }  // namespace torvale

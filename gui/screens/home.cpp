@@ -64,7 +64,7 @@ View current_node(App& app) {
 View routing(App& app) {
     return ListRow{
         .name = texts::routing(),
-        .lead = Icon{glyphs::routing},
+        .lead = row_icon(glyphs::routing),
         .title = row_title(texts::routing()),
         .trail = forward(Text{app.routing(), type::caption, theme().soft, 2, 1}),
         .on_tap = app.open_routing,

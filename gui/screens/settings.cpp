@@ -32,7 +32,7 @@ View option_row(App& app, Glyph glyph, std::string title, std::vector<Option> al
         items.push_back({.name = name, .on_tap = set(app, choose), .checked = chosen});
     }
     return ListRow{.name = title,
-                   .lead = Icon{glyph},
+                   .lead = row_icon(glyph),
                    .title = row_title(title),
                    .trail = options(now),
                    .on_tap = [items] { open_menu(items); },
@@ -67,7 +67,7 @@ View launch_row(App& app) {
     const auto flip = set(app, [on](Settings& settings) { settings.app.auto_launch = !on; });
     const std::string title = texts::launch_at_startup();
     return ListRow{.name = title,
-                   .lead = Icon{glyphs::power},
+                   .lead = row_icon(glyphs::power),
                    .title = row_title(title),
                    .trail = Switch{title, on, flip},
                    .on_tap = flip};
@@ -76,7 +76,7 @@ View launch_row(App& app) {
 View about_row(App& app) {
     const Text news{texts::has_new_version(), type::footnote, theme().mark};
     return ListRow{.name = texts::about(),
-                   .lead = Icon{glyphs::info},
+                   .lead = row_icon(glyphs::info),
                    .title = row_title(texts::about()),
                    .trail = forward(when(!app.new_version().empty(), news)),
                    .on_tap = [&app] { app.open([&app] { return about(app); }); }};
@@ -88,7 +88,7 @@ View update_row(App& app) {
                                   texts::check_failed()};
     const Text state{states[size_t(now)], type::footnote, theme().soft, any_lines, 1};
     return ListRow{.name = texts::check_for_updates(),
-                   .lead = Icon{glyphs::refresh},
+                   .lead = row_icon(glyphs::refresh),
                    .title = row_title(texts::check_for_updates()),
                    .trail = when(now != UpdateCheck::None, state),
                    .on_tap = now == UpdateCheck::Running ? nullptr : app.check_for_updates};
@@ -110,7 +110,7 @@ View account_row(App& app) {
 
 View dashboard_row(App& app) {
     return ListRow{.name = texts::dashboard(),
-                   .lead = Icon{glyphs::open_outside},
+                   .lead = row_icon(glyphs::open_outside),
                    .title = row_title(texts::dashboard()),
                    .on_tap = [&app] { app.open_web("/app"); }};
 }

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <functional>
+#include <initializer_list>
 #include <ranges>
 #include <string>
 #include <vector>
@@ -28,6 +30,26 @@ struct Badge {
     }
 };
 
+// Offered to lists: whether their icons have colours, and those of connection, data, settings and
+// system.
+struct RowIcons {
+    bool filled = false;
+    std::array<Fill, 4> fills = {};
+    bool operator==(const RowIcons&) const = default;
+};
+
+inline View row_icon(const Glyph& glyph) {
+    const RowIcons& icons = above<RowIcons>();
+    if (!icons.filled) return Icon{glyph};
+    const auto is_one_of = [&](std::initializer_list<Glyph> all) {
+        return std::ranges::count(all, glyph) > 0;
+    };
+    const size_t subject = is_one_of({glyphs::brush, glyphs::language, glyphs::routing}) ? 2
+                           : is_one_of({glyphs::info})                                   ? 3
+                                                                                         : 0;
+    return Badge{glyph, icons.fills[subject]};
+}
+
 // How the parts of a row share its width, with the line between it and the next one.
 struct RowParts {
     static constexpr double inset = 20, gap = 16;
@@ -35,8 +57,11 @@ struct RowParts {
     double room;  // above and below the text
     std::vector<View> children;
     ListEdge edge = above<ListEdge>();
+    bool has_badges = above<RowIcons>().filled;
 
-    double start() const { return has_lead ? 55.5 : inset; }  // of the text, and of the line
+    double start() const {  // of the text, and of the line
+        return !has_lead ? inset : has_badges ? 62 : 55.5;
+    }
     double bleed() const { return 1; }
 
     Size layout(Box& box, Size offered) const {
@@ -53,9 +78,11 @@ struct RowParts {
             height = std::max(height, end.height);
         }
         height = std::max(height, text.layout({width - taken, fill}).height + 2 * room);
-        if (has_lead) height = std::max(height, parts[0]->layout({24, 56}).height);
+        if (has_lead)
+            height = std::max(height, parts[0]->layout({has_badges ? 30.0 : 24.0, 56}).height);
         for (auto& part : parts)
             part->at = {17.75, (height - part->size.height) / 2};
+        if (has_badges) parts[0]->at.x = inset + (30 - parts[0]->size.width) / 2;
         if (has_trail) parts.back()->at.x = offered.width - inset - parts.back()->size.width;
         text.at.x = start();
         return {offered.width, height};

@@ -260,6 +260,17 @@ TEST(Menu, StaysOpenAfterATapAndClosesWithoutAChoice) {
     EXPECT_TRUE(w.can_reach("Two"));
 }
 
+TEST(Menu, FollowsItsRowWhenTheWindowGetsWider) {
+    Window w;
+    w.open = [&] { open_menu({{"One"}, {"Two"}}); };
+    w.tap("Open");
+    const auto left = [&] { return w.stage.find(Role::menu_item, "One").origin().x; };
+    const double before = left();
+    w.stage.ui.resize({500, 720}, 2);
+    w.stage.frame();
+    EXPECT_EQ(left(), before + 80);
+}
+
 TEST(Menu, ScrollsWhenItIsLong) {
     Window w;
     std::vector<MenuItem> items;

@@ -10,11 +10,15 @@ namespace torvale {
 // of it. As long as that lasts, its own place is empty.
 class Lifted {
   public:
-    Lifted(Box& box, Rect area) : box_(box.weak_from_this()), area_(area) {}
+    Lifted(Box& box, Rect area) : box_(box.weak_from_this()), area_(area), end_(end_of(box)) {}
     Lifted(const Lifted&) = delete;
     ~Lifted() { hide(false); }
 
-    Rect area() const { return area_; }  // in the window
+    Rect area() const { return area_; }  // in the window, when it was lifted
+    Point moved() const {                // its end since then
+        const auto box = box_.lock();
+        return box ? end_of(*box) - end_ : Point();
+    }
 
     const Picture& picture(const Canvas& canvas) {
         const auto box = box_.lock();
@@ -29,6 +33,7 @@ class Lifted {
     }
 
   private:
+    static Point end_of(const Box& box) { return box.origin() + Point{box.size.width, 0}; }
     void hide(bool hidden) {
         const auto box = box_.lock();
         if (!box || box->hidden == hidden) return;
@@ -38,6 +43,7 @@ class Lifted {
 
     const std::weak_ptr<Box> box_;
     const Rect area_;
+    const Point end_;
     Picture picture_;
 };
 

@@ -142,7 +142,7 @@ struct Menu {
             width = std::clamp(width_of(item) + 2 * kInset, width, 280.0);
         const Size own =
             card.layout({width, std::min(kHighest, std::max(offered.height - 2 * kEdge, kRow))});
-        const Rect from = anchor.moved(box.origin() * -1);
+        const Rect from = source(box);
         const double lowest = offered.height - kEdge - own.height;
         const auto inside = [](double at, double least, double most) {
             return std::clamp(at, least, std::max(most, least));
@@ -186,7 +186,9 @@ struct Menu {
         });
     }
 
-    Rect source(const Box& box) const { return anchor.moved(box.origin() * -1); }
+    Rect source(const Box& box) const {
+        return anchor.moved((control ? control->moved() : Point()) - box.origin());
+    }
 
     void paint_open(Box& box, Canvas& canvas, double seconds) const {
         const Rect menu = box.children[0]->area().moved(box.children[0]->at);
