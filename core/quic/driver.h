@@ -19,6 +19,7 @@
 #include "quic/datagrams.h"
 #include "quic/options.h"
 #include "quic/pacer.h"
+#include "quic/packet_path.h"
 #include "quic/packet_size.h"
 #include "quic/port.h"
 #include "quic/streams.h"
@@ -78,8 +79,8 @@ class Driver : public std::enable_shared_from_this<Driver> {
         return packet_size_.usable(ngtcp2_conn_get_path_max_tx_udp_payload_size(conn_));
     }
     const TlsSession& tls() const { return *tls_; }
-    SocketAddress peer() const;
-    SocketAddress local() const;
+    SocketAddress peer() const { return address_of(ngtcp2_conn_get_path(conn_)->remote); }
+    SocketAddress local() const { return address_of(ngtcp2_conn_get_path(conn_)->local); }
 
   private:
     struct Callbacks;
@@ -102,11 +103,6 @@ class Driver : public std::enable_shared_from_this<Driver> {
     void fail_library(int code);
     void end(Error error);
 
-    // Addresses in the library's form; those of the last packet that came are kept.
-    ngtcp2_path path_to(const SocketAddress& local, const SocketAddress& peer);
-    SocketAddress local_of_packet() const;
-    Address peer_of_packet() const;
-
     OutgoingDatagrams::Room room_for_datagram(Clock::time_point now) const;
 
     std::shared_ptr<Port> port_;              // of a client
@@ -116,12 +112,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     ngtcp2_conn* conn_ = nullptr;
     ngtcp2_cid first_id_{};  // that the client chose
 
-    SocketAddress local_;
-    SocketAddress peer_;
-    sockaddr_storage local_raw_{};
-    sockaddr_storage peer_raw_{};
-    bool knows_path_ = false;
-    ngtcp2_path_storage path_{};  // of the packet just written
+    PacketPath path_;
     SocketAddress batch_source_;
     Buffer next_packet_;  // written too early: it leaves from another address
 
