@@ -35,21 +35,12 @@ def serve(listener):
                 connection.sendall(BLOCK)
 
 
-class Pair(contextlib.ExitStack):
-    """The server and the client, as they start."""
-
-    def __init__(self):
-        super().__init__()
-        self.cores = []
-
-    def enter_context(self, core):
-        self.cores.append(super().enter_context(core))
-
-
 def measure(name, destination, files):
-    with Pair() as pair:
-        port = protocols_test.start(pair, name, files)
-        before = [cpu_seconds(core.process.pid) for core in pair.cores]
+    *cores, port = protocols_test.ends(name, files)
+    with contextlib.ExitStack() as stack:
+        for core in cores:
+            stack.enter_context(core)
+        before = [cpu_seconds(core.process.pid) for core in cores]
         began, size, buffer = time.monotonic(), 0, bytearray(1 << 20)
         with protocols_test.connect(port, destination) as connection:
             connection.sendall(b"s")
@@ -57,7 +48,7 @@ def measure(name, destination, files):
                 size += count
         seconds, gb = time.monotonic() - began, size / 1e9
         server, client = (cpu_seconds(core.process.pid) - was
-                          for core, was in zip(pair.cores, before))
+                          for core, was in zip(cores, before))
         print(f"{name:12} {size / 1e6 / seconds:6.0f} MB/s; CPU seconds per GB: "
               f"client {client / gb:.2f}, server {server / gb:.2f}", flush=True)
 
