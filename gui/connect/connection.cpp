@@ -254,16 +254,18 @@ void Connection::set_online(bool online) {
 
 // On its own, for a change may come from within the work that it ends.
 Task<> Connection::follow_account() {
-    auto user = *account_.user;
+    auto user = *account_.user, last_user = user;
     for (;;) {
         co_await account_changed_.wait();
+        const bool is_back = *account_.user && *account_.user == last_user;
         if (std::exchange(user, *account_.user) == *account_.user) {
             account_changed();
         } else if (state->is_on() || state->phase == Disconnecting) {
-            work_.start(stop(true));
-        } else if (state->phase == Failed) {
+            work_.start(stop(!is_back));
+        } else if (state->phase == Failed || is_back) {
             set({.node = state->node});
         }
+        if (user) last_user = user;
     }
 }
 

@@ -380,6 +380,15 @@ TEST(Connection, FollowsTheAccount) {
         EXPECT_EQ(co_await world.rest(), "disconnected");
         EXPECT_TRUE(world.connection.state->has_new_user);
 
+        world.connection.connect("b");
+        (void)co_await world.rest();
+        for (const std::optional<std::string>& user : {std::optional<std::string>(), {"you"}}) {
+            world.account.user = user;
+            co_await sleep(1ms);
+            EXPECT_EQ(co_await world.rest(), "disconnected");
+        }
+        EXPECT_FALSE(world.connection.state->has_new_user);  // the same is back
+
         // Signing out while the account is being asked ends that very work.
         world.account.reload = [&world]() -> Task<Result<>> {
             world.account.user = std::nullopt;
