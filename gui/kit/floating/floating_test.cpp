@@ -131,6 +131,8 @@ TEST(EditingMenu, LeavesKeysAndPressesToWhatIsBelow) {
     open_at({150, 110});
     ASSERT_TRUE(menu());
     EXPECT_EQ(menu()->origin(), (Point{150, 118}));
+    const Point edge = menu()->origin() + Point{20, 3};  // where nothing can be chosen
+    stage.ui.input({Input::press, edge}), stage.ui.input({Input::release, edge});
     stage.ui.input({.kind = Input::type, .text = "!"});
     EXPECT_EQ(*text, "ada!");
     stage.tap(Role::button, "Save");

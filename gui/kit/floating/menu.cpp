@@ -287,6 +287,7 @@ struct Menu {
             on_card.at = input.at - card.at;
             card.view->input(card, on_card);
         }
+        if (input.kind == Input::press && !control && !row) return_focus(writer);
         const bool goes_on = input.kind == Input::press || input.kind == Input::drag;
         box.offer(Held{goes_on ? row : nullptr});
         if (goes_on) return Claim::maybe;
