@@ -43,7 +43,7 @@ class XhttpSession {
     void when_proven(std::function<void()> tell);
 
     uint64_t packets_read() const { return next_; }
-    bool has_more() const { return stream_ || !packets_.empty(); }  // to be read, or still to come
+    bool has_more() const { return stream_ || packets_.contains(next_); }  // to be read
     bool is_closed() const { return is_closed_; }
     Task<> closed();
 

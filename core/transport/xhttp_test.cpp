@@ -333,5 +333,31 @@ TEST(Xhttp, DataStillComesAfterTheLastAnswer) {
         }(mode));
 }
 
+// The client has left, and nobody tells the server.
+TEST(Xhttp, WhatIsBehindALostPacketKeepsNoSession) {
+    in_virtual_time([]() -> Task<> {
+        bool is_over = false;
+        const auto hear = [&](std::unique_ptr<Stream> stream, auto proven) -> Task<> {
+            proven();
+            testing::must(co_await stream->shutdown());
+            (void)co_await testing::read_until_error(stream.get());
+            is_over = true;
+        };
+        const auto ends =
+            std::make_shared<Ends>(XhttpSettings{}, XhttpCarrier::Version::Http1, hear);
+        std::vector<std::unique_ptr<Stream>> requests;
+        for (const char* line : {"GET /a", "POST /a/0", "POST /a/2"}) {
+            requests.push_back(testing::must(co_await ends->connect_tcp({}, {})));
+            const std::string request = fmt::format(
+                "{} HTTP/1.1\r\nHost: a\r\nReferer: http://a/?x_padding={}\r\n"
+                "Content-Length: {}\r\n\r\n{}",
+                line, std::string(100, 'X'), int(*line == 'P'), *line == 'P' ? "x" : "");
+            testing::must(co_await requests.back()->write(as_bytes(request)));
+        }
+        co_await sleep(1min);
+        EXPECT_TRUE(is_over);
+    }());
+}
+
 }  // namespace
 }  // namespace torvale
