@@ -32,6 +32,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     // Works until the connection ends or `watch` fails. All streams fail then, also when this is
     // dropped.
     static Task<> run(std::shared_ptr<Http2Driver> self, Task<Result<>> watch);
+    void end(Error error);  // for those who can't let it run
 
     // To watch: a server that doesn't show itself any more, or a client that asks nothing.
     Task<Result<>> keep_alive(Http2Connection::KeepAlive wanted);
@@ -76,7 +77,6 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
         return found == streams_.end() ? nullptr : found->second;
     }
 
-    void end(Error error);
     Task<> nothing_asked();  // for a while
     Task<Result<>> read_frames();
     Task<Result<>> write_frames();

@@ -101,6 +101,18 @@ TEST(Http2, FailsStreamsWithTheConnection) {
     }());
 }
 
+TEST(Http2, FailsAtOnceWhereNothingMayBeginAnyMore) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        const Token over;
+        over.cancel();
+        const auto connection =
+            Http2Connection::over(std::move(near), scope().with_token(over), {});
+        const auto ready = co_await timeout(1min, connection->ready());
+        EXPECT_EQ(ready.error().kind, ErrorKind::Cancelled);
+    }());
+}
+
 TEST(Http2, NoticesThatTheServerHasGoneSilent) {
     struct Case {
         bool answers, has_stream;
