@@ -141,6 +141,14 @@ TEST(RoutingPages, LetTheUserWriteDownAWayOfHisOwn) {
 
         co_await window.tap("More");
         co_await window.tap("Rename");
+        const auto press = [&](std::string_view key, bool control = false) {
+            window.stage->ui.input({.kind = Input::key, .text = key, .control = control});
+            window.stage->frame();
+        };
+        press("A", true), press("Delete");
+        EXPECT_TRUE(window.tells("Name cannot be empty"));  // before it's submitted
+        press("Z", true);
+        EXPECT_FALSE(window.tells("Name cannot be empty"));
         window.write("Rename", " 2");
         co_await window.tap("Submit");
         EXPECT_EQ(window.choice.state->find("user:1")->name, "Home office 2");
