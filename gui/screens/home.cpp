@@ -104,11 +104,12 @@ View news(App& app) {
 View data_title(App& app) {
     const RoundButton refresh{texts::refresh(),        glyphs::refresh, app.refresh_data, 36, 20,
                               app.is_refreshing_data()};
+    const double side = above<ListInsets>().row;
     return Frame{
         .width = fill,
-        .left = 20,
+        .left = side,
         .top = 28,
-        .right = 20,
+        .right = side,
         .bottom = 6,
         .child =
             Row{.gap = 12,

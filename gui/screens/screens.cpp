@@ -90,13 +90,11 @@ struct Room {
     bool operator==(const Room&) const = default;
 };
 
-struct Layouts {
-    App* app;
-    View child = [app = app]() -> View {
-        return above<Room>().is_wide ? wide_window(*app) : narrow(*app);
-    };
+struct Measured {
+    View child;
     Size layout(Box& box, Size offered) const {
         box.offer(Room{offered.width > Room::most_narrow});
+        box.offer(ListInsets::in(offered.width));
         return box.children[0]->layout(offered);
     }
 };
@@ -104,7 +102,8 @@ struct Layouts {
 }  // namespace
 
 View screens_of(App& app) {
-    return app.banners.over(app.floats.over(Layouts{&app}));
+    const View layout = [&app] { return above<Room>().is_wide ? wide_window(app) : narrow(app); };
+    return Measured{app.banners.over(app.floats.over(layout))};
 }
 
 }  // namespace torvale

@@ -197,6 +197,23 @@ TEST(Screens, GoOnAsTheyWereInAnotherLayout) {
     EXPECT_EQ(*text, "abbc");
 }
 
+TEST(Screens, LeaveLessRoomBesideListsInNarrowWindows) {
+    Window w;
+    w.tap("Settings", Role::tab);
+    const struct {
+        double width, page, row;
+    } kCases[] = {{399, 16, 16}, {400, 20, 16}, {402, 20, 16}, {403, 20, 20}};
+    for (const auto& [width, page, row] : kCases) {
+        w.stage.ui.resize({width, 688}, 2);
+        w.stage.wait(1);
+        const double card = w.stage.find(Role::button, "Theme").origin().x;
+        EXPECT_EQ(card, page) << width;
+        EXPECT_EQ(w.stage.find(Role::heading, "General").origin().x, card + row) << width;
+        const Box& end = w.stage.find(Role::toggle, "Launch at startup");
+        EXPECT_EQ(end.origin().x + end.size.width, width - 2 * page) << width;
+    }
+}
+
 TEST(Screens, KeepNoRoomForADockThatIsNotThere) {
     Window w;
     w.stage.ui.resize({960, 688}, 2);

@@ -50,24 +50,34 @@ inline View row_icon(const Glyph& glyph) {
     return Badge{glyph, icons.fills[subject]};
 }
 
+struct ListInsets {  // offered to lists: there is less room beside them in narrow windows
+    double page = 20, row = 20;  // around the cards, and in them
+    static ListInsets in(double width) {
+        return {width < 400 ? 16.0 : 20.0, width > 402 ? 20.0 : 16.0};
+    }
+    bool operator==(const ListInsets&) const = default;
+};
+
 // How the parts of a row share its width, with the line between it and the next one.
 struct RowParts {
-    static constexpr double inset = 20, gap = 16;
+    static constexpr double gap = 16;
     bool has_lead, has_trail;
     double room;  // above and below the text
     std::vector<View> children;
     ListEdge edge = above<ListEdge>();
     bool has_badges = above<RowIcons>().filled;
+    ListInsets insets = above<ListInsets>();
 
     double start() const {  // of the text, and of the line
-        return !has_lead ? inset : has_badges ? 62 : 55.5;
+        return insets.row + (!has_lead ? 0 : has_badges ? 42 : 35.5);
     }
     double bleed() const { return 1; }
 
     Size layout(Box& box, Size offered) const {
         const auto& parts = box.children;
         Box& text = *parts[has_lead];
-        const double width = offered.width - start() - inset;
+        const double end_inset = has_trail ? insets.page : insets.row;
+        const double width = offered.width - start() - end_inset;
         double height = 44, taken = 0;
         if (has_trail) {
             // A short end takes what it needs. A long one leaves at least half of the row to the
@@ -81,9 +91,9 @@ struct RowParts {
         if (has_lead)
             height = std::max(height, parts[0]->layout({has_badges ? 30.0 : 24.0, 56}).height);
         for (auto& part : parts)
-            part->at = {17.75, (height - part->size.height) / 2};
-        if (has_badges) parts[0]->at.x = inset + (30 - parts[0]->size.width) / 2;
-        if (has_trail) parts.back()->at.x = offered.width - inset - parts.back()->size.width;
+            part->at = {insets.row - 2.25, (height - part->size.height) / 2};
+        if (has_badges) parts[0]->at.x = insets.row + (30 - parts[0]->size.width) / 2;
+        if (has_trail) parts.back()->at.x = offered.width - end_inset - parts.back()->size.width;
         text.at.x = start();
         return {offered.width, height};
     }
@@ -94,7 +104,7 @@ struct RowParts {
         // Next to a row that is pressed there's no line, neither its own nor that of the row above.
         const bool down = above<Touch>().down;
         if (!edge.last && !down)
-            canvas.fill({start(), area.bottom() - width, area.width - start() - inset, width},
+            canvas.fill({start(), area.bottom() - width, area.width - start() - insets.row, width},
                         theme().line);
         if (!edge.first && down)
             canvas.fill({area.x, area.y - width, area.width, width}, theme().card);
@@ -211,11 +221,11 @@ struct SectionTitle {
     std::string text;
     View action = {};
     View build() const {
-        const double room = action ? 28 : 35;
+        const double room = action ? 28 : 35, side = above<ListInsets>().row;
         const View beside = Frame{.width = fill, .align = {1, 0.5}, .child = action};
-        return Frame{.left = 20,
+        return Frame{.left = side,
                      .top = room,
-                     .right = 20,
+                     .right = side,
                      .bottom = 6,
                      .child = Row{.gap = 12,
                                   .children = {Heading{text, type::headline, theme().soft},

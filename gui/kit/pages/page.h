@@ -106,6 +106,7 @@ struct Page {
         };
         over.child = Column{.children = {parts, LoadingBar{bar.loading}}};
         const View rows = Scroll{.top = sheet.fits ? 33.0 : 49.0,
+                                 .side = above<ListInsets>().page,
                                  .bottom = sheet.yes ? 20 : 24 + above<DockRoom>().height,
                                  .keep = keep,
                                  .shrinks = sheet.fits,
