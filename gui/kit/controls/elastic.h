@@ -7,11 +7,6 @@
 
 namespace torvale {
 
-// Follows less and less the further it goes: never as far as `reach`.
-inline double rubber_band(double offset, double reach) {
-    return std::copysign(reach * (1 - 1 / (std::abs(offset) * 0.55 / reach + 1)), offset);
-}
-
 // Something soft that can be pressed: it swells below the pointer and leans after it.
 struct Elastic {
     double grow = 16;        // of its longer side

@@ -213,6 +213,16 @@ TEST(Pages, ShareGesturesWithWhatIsInThem) {
     stage.ui.input({Input::release, {200, 425}});
     stage.wait(1);
     EXPECT_EQ(row().x, 0);  // it was slow: the page comes back
+
+    stage.drag(on_row, {100, 5}, 1, false);
+    stage.ui.input({Input::drag, {-100, 420}});  // half the width past its place
+    stage.frame();
+    EXPECT_EQ(row().x, -74.5);
+    EXPECT_TRUE(stage.is_painted_right());
+    stage.wait(0.5);
+    stage.ui.input({Input::release, {-100, 420}});
+    stage.wait(1);
+    EXPECT_EQ(row().x, 0);
     EXPECT_EQ(tapped, 0);
 
     const std::weak_ptr<Box> last = stage.ui.find("Row 5").weak_from_this();
@@ -221,6 +231,40 @@ TEST(Pages, ShareGesturesWithWhatIsInThem) {
     EXPECT_FALSE(last.expired());  // on its way out
     stage.wait(1);
     EXPECT_TRUE(last.expired() && std::isinf(stage.ui.due()) && stage.is_painted_right());
+}
+
+TEST(Pages, MoveOnceTheyHaveBeenShown) {
+    for (const double first_frame : {0.001, 0.2}) {  // none of the way is lost
+        Cell<std::vector<int>> route = std::vector{1};
+        Stage stage([&] {
+            std::vector<View> pages;
+            for (const int page : *route)
+                pages.push_back(Leaf{page, [page] { return Entry{page, nullptr}; }});
+            return Pages{.children = pages};
+        });
+        const auto x = [&](const char* row) { return stage.ui.find(row).origin().x; };
+        route = std::vector{1, 2};
+        stage.frame();
+        EXPECT_EQ(x("Row 2"), 420);
+        stage.frame(first_frame);
+        EXPECT_EQ(x("Row 2"), 355) << first_frame;
+        stage.frame(60);
+        EXPECT_EQ(x("Row 2"), 0);
+
+        const Box& replaced = stage.ui.find("Row 2");
+        route = std::vector{1, 3};
+        stage.wait(0.1);
+        EXPECT_LT(replaced.origin().x, 0);  // it waits until it's covered
+        stage.wait(1);
+        EXPECT_EQ(x("Row 3"), 0);
+
+        const Box& left = stage.ui.find("Row 3");
+        route = std::vector{1};
+        stage.frame();
+        EXPECT_EQ(left.origin().x, 65);
+        stage.wait(1);
+        EXPECT_TRUE(std::isinf(stage.ui.due()));
+    }
 }
 
 TEST(Pages, ArePaintedWhileTheyFade) {

@@ -40,6 +40,7 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
         unsigned version = 0, pressed = 0;
         bool dragged = false, slides = false;  // also where pages fade
         double from = 0;
+        double came = 0;  // when the latest page did
     };
     void update(State& s) const {
         auto old = std::exchange(s.cards, {});
@@ -59,6 +60,13 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
                 s.cards.erase(s.cards.begin() + long(i - 1));
         s.dragged = false;
     }
+    // From rest, pages start at once and then slow down.
+    static void set_off(Box& page, double to, Spring spring) {
+        constexpr double start = 9, frame = 1.0 / 60;  // it has stood still for one already
+        const double from = page.value("in");
+        const auto [in, speed] = Motion{0, from, start * (to - from), to, spring}.at(frame);
+        page.put("in", in, speed);
+    }
     Size layout(Box& box, Size offered) const {
         auto& s = box.state<State>();
         const Spring spring = fades && !s.slides ? springs::fade : springs::push;
@@ -75,25 +83,28 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
             for (size_t i = s.cards.size(); i-- > 0;) {
                 Card& card = s.cards[i];
                 Box& page = *box.children[i];
-                // From rest, pages start at once and then slow down.
-                constexpr double start = 9;
-                if (!page.offered<PageMotion>())
-                    page.put("in", first || !i, first || !i ? 0 : start);
+                if (!page.offered<PageMotion>()) page.put("in", first || !i), s.came = box.ui.now;
                 double now = page.value("in"), to = !card.leaves;
-                if (card.leaves && !std::exchange(card.started, true) && page.speed("in") == 0)
-                    page.put("in", now, -start * now);
+                const bool rests = std::abs(page.speed("in")) < 2e-2;
                 if (!top && now > 0.999) to = 1;  // replaced: waits until it's covered
                 if (s.dragged && top && !card.leaves) to = now;
-                double in = std::clamp(page.animate("in", to, spring), 0.0, 1.0);
-                moves |= s.dragged || (in > 0 && in < 1);
+                if (rests && now == 0 && to == 1 && s.came == box.ui.now && !box.ui.still)
+                    to = 0, page.clock();  // its first frame may take long
+                const bool leaves = card.leaves && !std::exchange(card.started, true);
+                if (rests && ((now == 0 && to == 1) || (leaves && to == 0)))
+                    set_off(page, to, spring);
+                const double in = std::max(page.animate("in", to, spring), 0.0);
+                moves |= s.dragged || (in > 0 && in != 1);
                 card.gone = card.leaves && (in == 0 || covered == 1);
                 page.hidden = covered == 1;
                 page.inert = card.leaves || !top;
                 page.at.x = box.ui.whole(offered.width * (slide * (1 - in) - below * covered));
-                page.offer(fades ? PageMotion{.x = page.at.x} : PageMotion{in, covered, page.at.x});
+                const double shown = std::min(in, 1.0);
+                page.offer(fades ? PageMotion{.x = page.at.x}
+                                 : PageMotion{shown, covered, page.at.x});
                 if (std::exchange(card.in, in) != in) box.repaint();  // it may fade
                 if (!page.hidden) page.layout(offered);
-                if (!card.gone) covered = in;
+                if (!card.gone) covered = shown;
                 top &= card.leaves;
             }
             again = std::erase_if(s.cards, [](const Card& card) { return card.gone; }) > 0;
@@ -101,7 +112,7 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
         s.slides &= moves;
         double height = fits ? 0 : offered.height;
         for (size_t i = 0; fits && i < s.cards.size(); ++i)
-            height = std::lerp(height, box.children[i]->size.height, s.cards[i].in);
+            height = std::lerp(height, box.children[i]->size.height, std::min(s.cards[i].in, 1.0));
         return {offered.width, height};
     }
     void paint(Box& box, Canvas& canvas) const {
@@ -117,6 +128,11 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
                                 [&](Canvas& canvas) { page.paint(canvas); });
             else
                 page.paint(canvas);
+            if (in > 1) {  // pulled past its place
+                const Rect beside{box.size.width + motion.x, 0, -motion.x, box.size.height};
+                canvas.fill(beside, theme().page);
+                canvas.fill(beside, {0, 0, 0.1});
+            }
             if (motion.covered > 0 && motion.covered < 1)
                 canvas.fill(box.area(), {0, 0, 0.1 * motion.covered});
         }
@@ -137,7 +153,9 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
         if (input.kind == Input::drag) {
             if (!s.dragged && !(input.along(&Point::x) && input.moved.x > 0)) return Claim::maybe;
             if (!std::exchange(s.dragged, true)) s.from = input.moved.x, s.slides = true;
-            page->put("in", std::clamp(1 - (input.moved.x - s.from) / width, 0.0, 1.0));
+            const double pull = input.moved.x - s.from;
+            const double x = pull < 0 ? rubber_band(pull, width / 2) : std::min(pull, width);
+            page->put("in", 1 - x / width);
             return Claim::sure;
         }
         if (!std::exchange(s.dragged, false)) return Claim::no;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <numbers>
 #include <utility>
 
@@ -14,6 +15,11 @@ struct Spring {
         return {pace * pace, 2 * pace * (1 - bounce)};
     }
 };
+
+// Follows less and less the further it goes: never as far as `reach`.
+inline double rubber_band(double offset, double reach) {
+    return std::copysign(reach * (1 - 1 / (std::abs(offset) * 0.55 / reach + 1)), offset);
+}
 
 // How far something is after a part of its time, as a curve with two handles.
 struct Ease {
