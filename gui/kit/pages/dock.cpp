@@ -12,7 +12,7 @@ namespace torvale {
 namespace {
 
 constexpr double kEdge = 4, kHeight = Dock::height - 2 * kEdge;  // of the lens, inside the bar
-constexpr double kLens = Dock::cell + 8;
+constexpr double kLens = Dock::cell + 8, kNameRoom = Dock::cell - 4;
 
 const Spring kHover = Spring::lasting(0.26, 0.18);
 
@@ -59,15 +59,24 @@ Size Dock::layout(Box& box, Size) const {
     return {cell * double(items.size()) + 4 * kEdge, height};
 }
 
+TextStyle Dock::name_style() const {  // a little smaller for all when one needs it
+    TextStyle style = scaled(type::dock);
+    double longest = kNameRoom;
+    for (const Item& item : items)
+        longest = std::max(longest, text_width(item.name, style));
+    style.size *= std::max(kNameRoom / longest, 0.9);
+    return style;
+}
+
 void Dock::paint_items(Canvas& canvas, const std::vector<double>& shifts, Color color,
                        double zoom) const {
+    const TextStyle style = name_style();
     for (size_t i = 0; i < items.size(); ++i) {
         const double x = middle_of(double(i)) + shifts[i];
         canvas.save();
         canvas.zoom({x - cell / 2, kEdge, cell, kHeight}, zoom);
         canvas.glyph(items[i].glyph, {x - 14, 10, 28, 28}, color, 1);
-        const TextStyle style = scaled(type::dock);
-        const double width = text_width(items[i].name, style);
+        const double width = std::min(text_width(items[i].name, style), kNameRoom);
         canvas.text(items[i].name, {x - width / 2, 39, width + 1, 12}, style, color);
         canvas.restore();
     }

@@ -36,6 +36,7 @@ struct Dock {
   private:
     double place_at(double x) const;
     std::vector<View> make_keys() const;
+    TextStyle name_style() const;
     void paint_items(Canvas& canvas, const std::vector<double>& shifts, Color color,
                      double zoom) const;
 };

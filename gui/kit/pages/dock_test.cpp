@@ -31,5 +31,19 @@ TEST(Dock, FollowsTheMouseAndForgetsIt) {
     EXPECT_EQ(shown_with({}), alone);
 }
 
+TEST(Dock, ShrinksAndThenCutsLongNames) {
+    const auto shown_with = [](std::string name, double width = 300) {
+        return Stage(Dock{.items = {{"Home", glyphs::dashboard}, {std::move(name), glyphs::gear}},
+                          .on_select = [](size_t) {}},
+                     {width, 100})
+            .shown.bytes();
+    };
+    const std::string name = "Settings of everything";
+    constexpr double first = Dock::cell;  // only that name is in sight
+    EXPECT_NE(shown_with(name, first), shown_with("Settings", first));
+    EXPECT_EQ(shown_with(name, first), shown_with(name + " there is", first));
+    EXPECT_EQ(shown_with(name + " there is"), shown_with(name + " there is, and more"));
+}
+
 }  // namespace
 }  // namespace torvale
