@@ -267,6 +267,27 @@ TEST(Pages, MoveOnceTheyHaveBeenShown) {
     }
 }
 
+struct Staying {  // as bars do while their page moves
+    View child;
+    Size layout(Box& box, Size offered) const {
+        const Size own = box.children[0]->layout(offered);
+        box.children[0]->at.x = -above<PageMotion>().x;
+        return own;
+    }
+};
+
+TEST(Pages, HideNothingThatStaysWhileTheyArePulled) {
+    const View all = Frame{.width = fill, .height = fill, .color = theme().accent};
+    Stage stage(Pages{
+        .on_back = [] {},
+        .children = {Leaf{1, [] { return Gap{10}; }}, Leaf{2, [all] { return Staying{all}; }}}});
+    const uint64_t rest = stage.shown.digest();
+    stage.drag({100, 420}, {100, 5}, 1, false);
+    stage.ui.input({Input::drag, {-100, 420}});
+    stage.frame();
+    EXPECT_EQ(stage.shown.digest(), rest);
+}
+
 TEST(Pages, ArePaintedWhileTheyFade) {
     Cell<size_t> open = 1;
     Stage stage([&] {

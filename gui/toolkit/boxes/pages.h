@@ -123,16 +123,16 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
             const double in = s.cards[i].in;
             if (page.at.x > 0)
                 canvas.fall({motion.x - 36, 0, 36, box.size.height}, {0, 0, 0.03, 0}, true);
+            if (in > 1) {  // pulled past its place, where its bar stays
+                const Rect beside{box.size.width + motion.x, 0, -motion.x, box.size.height};
+                canvas.fill(beside, theme().page);
+                canvas.fill(beside, {0, 0, 0.1});
+            }
             if (fades && !s.slides && in < 1)
                 canvas.filtered(box.area(), {.opacity = in},
                                 [&](Canvas& canvas) { page.paint(canvas); });
             else
                 page.paint(canvas);
-            if (in > 1) {  // pulled past its place
-                const Rect beside{box.size.width + motion.x, 0, -motion.x, box.size.height};
-                canvas.fill(beside, theme().page);
-                canvas.fill(beside, {0, 0, 0.1});
-            }
             if (motion.covered > 0 && motion.covered < 1)
                 canvas.fill(box.area(), {0, 0, 0.1 * motion.covered});
         }
