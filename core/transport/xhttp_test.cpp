@@ -311,17 +311,22 @@ TEST(Xhttp, AnEndedStreamIsReadNoFurther) {
     }());
 }
 
+// Ends its own direction first, and takes its time to hear the client.
+Task<> hear_slowly(std::unique_ptr<Stream> stream, size_t* heard) {
+    testing::must(co_await stream->shutdown());
+    while (*heard < 60) {
+        *heard += testing::must(co_await stream->read()).size();
+        co_await sleep(*heard == 5 ? 15s : 0s);
+    }
+}
+
 TEST(Xhttp, DataStillComesAfterTheLastAnswer) {
     for (const char* mode : {"packet-up", "stream-up"})
         in_virtual_time([](const char* mode) -> Task<> {
             size_t heard = 0;
-            const auto hear = [&](std::unique_ptr<Stream> stream, auto proven) -> Task<> {
+            const auto hear = [&heard](std::unique_ptr<Stream> stream, auto proven) {
                 proven();
-                testing::must(co_await stream->shutdown());
-                while (heard < 60) {
-                    heard += testing::must(co_await stream->read()).size();
-                    co_await sleep(heard == 5 ? 15s : 0s);  // the destination is slow, too
-                }
+                return hear_slowly(std::move(stream), &heard);
             };
             const auto stream = co_await open(std::make_shared<Ends>(
                 XhttpSettings{.mode = mode}, XhttpCarrier::Version::Http1, hear));
@@ -333,15 +338,19 @@ TEST(Xhttp, DataStillComesAfterTheLastAnswer) {
         }(mode));
 }
 
+Task<> hear_out(std::unique_ptr<Stream> stream, bool* is_over) {
+    testing::must(co_await stream->shutdown());
+    (void)co_await testing::read_until_error(stream.get());
+    *is_over = true;
+}
+
 // The client has left, and nobody tells the server.
 TEST(Xhttp, WhatIsBehindALostPacketKeepsNoSession) {
     in_virtual_time([]() -> Task<> {
         bool is_over = false;
-        const auto hear = [&](std::unique_ptr<Stream> stream, auto proven) -> Task<> {
+        const auto hear = [&is_over](std::unique_ptr<Stream> stream, auto proven) {
             proven();
-            testing::must(co_await stream->shutdown());
-            (void)co_await testing::read_until_error(stream.get());
-            is_over = true;
+            return hear_out(std::move(stream), &is_over);
         };
         const auto ends =
             std::make_shared<Ends>(XhttpSettings{}, XhttpCarrier::Version::Http1, hear);
