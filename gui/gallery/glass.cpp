@@ -141,6 +141,8 @@ Picture draw_glass(Look look) {
               banner(BannerLevel::info),
               banner(BannerLevel::warning),
               {"button", {90, 60}, on_glass(RoundButton{"Back", glyphs::back, act})},
+              {"in a colour", {90, 60}, on_glass(BarButton{later, act})},
+              {"disabled", {90, 60}, on_glass(BarButton{later})},
               {"switch, held",
                {90, 60},
                on_glass(Switch{"Switch", true, act}),

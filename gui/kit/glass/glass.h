@@ -42,7 +42,7 @@ class Glass {
 
 // What is in it lies on a pane of glass.
 struct OnGlass {
-    GlassStyle (*style)(bool dark);
+    std::function<GlassStyle(bool dark)> style;
     double radius;
     View child;
 
