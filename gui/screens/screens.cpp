@@ -63,6 +63,20 @@ View narrow(App& app) {
 
 // The places stay at hand, each with the pages that were opened there.
 View wide_window(App& app) {
+    return Tabs{
+        .shown = *app.tab,
+        .slides = slides(app),
+        .children = {[&app] { return pages(app, 0, [&app] { return home(app); }, true); },
+                     [&app] { return pages(app, 1, [&app] { return settings(app); }, true); }}};
+}
+
+// Offered to what is in the window: which layout it has room for.
+struct Room {
+    bool is_wide = false;
+    bool operator==(const Room&) const = default;
+};
+
+View layout(App& app) {
     const auto toggle = [&app] {
         app.preferences.update([](Preferences& now) {
             bool& is_open = now.settings.app.sidebar_expanded;
@@ -75,25 +89,14 @@ View wide_window(App& app) {
         .on_select = [&app](size_t tab) { app.tab = tab; },
         .open = app.preferences->settings.app.sidebar_expanded,
         .on_toggle = toggle,
-        .page = Tabs{.shown = *app.tab,
-                     .slides = slides(app),
-                     .children = {
-                         [&app] { return pages(app, 0, [&app] { return home(app); }, true); },
-                         [&app] { return pages(app, 1, [&app] { return settings(app); }, true); }}},
+        .page = [&app] { return above<Room>().is_wide ? wide_window(app) : narrow(app); },
     };
 }
-
-// Offered to what is in the window: which layout it has room for.
-struct Room {
-    static constexpr double most_narrow = 600;
-    bool is_wide = false;
-    bool operator==(const Room&) const = default;
-};
 
 struct Measured {
     View child;
     Size layout(Box& box, Size offered) const {
-        box.offer(Room{offered.width > Room::most_narrow});
+        box.offer(Room{offered.width > Sidebar::narrow});
         box.offer(ListInsets::in(offered.width));
         return box.children[0]->layout(offered);
     }
@@ -102,8 +105,7 @@ struct Measured {
 }  // namespace
 
 View screens_of(App& app) {
-    const View layout = [&app] { return above<Room>().is_wide ? wide_window(app) : narrow(app); };
-    return Measured{app.banners.over(app.floats.over(layout))};
+    return Measured{app.banners.over(app.floats.over([&app] { return layout(app); }))};
 }
 
 }  // namespace torvale

@@ -5,6 +5,7 @@
 
 #include "kit/forms/text_field.h"
 #include "kit/pages/page.h"
+#include "kit/pages/sidebar.h"
 #include "screens/explain.h"
 #include "screens/node_parts.h"
 #include "screens/sample.h"
@@ -212,6 +213,30 @@ TEST(Screens, LeaveLessRoomBesideListsInNarrowWindows) {
         const Box& end = w.stage.find(Role::toggle, "Launch at startup");
         EXPECT_EQ(end.origin().x + end.size.width, width - 2 * page) << width;
     }
+}
+
+TEST(Screens, LetTheSidebarComeAndGo) {
+    Window w;
+    const auto place = [&] { return w.stage.find(Role::button, "Not connected").origin().x; };
+    for (const double width : {700, 420}) {
+        w.stage.ui.resize({width, 720}, 2);
+        w.stage.frame();
+        const double before = place();
+        for (int i = 0; i < 3; ++i) {
+            w.stage.wait(0.03);
+            EXPECT_TRUE(w.stage.is_painted_right()) << width;
+        }
+        const double midway = place();
+        w.stage.wait(1);
+        const bool comes = width > Sidebar::narrow;
+        EXPECT_EQ(before < midway, comes) << width;
+        EXPECT_EQ(midway < place(), comes) << width;
+        if (comes) w.tap("Expand");  // over the page, which can be used again once it has left
+    }
+    w.tap("Not connected");
+    EXPECT_EQ(w.asked, "toggle ");
+    w.tap("Settings", Role::tab);
+    EXPECT_EQ(*w.app.tab, 1);
 }
 
 TEST(Screens, KeepNoRoomForADockThatIsNotThere) {

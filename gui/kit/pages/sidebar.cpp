@@ -18,8 +18,10 @@ constexpr double kInset = 4, kRow = 40, kPitch = 44, kToggle = 6, kFirst = 58;
 struct Pane {
     bool roomy = true, open = true;
     double part = 1;  // how far it's open
+    double in = 1;    // how far it's in the window
     Cell<bool>* over = nullptr;
     bool operator==(const Pane&) const = default;
+    double width() const { return std::lerp(Sidebar::closed, Sidebar::opened, part); }
 };
 
 struct ToggleIcon {
@@ -87,19 +89,25 @@ std::vector<View> Sidebar::make() const {
 
 Size Sidebar::layout(Box& box, Size offered) const {
     auto& over = box.state<Cell<bool>>();
-    const bool roomy = offered.width > Sidebar::roomy, is_open = roomy ? open : *over;
+    const bool roomy = offered.width > Sidebar::roomy, is_there = offered.width > narrow;
+    if (!is_there && *over) over = false;
+    const bool is_open = roomy ? open : *over;
     const double part = std::clamp(box.animate("open", is_open, springs::fade), 0.0, 1.0);
-    const double width = box.ui.whole(std::lerp(closed, opened, part));
-    box.offer(Pane{roomy, is_open, part, &over});
-    const double beside = roomy ? width : closed;
+    const double in = std::clamp(box.animate("in", is_there, springs::push), 0.0, 1.0);
+    const Pane pane{roomy, is_open, part, in, &over};
+    box.offer(pane);
+    const double width = box.ui.whole(pane.width()), out = box.ui.whole(width * (1 - in));
+    const double beside = box.ui.whole((roomy || !is_there ? width : closed) * in);
     Box& page = *box.children[0];
     page.inert = !roomy && is_open;
     page.at = {beside, 0};
     page.layout({offered.width - beside, offered.height});
-    box.children[1]->at = {kInset, kToggle};
+    for (size_t i = 1; i < box.children.size(); ++i)
+        box.children[i]->inert = !is_there, box.children[i]->hidden = in == 0;
+    box.children[1]->at = {kInset - out, kToggle};
     box.children[1]->layout({kRow, kRow});
     for (size_t i = 0; i < items.size(); ++i) {
-        box.children[i + 2]->at = {kInset, kFirst + kPitch * double(i)};
+        box.children[i + 2]->at = {kInset - out, kFirst + kPitch * double(i)};
         box.children[i + 2]->layout({width - 2 * kInset, kRow});
     }
     return offered;
@@ -108,20 +116,27 @@ Size Sidebar::layout(Box& box, Size offered) const {
 void Sidebar::paint(Box& box, Canvas& canvas) const {
     const Theme& t = theme();
     const Pane& pane = above<Pane>();
-    const double width = box.ui.whole(std::lerp(closed, opened, pane.part)),
-                 height = box.size.height;
-    box.children[0]->paint(canvas);
-    if (!pane.roomy) canvas.shadow({0, 0, width, height}, 0, 0, 16, t.shadow.fade(pane.part));
-    canvas.fill({0, 0, width, height}, t.header);
-    canvas.fill(canvas.on_pixels({width - 1, 0, 1, height}), t.line);
-    for (size_t i = 1; i < box.children.size(); ++i)
-        box.children[i]->paint(canvas);
-
+    const double width = box.ui.whole(pane.width()), height = box.size.height;
+    const double left = -box.ui.whole(width * (1 - pane.in));
     // The mark stretches towards another place, then its end follows.
     const double goal = kFirst + kPitch * double(selected) + 12;
     const double ahead = box.animate("ahead", goal, springs::lift),
                  behind = box.animate("behind", goal, springs::fade);
-    canvas.fill({kInset, std::min(ahead, behind), 3, std::abs(ahead - behind) + 16}, t.accent, 1.5);
+    const auto draw = [&](Canvas& canvas) {
+        if (!pane.roomy)
+            canvas.shadow({left, 0, width, height}, 0, 0, 16, t.shadow.fade(pane.part));
+        canvas.fill({left, 0, width, height}, t.header);
+        canvas.fill(canvas.on_pixels({left + width - 1, 0, 1, height}), t.line);
+        for (size_t i = 1; i < box.children.size(); ++i)
+            box.children[i]->paint(canvas);
+        canvas.fill({left + kInset, std::min(ahead, behind), 3, std::abs(ahead - behind) + 16},
+                    t.accent, 1.5);
+    };
+    box.children[0]->paint(canvas);
+    if (pane.in == 1)
+        draw(canvas);
+    else if (pane.in > 0)
+        canvas.filtered(box.area(), {.opacity = pane.in}, draw);
 }
 
 Claim Sidebar::input(Box& box, const Input& input) const {

@@ -8,9 +8,10 @@
 namespace torvale {
 
 // The main places at the side of a wide window: as icons, or opened with their names. In a window
-// that isn't so wide, it opens over the page and closes after a choice.
+// that isn't so wide, it opens over the page and closes after a choice. A narrow one has none: it
+// leaves, and comes back, as the window's width changes.
 struct Sidebar {
-    static constexpr double closed = 48, opened = 220, roomy = 840;
+    static constexpr double closed = 48, opened = 220, narrow = 600, roomy = 840;
     std::vector<Dock::Item> items;
     size_t selected = 0;
     std::function<void(size_t)> on_select;
