@@ -220,7 +220,7 @@ class Journey(MachineWithInternet):
 
         def return_to_window():
             window = shell("xdotool search --name '^quillmont$'").split()[-1]
-            shell(f"xdotool windowminimize --sync {window} && xdotool windowactivate --sync {window}")
+            shell(f"xdotool windowminimize --sync {window} sleep 0.5 windowactivate --sync {window}")
 
         self.order("release 99.0")
         self.offer_nodes(usable=False, unusable_reason="NO_TRAFFIC")
@@ -234,8 +234,7 @@ class Journey(MachineWithInternet):
                  ip route add default via 10.77.0.1; ip -6 route add default via fd77::1""")
         self.find("push button", "Get VIP data")
         until(lambda: not self.says("Can't reach the server"))
-        return_to_window()
-        self.read("New version 99.0 available")
+        until(lambda: return_to_window() or self.says("New version 99.0 available"), 30)
         self.take_picture("12-new-version")
         self.press("Later")
 
