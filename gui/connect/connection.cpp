@@ -20,6 +20,12 @@ constexpr auto kAccountLimit = 30s;
 constexpr auto kReapplyLimit = 20s;
 constexpr int kReconnects = 6;
 
+// Where nobody said no, as when the core was lost again, the next try may do.
+bool is_refusal(const Error& error) {
+    return error.kind == ErrorKind::PermissionDenied || error.find<CoreRefusal>() ||
+           error.find<DeviceFault>();
+}
+
 }  // namespace
 
 const NodeInfo* current_node(const std::vector<NodeInfo>& nodes, const ConnectionState& now,
@@ -161,6 +167,7 @@ Task<Connection::Attempt> Connection::attempt(NodeInfo node, size_t address) {
     routing_ = *account_.routing;
     if (const auto opened = co_await tunnel_.open(profile_for(node, address)); !opened) {
         log_warning("connection: {}", opened.error().text());
+        if (state->is_reconnecting && !is_refusal(opened.error())) co_return Attempt::Unreachable;
         const bool denied = opened.error().kind == ErrorKind::PermissionDenied;
         ConnectFailure failure{denied ? FailureKind::TunDenied : FailureKind::Engine};
         if (opened.error().find<NobodyAsks>()) failure.kind = FailureKind::NobodyAsks;

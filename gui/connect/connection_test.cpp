@@ -265,7 +265,7 @@ TEST(Connection, LeavesACoreThatDoesNotListen) {
         const auto before = Clock::now();
         world.connection.disconnect();
         EXPECT_EQ(co_await world.rest(), "disconnected");
-        EXPECT_LT(Clock::now() - before, 15s);
+        EXPECT_LT(Clock::now() - before, 6s);
         EXPECT_EQ(world.fake->started, 2);
     });
 }
@@ -301,6 +301,12 @@ TEST(Connection, ComesBackWhenNodeOrCoreDie) {
         EXPECT_TRUE(world.connection.state->is_reconnecting);
         EXPECT_EQ(co_await world.rest(), "connected a2");
         EXPECT_EQ(world.fake->started, 2);
+
+        world.fake->die();
+        co_await sleep(1015ms);
+        world.fake->die();  // the next one, too, before it leads any traffic
+        EXPECT_EQ(co_await world.rest(), "connected a2");
+        EXPECT_EQ(world.fake->started, 4);
 
         world.dead = {"a1", "a2", "a3"};
         world.fake->die();

@@ -11,6 +11,7 @@
 #include "ipc/config.h"
 #include "ipc/proxies.h"
 #include "link/core_stream.h"
+#include "link/patience.h"
 #include "log/log.h"
 
 namespace torvale {
@@ -19,7 +20,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr const char* kProfileFile = "config.yaml";
-constexpr auto kCloseLimit = 10s;
+constexpr auto kPatience = 2s;  // with a core that should let go of the traffic
+constexpr auto kTidyLimit = 3s;
 constexpr auto kProbeLimit = 10s;
 constexpr auto kLogDelay = 100ms;  // its lines come a little later than answers
 
@@ -127,21 +129,25 @@ Task<Result<>> Tunnel::open(std::string profile) {
 }
 
 Task<> Tunnel::close() {
-    const auto turn = co_await turn_.lock();
     const bool was_open = std::exchange(is_open_, false);
-    if (const Session session = parts_.core->session()) {
-        const auto rests = co_await timeout(kCloseLimit, rest(session));
-        if (rests) co_return;
-        log_warning("engine: restarted, as it didn't stop: {}", rests.error().text());
-        if (!co_await parts_.core->restart(demand_)) co_return;
+    if (parts_.core->session()) {
+        const auto rests = co_await race(rest(), be_patient(kPatience));
+        if (const auto* done = std::get_if<0>(&rests); done && *done) co_return;
+        log_warning("engine: the core is given up, as it didn't stop");
+        co_await parts_.core->give_up();
     } else if (!was_open) {
         co_return;
     }
     // What the last core has left behind, the next one removes.
-    auto tidy_up = [](Tunnel* self) -> Task<> {
-        (void)co_await timeout(kCloseLimit, self->get_ready());
-    };
+    if (co_await timeout(kTidyLimit, get_ready())) co_return;
+    auto tidy_up = [](Tunnel* self) -> Task<> { (void)co_await self->get_ready(); };
     tidying_up_.start(tidy_up(this));
+}
+
+Task<Result<>> Tunnel::rest() {
+    const auto turn = co_await turn_.lock();
+    if (const Session session = parts_.core->session()) co_return co_await rest(session);
+    co_return Result<>();
 }
 
 Task<Result<Tunnel::Session>> Tunnel::start_core() {

@@ -55,7 +55,7 @@ class Tunnel {
     // rights for that. With a `DeviceFault`, something else is in the way.
     Task<Result<>> open(std::string profile);
 
-    // Leaves nothing of it, even if the core doesn't listen.
+    // Leaves nothing of it, and soon, even if the core doesn't listen.
     Task<> close();
 
     // Whether the node can be reached through the tunnel and lets traffic through.
@@ -77,6 +77,7 @@ class Tunnel {
     Task<Result<>> prepare(Session session);
     Task<Result<>> apply(Session session, std::string profile);
     Task<Result<>> rest(Session session);
+    Task<Result<>> rest();
     Task<Result<std::optional<ipc::ServiceFault>>> start_engine(Session session);
 
     Task<> follow_losses();

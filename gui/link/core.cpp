@@ -20,6 +20,7 @@ constexpr auto kConnectLimit = 10s;
 constexpr auto kStopLimit = 10s;
 constexpr auto kStopLimitAtExit = 1500ms;  // then by force
 constexpr auto kKillLimit = 1s;
+constexpr auto kPatience = 8s;      // with a core that doesn't answer
 constexpr auto kLastWords = 500ms;  // from the end of a core's link to that of its process
 
 std::string random_id() {
@@ -146,16 +147,31 @@ Task<Result<std::shared_ptr<CoreConnection>>> Core::connect(CoreSocket* socket, 
 }
 
 Task<> Core::watch(std::shared_ptr<Core> self, std::shared_ptr<const CoreSession> session) {
-    Error reason = co_await session->connection->ended();
+    const auto connection = session->connection;
+    if ((co_await race(connection->ended(), connection->silent(kPatience))).index() == 1)
+        connection->give_up();
+    Error reason = co_await connection->ended();
     if (self->session_ != session) co_return;  // it was stopped on purpose
     self->session_.reset();
+    self->changed_.wake_all();
     const auto process = self->process_;
-    const auto end = co_await race(process->ended(), sleep(kLastWords));
-    if (end.index() == 0) reason = Error(ErrorKind::NotConnected, "it ended: " + std::get<0>(end));
+    if (reason.kind == ErrorKind::TimedOut) {
+        (void)co_await timeout(kKillLimit, process->kill());
+    } else if (const auto end = co_await race(process->ended(), sleep(kLastWords));
+               end.index() == 0) {
+        reason = Error(ErrorKind::NotConnected, "it ended: " + std::get<0>(end));
+    }
     self->losses_.try_send(std::move(reason));
     if (self->is_working_ || self->process_ != process) co_return;  // a new start was faster
     self->has_lost_core_ = true;
     self->wake();
+}
+
+Task<> Core::give_up() {
+    const auto session = session_;
+    if (session) session->connection->give_up();
+    while (session && session_ == session)
+        co_await changed_.wait();
 }
 
 // Leaves no process behind, unless it fails.

@@ -32,7 +32,7 @@ struct CoreSession {
 
 // The one place where cores are started and stopped. Callers say what they want and hear when it
 // has come, or that somebody wanted something else since; only the newest wish is pursued, and
-// there is never more than one core. A core that is lost is told, and not started again.
+// there is never more than one core. One that is lost, or hangs, is told and not started again.
 class Core : public std::enable_shared_from_this<Core> {
   public:
     Core(TaskScope scope, std::shared_ptr<CoreLauncher> launcher)
@@ -59,6 +59,9 @@ class Core : public std::enable_shared_from_this<Core> {
 
     std::shared_ptr<const CoreSession> session() const { return session_; }  // null: none runs
     uint64_t revision() const { return revision_; }  // of the newest command, counted from 1
+
+    // Kills the core that runs, as it doesn't do what it should. It counts as lost.
+    Task<> give_up();
 
     // Waits until a running core is lost, and tells why. Nothing once closed. One may listen.
     Task<std::optional<Error>> next_loss() { return losses_.receive(); }

@@ -6,6 +6,7 @@
 #include "async/race.h"
 #include "base/number.h"
 #include "link/core_stream.h"
+#include "link/patience.h"
 #include "log/log.h"
 
 namespace torvale {
@@ -14,6 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kHelloLimit = 10s;
+constexpr auto kBetweenQuestions = 5s;
 
 Error refusal_from(const json::Raw& error) {
     auto read = json::read<ipc::ApiError>(error.text);
@@ -46,6 +48,14 @@ Task<Error> CoreConnection::ended() {
     while (!reason_)
         co_await ended_.wait();
     co_return *reason_;
+}
+
+Task<> CoreConnection::silent(Clock::duration patience) {
+    for (;;) {
+        co_await sleep(kBetweenQuestions);
+        const auto answer = co_await race(call<ipc::CoreLastWarnings>(), be_patient(patience));
+        if (answer.index() == 1) co_return;
+    }
 }
 
 void CoreConnection::end(Error reason) {

@@ -61,6 +61,9 @@ class CoreConnection : public std::enable_shared_from_this<CoreConnection> {
     bool has_ended() const { return reason_.has_value(); }
     Task<Error> ended();
     void close() { end(Error(ErrorKind::NotConnected, "the link to the core was closed")); }
+    void give_up() { end(Error(ErrorKind::TimedOut, "the core doesn't answer any more")); }
+
+    Task<> silent(Clock::duration patience);  // waits until the core doesn't answer for so long
 
     //     auto capabilities = co_await connection->call<ipc::CoreCapabilities>();
     //

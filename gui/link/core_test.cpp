@@ -150,6 +150,29 @@ TEST(Core, ALostCoreIsToldAndNotStartedAgain) {
     });
 }
 
+TEST(Core, OneThatHangsIsKilledAndLost) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        const auto fake = std::make_shared<FakeCore>(scope);
+        const auto core = std::make_shared<Core>(scope, fake);
+        static Clock::duration answer_takes;
+        fake->answer<ipc::CoreLastWarnings>([](auto) -> Task<ipc::ApiResult<ipc::WarningList>> {
+            co_await sleep(answer_takes);
+            co_return ipc::WarningList{};
+        });
+        EXPECT_TRUE(co_await core->start());
+        answer_takes = 7s;
+        co_await sleep(5min);
+        EXPECT_TRUE(core->session());
+
+        answer_takes = 1h;
+        fake->ignores_stop = true;
+        const auto before = Clock::now();
+        EXPECT_TRUE(co_await core->next_loss());
+        EXPECT_LT(Clock::now() - before, 21s);
+        EXPECT_EQ(fake->running, 0u);
+    });
+}
+
 TEST(Core, FailedStartsSayWhyAndLeaveNothingBehind) {
     run_virtual([](TaskScope scope) -> Task<> {
         const auto fake = std::make_shared<FakeCore>(scope);

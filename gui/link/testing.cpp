@@ -137,8 +137,11 @@ Task<> FakeCore::serve(std::shared_ptr<State> process, Request request) {
         if (!count || *count == 0) co_return;
         Bytes bytes = Bytes(room).first(*count);
         while (auto frame = frames.read(bytes)) {
-            messages.push_back(std::get<std::string>(*frame));
-            take(process, *ipc::read_request(messages.back()));
+            std::string& text = std::get<std::string>(*frame);
+            ipc::Request message = *ipc::read_request(text);
+            if (message.method != ipc::CoreLastWarnings::kMethod.name)
+                messages.push_back(std::move(text));
+            take(process, std::move(message));
         }
     }
 }
@@ -150,7 +153,7 @@ void FakeCore::take(const std::shared_ptr<State>& process, ipc::Request message)
                 json::write(json::read<ipc::CancelParams>(message.params->text)->id));
         return;
     }
-    calls.push_back(*message.method);
+    if (message.method != ipc::CoreLastWarnings::kMethod.name) calls.push_back(*message.method);
     const ipc::Method* method = ipc::find_method(*message.method);
     if (method && method->kind == ipc::MethodKind::Stream) {
         const uint64_t number = ++process->last_subscription;

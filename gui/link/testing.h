@@ -63,7 +63,7 @@ class FakeCore : public CoreLauncher {
     Task<Result<std::unique_ptr<CoreProcess>>> start(Request request) override;
 
     // What came of the GUI, from the hello on: the methods that were called, and each message as a
-    // whole.
+    // whole. Questions whether the core still lives are left out.
     std::vector<std::string> calls;
     std::vector<std::string> messages;
 

@@ -205,6 +205,7 @@ Task<> Mind::start_core() {
 
 Task<> Mind::close() {
     (void)co_await parts_.preferences->save();
+    co_await disconnect();  // a core that has to be killed can't tidy up after itself
     (void)co_await core_->close();
 }
 
@@ -293,7 +294,7 @@ void Mind::download_update() {
         site_.open_page("download");
 }
 
-Task<> Mind::log_out() {
+Task<> Mind::disconnect() {
     connection_.disconnect();
     Gate is_down;
     const Watch watch([this] { return connection_.state->phase == ConnectionPhase::Disconnected; },
@@ -301,6 +302,10 @@ Task<> Mind::log_out() {
                           if (now) is_down.open();
                       });
     if (connection_.state->phase != ConnectionPhase::Disconnected) co_await is_down;
+}
+
+Task<> Mind::log_out() {
+    co_await disconnect();
     co_await account_.sign_out();
 }
 

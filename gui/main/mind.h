@@ -60,6 +60,7 @@ class Mind {
     Task<> refresh_data();
     Task<> refresh_nodes();
     Task<> check_for_updates();
+    Task<> disconnect();
     Task<> log_out();
 
     Task<Result<int>> ping(std::string address);
