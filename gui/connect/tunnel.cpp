@@ -163,6 +163,7 @@ Task<Result<>> Tunnel::prepare(Session session) {
     CO_TRY(co_await rest(session));
     following_.start(follow(session));
     prepared_ = session;
+    is_ready = true;
     co_return Result<>();
 }
 
@@ -229,6 +230,7 @@ Task<> Tunnel::follow(Session session) {
 Task<> Tunnel::follow_losses() {
     while (const auto loss = co_await parts_.core->next_loss()) {
         log_warning("Core session lost: {}", loss->text());
+        if (prepared_ != parts_.core->session()) is_ready = false;
         parts_.tell_loss();
         report(TunnelTrouble::Lost);
     }

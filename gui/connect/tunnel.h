@@ -68,6 +68,7 @@ class Tunnel {
 
     void report(TunnelTrouble trouble);  // that was noticed elsewhere
 
+    Cell<bool> is_ready;           // there is a core that answers
     Cell<uint64_t> proxied_bytes;  // through nodes, since the program began
 
   private:

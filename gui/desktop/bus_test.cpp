@@ -11,6 +11,7 @@
 #include "async/runtime.h"
 #include "async/task_scope.h"
 #include "desktop/keyring.h"
+#include "desktop/notification.h"
 #include "platform/child_process.h"
 #include "platform/testing.h"
 
@@ -141,6 +142,75 @@ TEST(Tray, ShowsItsMenuToThePanel) {
                                                 "org.freedesktop.DBus.Properties", "GetAll"},
                                                "s", "org.kde.StatusNotifierItem");
         EXPECT_TRUE(icon) << icon.error().text();
+    });
+}
+
+// The part of a desktop that shows messages.
+struct MessageBoard {
+    static constexpr const char *kName = "org.freedesktop.Notifications",
+                                *kPath = "/org/freedesktop/Notifications";
+
+    std::shared_ptr<Bus> bus;
+    std::vector<std::string> shown = {};
+
+    static int notify(sd_bus_message* call, void* self, sd_bus_error*) {
+        auto& shown = static_cast<MessageBoard*>(self)->shown;
+        uint32_t replaced = 0;
+        const char *program, *icon, *title, *text;
+        sd_bus_message_read(call, "susss", &program, &replaced, &icon, &title, &text);
+        if (!replaced) shown.emplace_back();
+        shown.back() = std::string(title) + ": " + text;
+        return sd_bus_reply_method_return(call, "u", uint32_t(shown.size()));
+    }
+    static int close(sd_bus_message* call, void* self, sd_bus_error*) {
+        uint32_t id = 0;
+        sd_bus_message_read(call, "u", &id);
+        static_cast<MessageBoard*>(self)->shown.at(id - 1).clear();
+        return sd_bus_reply_method_return(call, "");
+    }
+
+    void open() {
+        static const sd_bus_vtable kTable[] = {
+            SD_BUS_VTABLE_START(0),
+            SD_BUS_METHOD("Notify", "susssasa{sv}i", "u", notify, SD_BUS_VTABLE_UNPRIVILEGED),
+            SD_BUS_METHOD("CloseNotification", "u", "", close, SD_BUS_VTABLE_UNPRIVILEGED),
+            SD_BUS_SIGNAL("ActionInvoked", "us", 0),
+            SD_BUS_VTABLE_END,
+        };
+        sd_bus_add_object_vtable(bus->get(), nullptr, kPath, kName, kTable, this);
+        sd_bus_request_name(bus->get(), kName, 0);
+    }
+    Task<> press(uint32_t id) {
+        sd_bus_emit_signal(bus->get(), kPath, kName, "ActionInvoked", "us", id, "default");
+        co_await sleep(50ms);
+    }
+};
+
+TEST(Notification, IsTheNewestOneOnly) {
+    run_with_bus([](TaskScope scope) -> Task<> {
+        MessageBoard board{*Bus::open()};
+        board.open();
+        scope.spawn(Bus::run(board.bus));
+        int pressed = 0;
+        Notification notification(connect(scope), [&] { ++pressed; });
+        scope.spawn(notification.run());
+
+        notification.show("Not connected", "Try <again> & again.");
+        co_await sleep(50ms);
+        EXPECT_THAT(board.shown, ElementsAre("Not connected: Try &lt;again> &amp; again."));
+        notification.show("Not connected", "No.");
+        co_await sleep(50ms);
+        EXPECT_THAT(board.shown, ElementsAre("Not connected: No."));
+        co_await board.press(2);
+        co_await board.press(1);
+        EXPECT_EQ(pressed, 1);
+
+        notification.hide();
+        co_await sleep(50ms);
+        EXPECT_THAT(board.shown, ElementsAre(""));
+        notification.show("Not connected", "No.");
+        co_await sleep(50ms);
+        EXPECT_THAT(board.shown, ElementsAre("", "Not connected: No."));
     });
 }
 

@@ -19,7 +19,7 @@ TEST(Gallery, LooksAsItIsKnown) {
         const std::string picture = now.name + ".png";
         now.picture.save(picture);
         ADD_FAILURE() << now.name << " looks different, see " << picture
-                      << ". If it should: bin/gallery --known > gallery/pictures.txt";
+                      << ". If it should: bin/gallery --known";
     }
 }
 

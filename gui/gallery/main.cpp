@@ -1,17 +1,30 @@
 // Draws every control in every state as pictures into a folder: gallery FOLDER
-// Prints what gallery/pictures.txt has to say when all of them look right: gallery --known
+// Writes gallery/pictures.txt anew, when all of them look right: gallery --known
 #include <cstdio>
+#include <fstream>
 #include <string_view>
 
 #include "gallery/gallery.h"
 
 using namespace torvale;
 
+namespace {
+
+bool save_known() {
+    constexpr const char* kNew = PICTURES ".new";
+    std::ofstream file(kNew);
+    for (const Known& known : draw_known())
+        file << known.line() << "\n";
+    file.close();
+    return file && std::rename(kNew, PICTURES) == 0;
+}
+
+}  // namespace
+
 int main(int count, char** arguments) {
     if (count != 2) return std::fputs("usage: gallery FOLDER | --known\n", stderr), 2;
     if (std::string_view(arguments[1]) == "--known") {
-        for (const Known& known : draw_known())
-            std::puts(known.line().c_str());
+        if (!save_known()) return std::perror(PICTURES), 1;
         return 0;
     }
     const struct {

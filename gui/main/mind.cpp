@@ -200,7 +200,8 @@ Task<> Mind::start_core() {
     const auto started = co_await tunnel_.get_ready();
     if (started) co_return;
     log_warning("the core didn't start: {}", started.error().text());
-    app_.banners.show(explain_core(started.error()), BannerLevel::error);
+    app_.banners.show(explain_core(started.error()), BannerLevel::error, {},
+                      [this] { return !*tunnel_.is_ready; });
 }
 
 Task<> Mind::close() {
@@ -313,7 +314,13 @@ void Mind::toggle() {
     connection_.toggle();
 }
 
-void Mind::user_returned() {
+std::string Mind::failure() const {
+    const auto& failure = connection_.state->failure;
+    return failure ? explain(app_, *failure) : "";
+}
+
+void Mind::user_returned(bool was_away) {
+    if (was_away) update_.forget_silence();
     meter_.user_returned();
     parts_.scope.spawn_until_cancelled([](Mind* mind) -> Task<> {
         co_await mind->update_.check();

@@ -45,10 +45,11 @@ class Mind {
     View view();
     Floating floating() { return {&app_.floats}; }  // for what is beside that
 
-    void user_returned();  // to the window
-    void toggle();         // connects, or disconnects
+    void user_returned(bool was_away);  // to the window, maybe from where it wasn't to be seen
+    void toggle();                      // connects, or disconnects
     bool is_signed_in() const { return account_.state->user.has_value(); }
     const Cell<ConnectionState>& connection() const { return connection_.state; }
+    std::string failure() const;  // why there is no connection; empty: nothing has failed
     Cell<Preferences>& preferences() const { return parts_.preferences->current; }
 
     Task<> close();  // saves, and ends the core

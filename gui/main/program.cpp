@@ -78,12 +78,16 @@ Program::Program(TaskScope scope, Parts parts)
                      [this](const Looks& looks) { looks_ = looks; }),
       follows_sight_([this] { return window_.state()->is_seen(); },
                      [this](bool is_seen) {
-                         if (is_seen) mind_.user_returned();
+                         if (is_seen) mind_.user_returned(/*was_away=*/true);
                      }),
       follows_focus_([this] { return window_.state()->has_focus; },
                      [this](bool has_focus) {
-                         if (has_focus) mind_.user_returned();
-                     }) {
+                         if (!has_focus) return;
+                         tell_failure("");
+                         mind_.user_returned(/*was_away=*/false);
+                     }),
+      follows_failure_([this] { return mind_.failure(); },
+                       [this](const std::string& reason) { tell_failure(reason); }) {
     is_dark_ = wants_dark();
     looks_ = wanted_looks();
     language = spoken(mind_.preferences()->settings.app.locale);
@@ -99,6 +103,8 @@ Task<> Program::run() {
     if (bus_) {
         scope_.spawn_until_cancelled(Bus::run(bus_));
         staying_in_tray_.start(stay_in_tray());
+        notification_ = std::make_unique<Notification>(bus_, [this] { show(); });
+        scope_.spawn_until_cancelled(notification_->run());
         scope_.spawn_until_cancelled(follow_appearance(bus_, [this](Appearance now) {
             ui_.still = now.still;
             appearance_ = now;
@@ -162,6 +168,15 @@ TrayContent Program::tray_content() {
                      {with_keys(texts::show(), HotAction::View), shows},
                      {},
                      {with_keys(texts::exit(), HotAction::Exit), [this] { leaves_.set(); }}}};
+}
+
+// To who has connected from the tray, or works elsewhere while the connection is lost.
+void Program::tell_failure(const std::string& reason) {
+    if (!notification_) return;
+    if (reason.empty())
+        notification_->hide();
+    else if (!window_.state()->has_focus)
+        notification_->show(texts::not_connected(), reason);
 }
 
 // Without a tray there would be no way to the window.

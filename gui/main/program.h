@@ -11,6 +11,7 @@
 #include "cells/watch.h"
 #include "desktop/appearance.h"
 #include "desktop/instance.h"
+#include "desktop/notification.h"
 #include "desktop/tray.h"
 #include "main/looks.h"
 #include "main/mind.h"
@@ -43,6 +44,7 @@ class Program {
     Task<> hear_signals();
     Task<> stay_in_tray();
     TrayContent tray_content();
+    void tell_failure(const std::string& reason);
     bool wants_dark() const;
     Looks wanted_looks() const;
     Task<> begin_in_tray();
@@ -58,10 +60,12 @@ class Program {
     Ui ui_;
     Window window_;
     WindowMemory memory_;
-    std::unique_ptr<Tray> tray_;  // null: the desktop has none
+    std::unique_ptr<Tray> tray_;                  // null: the desktop has none
+    std::unique_ptr<Notification> notification_;  // null, too
     TaskSlot staying_in_tray_;
     Cell<Appearance> appearance_;  // that the desktop asks for
-    Watch follows_language_, follows_shade_, follows_looks_, follows_sight_, follows_focus_;
+    Watch follows_language_, follows_shade_, follows_looks_, follows_sight_, follows_focus_,
+        follows_failure_;
     Event leaves_;
 };
 

@@ -74,11 +74,12 @@ Task<bool> UpdateChecker::check_now() {
     co_return true;
 }
 
-UpdateLevel UpdateChecker::prompt(bool for_user) const {
+UpdateLevel UpdateChecker::prompt(bool for_user) {
     const std::string& latest = release->latest;
-    const bool is_answered =
-        latest == answered_ || latest == preferences_.current->dismissed_update.value_or("");
-    if (*level == UpdateLevel::Available && is_answered && !for_user) return UpdateLevel::None;
+    const bool was_asked = latest == asked_ || latest == answered_ ||
+                           latest == preferences_.current->dismissed_update.value_or("");
+    if (*level == UpdateLevel::Available && was_asked && !for_user) return UpdateLevel::None;
+    asked_ = latest;
     return *level;
 }
 

@@ -54,9 +54,10 @@ class UpdateChecker {
     Task<> check();          // nothing, if the last answer isn't six hours old
     Task<bool> check_now();  // for the user; false: there was no answer
 
-    // What to ask the user now; None: nothing. Once he has answered for a version, he isn't asked
-    // about it again, unless he asked himself or the version is required.
-    UpdateLevel prompt(bool for_user = false) const;
+    // What to ask the user now; None: nothing. He is asked once about a version, unless he asked
+    // himself or it is required, and again after `forget_silence` if he gave no answer.
+    UpdateLevel prompt(bool for_user = false);
+    void forget_silence() { asked_.clear(); }
     void later();          // says the user, for good
     void answer_prompt();  // in any other way, for this run
 
@@ -66,7 +67,7 @@ class UpdateChecker {
     const Fetch fetch_;
     Mutex checking_;
     std::optional<Clock::time_point> checked_;
-    std::string answered_;  // the version
+    std::string asked_, answered_;  // the versions
 };
 
 }  // namespace torvale

@@ -52,8 +52,11 @@ TEST(UpdateChecker, AsksAboutEachVersionUntilThereIsAnAnswer) {
         co_await checker.check();
         EXPECT_EQ(fetched, 2);
         EXPECT_EQ(checker.prompt(), UpdateLevel::Available);
+        EXPECT_EQ(checker.prompt(), UpdateLevel::None);
+        checker.forget_silence();
         EXPECT_EQ(checker.prompt(), UpdateLevel::Available);
         checker.answer_prompt();
+        checker.forget_silence();
         EXPECT_EQ(checker.prompt(), UpdateLevel::None);
         checker.later();
         EXPECT_EQ(preferences->current->dismissed_update, "2.0.0");

@@ -61,8 +61,9 @@ void BannerQueue::advance(double now, size_t room) {
     if (held_) return;
     for (Banner& banner : shown_) {
         if (banner.since < 0) banner.since = now;
-        banner.leaves |= now >= banner.since + banner.seconds();
+        banner.leaves |= banner.is_over() || now >= banner.since + banner.seconds();
     }
+    std::erase_if(waiting_, &Banner::is_over);
     while (!waiting_.empty()) {
         const auto stays = [](const Banner& banner) { return !banner.leaves; };
         if (size_t(std::ranges::count_if(shown_, stays)) >= room) {

@@ -14,16 +14,18 @@ struct Banner {
     std::string text;
     BannerLevel level = BannerLevel::info;
     std::function<void()> on_tap = {};
+    std::function<bool()> holds = {};  // whether it is still true; absent: for good
     size_t id = 0;
     double since = -1;  // when it was first seen
     bool leaves = false;
 
     double seconds() const;  // to read it
+    bool is_over() const { return holds && !holds(); }
     bool repeats(const Banner& other) const { return text == other.text && level == other.level; }
 };
 
 // Decides which messages are on the screen. Nothing is said twice at a time, errors come first, and
-// each stays long enough to be noticed, however many wait.
+// each stays long enough to be noticed, however many wait. What is no longer true goes at once.
 class BannerQueue {
   public:
     void add(Banner banner);

@@ -140,8 +140,11 @@ struct Banners::Layer {
     }
 };
 
-void Banners::show(std::string text, BannerLevel level, std::function<void()> on_tap) {
-    change([&](auto& queue) { queue.add({std::move(text), level, std::move(on_tap)}); });
+void Banners::show(std::string text, BannerLevel level, std::function<void()> on_tap,
+                   std::function<bool()> holds) {
+    change([&](auto& queue) {
+        queue.add({std::move(text), level, std::move(on_tap), std::move(holds)});
+    });
 }
 
 View Banners::over(View content) {

@@ -13,8 +13,9 @@ namespace torvale {
 // or when they're thrown back up.
 class Banners {
   public:
+    // `holds` tells from cells whether the message is still true.
     void show(std::string text, BannerLevel level = BannerLevel::info,
-              std::function<void()> on_tap = {});
+              std::function<void()> on_tap = {}, std::function<bool()> holds = {});
     View over(View content);
 
   private:

@@ -355,6 +355,21 @@ TEST(BannerQueue, DropsTheOldestOfTooManyButNoError) {
     EXPECT_EQ(queue.shown()[6].text, "3");
 }
 
+TEST(Banners, GoOrNeverComeOnceTheyAreNotTrue) {
+    Banners banners;
+    Stage stage(banners.over(Gap{0}));
+    Cell<int> true_ones = 2;
+    banners.show("One", BannerLevel::error, {}, [&] { return *true_ones >= 1; });
+    banners.show("Two", BannerLevel::error, {}, [&] { return *true_ones >= 2; });
+    stage.wait(1);
+    EXPECT_NO_THROW(stage.ui.find("One"));
+    true_ones = 0;
+    stage.wait(1);
+    EXPECT_THROW(stage.ui.find("One"), std::runtime_error);
+    stage.wait(1);
+    EXPECT_THROW(stage.ui.find("Two"), std::runtime_error);
+}
+
 TEST(Banners, ComeOneAfterAnotherAndCanBeThrownAway) {
     Banners banners;
     Stage stage(banners.over(Gap{0}));
