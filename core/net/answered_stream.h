@@ -11,7 +11,7 @@
 namespace torvale {
 
 // A client's stream, whose server answers the request with a few bytes before its first payload.
-class AnsweredStream final : public LayeredStream {
+class AnsweredStream final : public PassingStream {
   public:
     // How long the answer is that these bytes begin with; absent while they end before it does.
     // Refuses one that makes no sense.
@@ -24,7 +24,7 @@ class AnsweredStream final : public LayeredStream {
 
     AnsweredStream(ReadAnswer read_answer, std::unique_ptr<Stream> stream,
                    Tells tells = Tells::Nothing)
-        : LayeredStream(std::move(stream)),
+        : PassingStream(std::move(stream)),
           read_answer_(std::move(read_answer)),
           tells_(tells),
           reader_(*below_) {}
@@ -49,14 +49,6 @@ class AnsweredStream final : public LayeredStream {
             return read_first();
         };
     }
-    Task<Result<>> write(Bytes data) override { return below_->write(data); }
-    Task<Result<>> write_buffer(Buffer buffer) override {
-        return below_->write_buffer(std::move(buffer));
-    }
-    Task<Result<>> shutdown() override { return below_->shutdown(); }
-
-    FrameHint frame_hint() const override { return below_->frame_hint(); }
-    void shape_reads(FrameHint hint) override { below_->shape_reads(hint); }
     bool is_outcome_pending() const override {
         return (read_answer_ && tells_ == Tells::Outcome) || below_->is_outcome_pending();
     }

@@ -8,10 +8,10 @@
 namespace torvale {
 
 // Gives back bytes that were read from a stream too early, then goes on with the stream itself.
-class PrefixedStream final : public LayeredStream {
+class PrefixedStream final : public PassingStream {
   public:
     PrefixedStream(Buffer prefix, std::unique_ptr<Stream> stream)
-        : LayeredStream(std::move(stream)), prefix_(std::move(prefix)) {}
+        : PassingStream(std::move(stream)), prefix_(std::move(prefix)) {}
 
     Task<Result<Buffer>> read() override {
         return [this]() -> Task<Result<Buffer>> {
@@ -19,14 +19,6 @@ class PrefixedStream final : public LayeredStream {
             return below_->read();
         };
     }
-    Task<Result<>> write(Bytes data) override { return below_->write(data); }
-    Task<Result<>> write_buffer(Buffer buffer) override {
-        return below_->write_buffer(std::move(buffer));
-    }
-    Task<Result<>> shutdown() override { return below_->shutdown(); }
-
-    FrameHint frame_hint() const override { return below_->frame_hint(); }
-    void shape_reads(FrameHint hint) override { below_->shape_reads(hint); }
     Fd* tcp_socket() override { return prefix_.empty() ? below_->tcp_socket() : nullptr; }
 
   private:

@@ -221,11 +221,8 @@ TEST(LastWords, AreHeardByWhoeverIsSlowButNotForEver) {
 }
 
 TEST(RelayOfTcp, FailsWhereTheOtherLoopCannotWatchTheSocket) {
-    struct Unwatched final : LayeredStream {
-        using LayeredStream::LayeredStream;
-        Task<Result<Buffer>> read() override { return below_->read(); }
-        Task<Result<>> write(Bytes data) override { return below_->write(data); }
-        Task<Result<>> shutdown() override { return below_->shutdown(); }
+    struct Unwatched final : PassingStream {
+        using PassingStream::PassingStream;
         void join_loop() override { throw std::system_error(ENOSPC, std::generic_category()); }
     };
     Runtime(1).run([]() -> Task<> {
@@ -242,14 +239,13 @@ TEST(RelayOfTcp, FailsWhereTheOtherLoopCannotWatchTheSocket) {
 }
 
 // A framing that can't end one direction alone.
-struct EndsBothWays final : LayeredStream {
-    using LayeredStream::LayeredStream;
+struct EndsBothWays final : PassingStream {
+    using PassingStream::PassingStream;
 
     Task<Result<Buffer>> read() override {
         if (is_over) return Result<Buffer>(Buffer());
         return below_->read();
     }
-    Task<Result<>> write(Bytes data) override { return below_->write(data); }
     Task<Result<>> shutdown() override {
         is_over = true;
         return below_->shutdown();

@@ -12,11 +12,11 @@ namespace torvale {
 // The bytes of a request and of its answer, which has to be a success. Nobody waits for the head of
 // the answer before he writes: many servers send it with their first bytes. Those that send it at
 // once can be given up when they are silent for so long.
-class Http2Tunnel final : public LayeredStream {
+class Http2Tunnel final : public PassingStream {
   public:
     explicit Http2Tunnel(std::unique_ptr<http::Http2Stream> request,
                          std::optional<Clock::duration> patience = {})
-        : LayeredStream(std::move(request)),
+        : PassingStream(std::move(request)),
           request_(static_cast<http::Http2Stream&>(*below_)),
           patience_(patience) {}
 
@@ -24,8 +24,6 @@ class Http2Tunnel final : public LayeredStream {
         if (is_accepted_) return below_->read();
         return read_first();
     }
-    Task<Result<>> write(Bytes data) override { return below_->write(data); }
-    Task<Result<>> shutdown() override { return below_->shutdown(); }
 
   private:
     Task<Result<Buffer>> read_first() {

@@ -24,20 +24,12 @@ struct Ready {
 
 // Tells a group that learns from the connection how the client begins. The relay stays with the
 // group until then.
-class FollowedClient final : public LayeredStream {
+class FollowedClient final : public PassingStream {
   public:
     FollowedClient(std::unique_ptr<Stream> client, std::shared_ptr<RouteFollower> follower)
-        : LayeredStream(std::move(client)), follower_(std::move(follower)) {}
+        : PassingStream(std::move(client)), follower_(std::move(follower)) {}
 
     Task<Result<Buffer>> read() override { return follower_ ? read_first() : below_->read(); }
-    Task<Result<>> write(Bytes data) override { return below_->write(data); }
-    Task<Result<>> write_buffer(Buffer buffer) override {
-        return below_->write_buffer(std::move(buffer));
-    }
-    Task<Result<>> shutdown() override { return below_->shutdown(); }
-
-    FrameHint frame_hint() const override { return below_->frame_hint(); }
-    void shape_reads(FrameHint hint) override { below_->shape_reads(hint); }
     Fd* tcp_socket() override { return follower_ ? nullptr : below_->tcp_socket(); }
     bool leave_loop() override { return !follower_ && below_->leave_loop(); }
 

@@ -14,10 +14,10 @@ Task<Result<T>> until_closed(const ConnectionEntry* entry, Task<Result<T>> task)
     co_return std::get<1>(std::move(ended));
 }
 
-class TrackedStream final : public LayeredStream {
+class TrackedStream final : public PassingStream {
   public:
     explicit TrackedStream(Upstream upstream)
-        : LayeredStream(std::move(upstream.stream)), guard_(std::move(upstream.guard)) {}
+        : PassingStream(std::move(upstream.stream)), guard_(std::move(upstream.guard)) {}
 
     Task<Result<Buffer>> read() override {
         auto data = co_await until_closed(guard_.entry().get(), below_->read());
@@ -31,10 +31,6 @@ class TrackedStream final : public LayeredStream {
         const size_t size = buffer.size();
         return count_upload(size, below_->write_buffer(std::move(buffer)));
     }
-    Task<Result<>> shutdown() override { return below_->shutdown(); }
-
-    FrameHint frame_hint() const override { return below_->frame_hint(); }
-    void shape_reads(FrameHint hint) override { below_->shape_reads(hint); }
     bool leave_loop() override { return false; }  // its entry is shared
 
   private:

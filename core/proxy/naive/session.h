@@ -12,17 +12,9 @@ namespace torvale::naive {
 
 // One that asks the server for a connection. What is written and read are the bytes of that, as
 // soon as the server has accepted it.
-class Request : public LayeredStream {
+class Request : public PassingStream {
   public:
-    using LayeredStream::LayeredStream;
-
-    Task<Result<Buffer>> read() override { return below_->read(); }
-    Task<Result<>> write(Bytes data) override { return below_->write(data); }
-    Task<Result<>> write_buffer(Buffer buffer) override {
-        return below_->write_buffer(std::move(buffer));
-    }
-    Task<Result<>> shutdown() override { return below_->shutdown(); }
-    FrameHint frame_hint() const override { return below_->frame_hint(); }
+    using PassingStream::PassingStream;
 
     virtual Task<Result<http::ResponseHead>> answer() = 0;  // once
 };
