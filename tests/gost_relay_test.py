@@ -5,7 +5,7 @@ import struct
 import threading
 import unittest
 
-from core_program import Core, free_port, relay, tcp_server
+from core_program import Core, free_port, relay, tcp_server, until
 from datagrams import check_bursts, socks_association, udp_echo
 from mux_peer import DATA, END, OPEN, SMUX, Frames, exactly
 from protocols_test import connect, download, greet, receive, serve, upload
@@ -101,6 +101,9 @@ rules: ["MATCH,node"]
                 self.assertTrue(download(port, server, 16 << 20))
                 with socks_association(port) as client:
                     check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
+                    name = b"\3\x09echo.test" + echo.to_bytes(2, "big")  # which the relay looks up
+                    client.send(b"\0\0\0" + name + b"question")
+                    until(lambda: (0x81, LOGIN + b"\2\0\x0d" + name + b"\4\0\2\0\1") in self.requests)
                 network = b"\4\0\2\0\0"
                 place = b"\2\0\7\1\x7f\0\0\1"
                 self.assertIn((1, LOGIN + place + greeter.to_bytes(2, "big") + network), self.requests)

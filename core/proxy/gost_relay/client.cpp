@@ -62,14 +62,9 @@ class GostRelayOutbound final : public Outbound {
         return open(std::move(context), std::move(to), Network::Tcp);
     }
 
-    // The relay gets an address, and the flow goes on under the name that it was opened with.
     Task<Result<std::unique_ptr<PacketSession>>> open_udp(DialContext context,
                                                           Address first) override {
-        const auto strategy =
-            info_.ip_version == IpStrategy::Dual ? IpStrategy::PreferIpv4 : info_.ip_version;
-        const DialPlan plan = CO_TRY(co_await plan_target(context, strategy, first));
-        auto stream = CO_TRY(co_await open(std::move(context),
-                                           SocketAddress{plan.first, first.port()}, Network::Udp));
+        auto stream = CO_TRY(co_await open(std::move(context), first, Network::Udp));
         co_return std::make_unique<StreamDatagrams>(
             std::move(stream), std::make_unique<SinglePeerFraming>(std::move(first)));
     }
