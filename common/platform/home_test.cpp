@@ -108,8 +108,8 @@ TEST_F(HomeTest, AFolderThatBecomesALinkLeadsNowhere) {
         while (!done)
             renameat2(AT_FDCWD, rules.c_str(), AT_FDCWD, trap.c_str(), RENAME_EXCHANGE);
     });
-    int reached = 0;
-    for (int i = 0; i < 3000; ++i) {
+    // Until each has had its turn, on a busy machine too.
+    for (int i = 0, reached = 0; i < 3000 || reached == 0 || reached == i; ++i) {
         const auto content = home_->read("rules/file");
         if (content) EXPECT_EQ(*content, "inside");
         reached += content.has_value();
@@ -118,8 +118,6 @@ TEST_F(HomeTest, AFolderThatBecomesALinkLeadsNowhere) {
     }
     done = true;
     attacker.join();
-    EXPECT_GT(reached, 0);
-    EXPECT_LT(reached, 3000);
     EXPECT_EQ(std::distance(fs::directory_iterator(root_ / "outside"), {}), 2);
 }
 

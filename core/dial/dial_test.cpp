@@ -229,6 +229,7 @@ TEST(Dialer, ADeadFamilyCostsOnlyItsHeadStart) {
         shell("ip link add hole type veth peer name far && ip link set far up");
         shell("ip addr add 10.0.0.1/24 dev hole && ip addr add fd00::1/64 dev hole nodad");
         shell("ip link set hole up && ip neigh add 10.0.0.9 lladdr 02:00:00:00:00:09 dev hole");
+        shell("until ip route get fd00::1 | grep -q ^local; do sleep 0.01; done");
         Runtime().run(dial_into_black_hole());
     });
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
