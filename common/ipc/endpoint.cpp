@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
+#include <system_error>
 
 #include "base/hex.h"
 #include "base/number.h"
@@ -14,7 +16,7 @@
 namespace torvale::ipc {
 namespace {
 
-constexpr std::string_view kFolder = R"(\\.\pipe\)", kName = "QuillmontCore_";
+constexpr std::string_view kFolder = R"(\\.\pipe\)", kName = "QuillmontCore_", kGuard = "port-";
 
 // A program that was started as another user may still know the first one's.
 bool is_own_folder(const std::string& path) {
@@ -62,7 +64,20 @@ std::string usual_runtime_folder() {
 }
 
 std::string guard_of_port(uint16_t port) {
-    return fmt::format("{}/port-{}", runtime_folder(), port);
+    return fmt::format("{}/{}{}", runtime_folder(), kGuard, port);
+}
+
+std::vector<uint16_t> ports_with_guards() {
+    std::vector<uint16_t> ports;
+    std::error_code failure;
+    for (std::filesystem::directory_iterator at(runtime_folder(), failure), end; at != end;
+         at.increment(failure)) {
+        const std::string name = at->path().filename();
+        if (!name.starts_with(kGuard)) continue;
+        if (const auto port = parse_number<uint16_t>(name.substr(kGuard.size())))
+            ports.push_back(*port);
+    }
+    return ports;
 }
 
 }  // namespace torvale::ipc

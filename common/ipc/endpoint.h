@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 #include "base/error.h"
 
@@ -32,5 +33,6 @@ std::string usual_runtime_folder();  // where the core looks when the helper ser
 // The GUI listens there while it serves this user's own programs at a port of loopback. The core
 // connects for anybody, and so never to such a port.
 std::string guard_of_port(uint16_t port);
+std::vector<uint16_t> ports_with_guards();  // also those that killed programs have left
 
 }  // namespace torvale::ipc

@@ -165,6 +165,12 @@ Task<> answer(NodeHost::Resolver resolver, std::string name, IpStrategy family,
     found.set_value(std::move(all));
 }
 
+Task<> hold(const OwnSocketSettings* sockets, int socket, std::optional<IpAddress> toward,
+            std::promise<Result<>> done) {
+    done.set_value(sockets->factory->hold(socket, toward, sockets->options));
+    co_return;
+}
+
 }  // namespace
 
 NodeHost::NodeHost(TaskScope scope, std::weak_ptr<NodeListener> listener, Resolver resolver,
@@ -176,26 +182,19 @@ NodeHost::NodeHost(TaskScope scope, std::weak_ptr<NodeListener> listener, Resolv
       callbacks_(callbacks_of(this)),
       sockets_(std::move(sockets)) {}
 
-void NodeHost::use(OwnSocketSettings sockets) {
-    std::lock_guard lock(mutex_);
-    sockets_ = std::move(sockets);
-}
-
 void NodeHost::tell(Tell tell) const {
     scope_.loop().post([listener = listener_, tell = std::move(tell)]() mutable {
         if (const auto node = listener.lock()) tell(*node);
     });
 }
 
-int32_t NodeHost::prepare_socket(int socket, std::string_view address) {
-    OwnSocketSettings sockets;
-    {
-        std::lock_guard lock(mutex_);
-        sockets = sockets_;
-    }
+int32_t NodeHost::prepare_socket(int socket, std::string_view address) const {
     auto toward = IpAddress::parse(address);
     if (toward && toward->is_unspecified()) toward.reset();
-    const auto held = sockets.factory->hold(socket, toward, sockets.options);
+    std::promise<Result<>> promise;
+    auto future = promise.get_future();
+    scope_.spawn(hold(&sockets_, socket, toward, std::move(promise)));
+    const auto held = future.get();  // throws when the core ends
     if (held) return 0;
     log_warning("[Tailscale](TAILSCALE) preparing a socket failed: {}", held.error().text());
     return -1;

@@ -37,7 +37,7 @@ class NodeListener {
 
 // How the library's own sockets are made.
 struct OwnSocketSettings {
-    std::shared_ptr<SocketFactory> factory;  // whose `hold` any thread may call
+    std::shared_ptr<SocketFactory> factory;
     SocketOptions options;
 };
 
@@ -52,11 +52,11 @@ class NodeHost {
 
     const TsnetCallbacks& callbacks() const { return callbacks_; }
     ViaService& via() const { return *via_; }
-    void use(OwnSocketSettings sockets);
+    void use(OwnSocketSettings sockets) { sockets_ = std::move(sockets); }  // on the main loop
 
     using Tell = std::move_only_function<void(NodeListener&)>;
     void tell(Tell tell) const;
-    int32_t prepare_socket(int socket, std::string_view address);
+    int32_t prepare_socket(int socket, std::string_view address) const;
     std::vector<IpAddress> resolve(std::string name, IpStrategy family) const;
 
   private:
@@ -65,9 +65,7 @@ class NodeHost {
     const Resolver resolver_;
     const std::shared_ptr<ViaService> via_;
     const TsnetCallbacks callbacks_;
-
-    std::mutex mutex_;  // guards the next one
-    OwnSocketSettings sockets_;
+    OwnSocketSettings sockets_;  // of the main loop
 };
 
 // A node that runs in the library. Dropping it stops the node, which takes a while and so happens

@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include "async/race.h"
+#include "base/sockaddr.h"
 #include "ipc/endpoint.h"
 #include "net/routing_marks.h"
 #include "net/tcp_listener.h"
@@ -92,6 +93,25 @@ TEST(SystemSockets, SpareWhatServesTheUserAlone) {
                     << ip;
         }
     }());
+    unsetenv("XDG_RUNTIME_DIR");
+}
+
+TEST(SystemSockets, KeepOtherLibrariesFromWhatServesTheUserAlone) {
+    const TemporaryFolder runtime;
+    setenv("XDG_RUNTIME_DIR", runtime.path.c_str(), 1);
+    const auto guarded = must(LoopbackListener::open()), open = must(LoopbackListener::open());
+    const auto guard = must(listen_locally(ipc::guard_of_port(guarded.port)));
+    for (const auto toward : {std::optional(kLoopback), std::optional<IpAddress>()})
+        for (const auto* to : {&open, &guarded}) {
+            const OwnedFd socket(::socket(AF_INET, SOCK_STREAM, 0));
+            EXPECT_TRUE(SystemSockets().hold(socket.get(), toward, {}));
+            const timeval patience{.tv_usec = 100'000};
+            setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+            sockaddr_storage address;
+            const socklen_t size = to_sockaddr({kLoopback, to->port}, address);
+            EXPECT_EQ(connect(socket.get(), reinterpret_cast<sockaddr*>(&address), size) == 0,
+                      to == &open);
+        }
     unsetenv("XDG_RUNTIME_DIR");
 }
 
