@@ -87,10 +87,10 @@ class MachineWithInternet(unittest.TestCase):
         return inside(self.its_network)
 
     @contextlib.contextmanager
-    def echo_outside(self):
-        """Sends datagrams back at 203.0.113.7; gives its port."""
+    def echo_outside(self, address="203.0.113.7"):
+        """Sends datagrams back from there; gives its port."""
         with self.outside():
-            echo = udp_echo("203.0.113.7")
+            echo = udp_echo(address)
             port = echo.__enter__()
         try:
             yield port

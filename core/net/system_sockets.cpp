@@ -1,6 +1,7 @@
 #include "net/system_sockets.h"
 
 #include <fmt/core.h>
+#include <linux/filter.h>
 #include <net/if.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -9,6 +10,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <mutex>
+#include <vector>
 
 #include "base/big_endian.h"
 #include "base/sockaddr.h"
@@ -45,6 +47,13 @@ int family_of(const IpAddress& ip) {
     return ip.is_v4() ? AF_INET : AF_INET6;
 }
 
+bool is_stream(int fd) {
+    int type = 0;
+    socklen_t size = sizeof type;
+    getsockopt(fd, SOL_SOCKET, SO_TYPE, &type, &size);
+    return type == SOCK_STREAM;
+}
+
 Result<int> open_socket(const IpAddress& toward, int type, int protocol) {
     const int fd = socket(family_of(toward), type | SOCK_NONBLOCK | SOCK_CLOEXEC, protocol);
     if (fd >= 0) return fd;
@@ -67,13 +76,39 @@ Result<> bind_to_interface(int fd, const std::string& name) {
 
 // The helper service and the GUI serve this user alone, and know him by his sockets. Who connects
 // through the core may be anybody.
+std::vector<uint16_t> ports_of_own_services() {
+    auto ports = ipc::ports_with_guards();
+    std::erase_if(ports, [](uint16_t port) {
+        const auto guard = connect_locally(ipc::guard_of_port(port));
+        return !guard && guard.error().os_code != EAGAIN;  // which says that many ask
+    });
+    if (const auto helper = read_helper_port()) ports.push_back(*helper);
+    return ports;
+}
+
+bool leads_to_this_machine(const std::optional<IpAddress>& ip) {
+    return !ip || ip->is_loopback() || ip->is_unspecified();
+}
+
 Result<> spare_own_services(const SocketAddress& to) {
-    if (!to.ip.is_loopback() && !to.ip.is_unspecified()) return {};
-    const auto helper = read_helper_port();
-    const auto guard = connect_locally(ipc::guard_of_port(to.port));
-    const bool is_guarded = guard || guard.error().os_code == EAGAIN;  // many have asked before
-    if (!is_guarded && (!helper || *helper != to.port)) return {};
+    if (!leads_to_this_machine(to.ip) || !std::ranges::count(ports_of_own_services(), to.port))
+        return {};
     return fail(ErrorKind::PermissionDenied, "only this user's own programs may connect there");
+}
+
+// The same where only its owner knows the port: no answer of theirs reaches the socket.
+Result<> spare_own_services(int fd) {
+    const auto ports = ports_of_own_services();
+    if (ports.empty()) return {};
+    std::vector<sock_filter> program{BPF_STMT(BPF_LD | BPF_H | BPF_ABS, 0)};  // the sender's port
+    for (const uint16_t port : ports) {
+        program.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, port, 0, 1));
+        program.push_back(BPF_STMT(BPF_RET | BPF_K, 0));
+    }
+    program.push_back(BPF_STMT(BPF_RET | BPF_K, UINT32_MAX));
+    const sock_fprog filter{uint16_t(program.size()), program.data()};
+    if (setsockopt(fd, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter) == 0) return {};
+    return fail_errno(errno);
 }
 
 Result<> connect_to(int fd, const SocketAddress& to) {
@@ -116,7 +151,8 @@ Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress t
     const int fd =
         CO_TRY(open_socket(to.ip, SOCK_STREAM, options.multipath ? IPPROTO_MPTCP : IPPROTO_TCP));
     auto stream = std::make_unique<TcpStream>(fd);
-    CO_TRY(hold(fd, to.ip, options));
+    CO_TRY(mark(fd, options));
+    CO_TRY(bind(fd, to.ip, options));
     CO_TRY(set_keep_alive(fd, options));
     if (options.short_queue) CO_TRY(shorten_queue(fd));
     if (options.fast_open) {
@@ -132,7 +168,11 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
                                                                SocketOptions options) {
     const int fd = TRY(open_socket(toward, SOCK_DGRAM, 0));
     auto session = std::make_unique<UdpSocket>(fd);
-    TRY(hold(fd, toward, options));
+    TRY(mark(fd, options));
+    if (marks_ && options.interface_name.empty() && !options.only_peer)
+        session->find_interfaces(marks_);
+    else
+        TRY(bind(fd, toward, options));
     if (!toward.is_v4()) TRY(set_option(fd, IPPROTO_IPV6, IPV6_V6ONLY, 1, "IPv6 only"));
     if (options.large_udp_buffers) set_socket_buffers(fd, kLargeUdpBuffer);
     if (options.whole_datagrams) session->keep_datagrams_whole();
@@ -145,6 +185,12 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
 
 Result<> SystemSockets::hold(int fd, std::optional<IpAddress> toward,
                              const SocketOptions& options) {
+    if (leads_to_this_machine(toward) && is_stream(fd)) TRY(spare_own_services(fd));
+    TRY(mark(fd, options));
+    return bind(fd, toward, options);
+}
+
+Result<> SystemSockets::mark(int fd, const SocketOptions& options) {
     if (options.routing_mark) {
         if (marks_) marks_->use(*options.routing_mark);
         TRY(set_mark(fd, *options.routing_mark));
@@ -152,6 +198,11 @@ Result<> SystemSockets::hold(int fd, std::optional<IpAddress> toward,
         // Whoever may not do this can't capture anything either.
         setsockopt(fd, SOL_SOCKET, SO_MARK, &RoutingMarks::kUsual, sizeof RoutingMarks::kUsual);
     }
+    return {};
+}
+
+Result<> SystemSockets::bind(int fd, const std::optional<IpAddress>& toward,
+                             const SocketOptions& options) {
     // Packets to the others never leave the machine or the link.
     if (toward && !toward->is_of_one_host()) return {};
     std::string interface = options.interface_name;

@@ -33,6 +33,9 @@ class SystemSockets final : public SocketFactory {
     SocketAddress map_address(SocketAddress address) const override;
 
   private:
+    Result<> mark(int fd, const SocketOptions& options);
+    Result<> bind(int fd, const std::optional<IpAddress>& toward, const SocketOptions& options);
+
     const std::shared_ptr<RoutingMarks> marks_;
     const bool unwraps_ip4p_;
 };

@@ -1,5 +1,6 @@
 #include "net/udp_socket.h"
 
+#include <net/if.h>
 #include <netinet/in.h>
 #include <netinet/udp.h>
 #include <sys/socket.h>
@@ -88,13 +89,14 @@ void add_note(msghdr& message, int level, int type, const T& value) {
     message.msg_controllen += CMSG_SPACE(sizeof value);
 }
 
-void add_source(msghdr& message, const IpAddress& source) {
+// An interface of 0 is any.
+void add_way(msghdr& message, const IpAddress& source, unsigned interface) {
     if (source.is_v4()) {
-        in_pktinfo info{};
+        in_pktinfo info{.ipi_ifindex = int(interface)};
         std::memcpy(&info.ipi_spec_dst, source.bytes.data(), sizeof info.ipi_spec_dst);
         add_note(message, SOL_IP, IP_PKTINFO, info);
     } else {
-        in6_pktinfo info{};
+        in6_pktinfo info{.ipi6_ifindex = interface};
         std::memcpy(&info.ipi6_addr, source.bytes.data(), sizeof info.ipi6_addr);
         add_note(message, SOL_IPV6, IPV6_PKTINFO, info);
     }
@@ -212,7 +214,14 @@ int UdpSocket::send_run(const std::optional<IpAddress>& source, std::span<const 
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(uint16_t)) + CMSG_SPACE(sizeof(in6_pktinfo))]{};
     message.msg_control = control;
     if (run.size() > 1) add_note(message, SOL_UDP, UDP_SEGMENT, uint16_t(run[0].data.size()));
-    if (source && !source->is_unspecified()) add_source(message, *source);
+    unsigned interface = 0;
+    if (marks_ && to->ip.is_of_one_host()) {
+        const auto name = marks_->interface_toward(to->ip);
+        if (name && !name->empty()) interface = if_nametoindex(name->c_str());
+        if (!name || (!name->empty() && !interface)) return ENETUNREACH;
+    }
+    if (interface || (source && !source->is_unspecified()))
+        add_way(message, source.value_or(IpAddress{to->ip.family}), interface);
     return sendmsg(fd_.get(), &message, 0) < 0 ? errno : 0;
 }
 
