@@ -155,6 +155,23 @@ class NetworkDevice(MachineWithInternet):
                     with self.assertRaises(ConnectionRefusedError):
                         program.connect(server)
 
+    def test_ipv6_comes_and_goes_with_the_network(self):
+        is_taken_in = lambda: "dev quillmont0" in shell("ip -6 route get 2001:db8::7 2>&1 || true")
+        shell("ip -6 route del default")
+        with Core(PROFILE.replace("MODE", "redir-host")) as core:
+            for times in 1, 2:
+                self.assert_refused("http://[2001:db8::7]/")
+                self.fetch("http://web.example/")
+                self.fetch("http://[fd77::1]/")
+                shell("ip -6 route add default via fd77::1")
+                until(is_taken_in)
+                self.fetch("http://[2001:db8::7]/")
+                core.wait_for_log("[fdfe:dcba:9876::1]")
+                self.assertEqual(core.log.count("[fdfe:dcba:9876::1]"), times)
+                shell("ip -6 route del default")
+                until(lambda: not is_taken_in())
+        shell("ip -6 route add default via fd77::1")
+
     def test_others_may_lead_traffic_into_the_device(self):
         profile = PROFILE.replace("MODE", "fake-ip").replace("auto-route: true", "auto-route: false")
         with Core(profile) as core, self.echo_outside() as port:
@@ -163,6 +180,23 @@ class NetworkDevice(MachineWithInternet):
                 self.assertIn(b"tun_test.py", self.fetch(f"http://{host}/"))
                 core.wait_for_log(f"(curl) --> {host}:80")
             shell(f"python3 {datagrams.__file__} 203.0.113.7 {port}")
+
+            # One socket, whose peers are behind different interfaces.
+            shell(f"""
+                ip link add second type veth peer name far2 netns {self.its_network.split('/')[2]}
+                ip addr add 10.88.0.2/24 dev second && ip link set second up
+                nsenter --net={self.its_network} sh -ec '
+                    ip addr add 10.88.0.1/24 dev far2 && ip link set far2 up && ip addr add 198.51.100.7 dev lo
+                    nft "add table ip t; add chain ip t in {{ type filter hook prerouting priority 0; }}
+                         add rule ip t in iifname far ip daddr 198.51.100.7 drop"'
+                ip route add 198.51.100.0/24 via 10.88.0.1 && ip route add 198.51.100.7 dev quillmont0""")
+            self.addCleanup(shell, "ip link del second")
+            with self.echo_outside("198.51.100.7") as other, \
+                    socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as program:
+                program.settimeout(10)
+                for peer in (("203.0.113.7", port), ("198.51.100.7", other)) * 2:
+                    program.sendto(b"question", peer)
+                    self.assertEqual(program.recvfrom(100), (b"question", peer))
 
     def test_the_dns_port_answers_neighbours_who_are_allowed(self):
         for allowed in ("10.77.0.0/24", "10.78.0.0/24"):
@@ -177,7 +211,7 @@ class NetworkDevice(MachineWithInternet):
         with HostedCore() as core:
             core.run(PROFILE.replace("MODE", "fake-ip"))
             core.call("engine.start")
-            self.fetch("http://web.example/")
+            self.fetch("http://web.example/", "-4")  # else curl tries both when the machine is busy
             shell("dig +tries=1 web.example @192.0.2.1")
             shell("ping -c 1 -W 5 198.18.0.2")  # the device's own
             counts = core.call("core.stats", view="detail")["tun"]

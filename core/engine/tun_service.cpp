@@ -3,26 +3,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "async/runtime.h"
 #include "engine/service_fault.h"
 #include "log/log.h"
-#include "platform/dns_servers.h"
-#include "platform/routes.h"
 #include "tun/capture.h"
 
 namespace torvale {
 namespace {
-
-// Whether this machine speaks IPv6 with others. One that does may well ask a DNS server over IPv4.
-bool speaks_ipv6(std::vector<SocketAddress> dns_servers) {
-    const auto routes = read_routes().value_or(std::vector<SystemRoute>());
-    return std::ranges::any_of(
-               dns_servers,
-               [](const auto& server) { return !server.ip.is_v4() && !server.ip.is_loopback(); }) ||
-           std::ranges::any_of(routes, [](const SystemRoute& route) {
-               return !route.to.address.is_v4() && route.to.prefix_length == 0;
-           });
-}
 
 const IpNetwork kDeviceV6 = *IpNetwork::parse("fdfe:dcba:9876::1/126");
 
@@ -32,19 +18,16 @@ IpNetwork device_v4(const DnsConfig& dns) {
     return {fake ? fake->address : *IpAddress::parse("198.18.0.1"), kPrefixLength};
 }
 
-Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* host) {
-    TunOptions options{applied->profile->tun};
-    const TunState& settings = applied->settings->tun;
+TunOptions options_for(const AppliedProfile& applied) {
+    TunOptions options{applied.profile->tun};
+    const TunState& settings = applied.settings->tun;
     options.config.enable = settings.enable;
     options.config.device = settings.device;
     options.config.auto_route = settings.auto_route;
 
-    const DnsConfig& dns = applied->profile->dns;
+    const DnsConfig& dns = applied.profile->dns;
     options.v4 = device_v4(dns);
-    if (applied->settings->general.ipv6 && co_await run_blocking([given = host->dns_servers] {
-            return speaks_ipv6(given ? *given : system_dns_servers());
-        }))
-        options.v6 = kDeviceV6;
+    if (applied.settings->general.ipv6) options.v6 = kDeviceV6;
 
     if (dns.enable && dns.mode == DnsConfig::Mode::FakeIp)
         for (const auto& range : {dns.fake_ip.range, dns.fake_ip.range6})
@@ -56,7 +39,7 @@ Task<TunOptions> options_for(const AppliedProfile* applied, const HostSettings* 
                 return network.address.family == fake.address.family;
             }))
             wanted.push_back(fake);
-    co_return options;
+    return options;
 }
 
 }  // namespace
@@ -70,9 +53,9 @@ std::vector<IpAddress> addresses_of_device(const DnsConfig& dns) {
     return addresses;
 }
 
-Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
+Task<> TunService::reconcile(AppliedProfile applied, HostSettings) {
     if (!applied.settings->tun.enable) co_return co_await stop();
-    TunOptions options = co_await options_for(&applied, &host);
+    TunOptions options = options_for(applied);
     if (running_ && !running_->token.is_cancelled() && running_->options == options) co_return;
     std::optional<PacketFilter> hold;
     if (running_ && running_->options.config.auto_route) {

@@ -8,6 +8,7 @@
 #include "base/sockaddr.h"
 #include "log/log.h"
 #include "platform/machine.h"
+#include "platform/routes.h"
 #include "tun/tun_device.h"
 
 namespace torvale {
@@ -19,6 +20,10 @@ Result<Surroundings> look_around(uint32_t device, const RoutingMarks& marks) {
     if_indextoname(device, name);
     for (const InterfaceAddress& own : interface_addresses())
         if (own.interface != name && !own.ip.is_loopback()) around.own_addresses.push_back(own.ip);
+    around.offers_ipv6 = std::ranges::any_of(TRY(read_routes()), [&](const SystemRoute& route) {
+        return route.interface != name &&
+               (route.to.contains(kInternetV6.address) || kInternetV6.contains(route.to.address));
+    });
     return around;
 }
 

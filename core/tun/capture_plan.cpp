@@ -23,6 +23,7 @@ constexpr uint32_t kOwnDns = kFirstCaptureRule;
 constexpr uint32_t kPast = kFirstCaptureRule + 1;
 constexpr uint32_t kEndOfOwnPackets = kFirstCaptureRule + 2;
 constexpr uint32_t kExceptions = kFirstCaptureRule + 3;
+constexpr uint32_t kMissing = kFirstCaptureRule + 4;
 constexpr uint32_t kLoopbackInterface = 1;
 constexpr uint16_t kDnsPort = 53;
 constexpr int32_t kBeforeTracking = -300;  // of connections
@@ -199,6 +200,8 @@ std::vector<FilterRule> refuse_leaks(const TunOptions& options, uint32_t device)
 
 }  // namespace
 
+const IpNetwork kInternetV6 = *IpNetwork::parse("2000::/3");
+
 std::vector<LinkRoute> plan_routes(const TunOptions& options, uint32_t device,
                                    const Surroundings& around) {
     constexpr uint32_t kUsualV6Metric = 1024;  // the system's own where none is given
@@ -231,7 +234,7 @@ std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surrounding
         // Questions that are sent there have another's source, and the network may have a route.
         if (const auto dns = dns_address(own)) {
             rules.push_back({family, kOwnDns, kCaptureTable});
-            rules.back().destination = dns;
+            rules.back().destination = IpNetwork::of_one(*dns);
         }
         const RoutingRule past{family, kPast, RT_TABLE_MAIN};
         // Offline, they would get into the device otherwise, and the core would talk to itself.
@@ -249,6 +252,14 @@ std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surrounding
                 rules.back().source = address;
             }
         add_selection(options.config, past, rules);
+        if (family == Family::V6 && !around.offers_ipv6) {
+            // Programs learn at once that they have to do without, and nothing slips past in the
+            // moment in which it comes. What began while it was there may end in order.
+            rules.push_back({family, kMissing, kNowhere});
+            rules.back().destination = kInternetV6;
+            rules.push_back({family, kPast, kCaptureTable});
+            rules.back().source = own.address;
+        }
     }
     std::ranges::sort(rules, {},
                       [](const RoutingRule& rule) { return std::tie(rule.priority, rule); });

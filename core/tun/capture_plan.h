@@ -20,11 +20,15 @@ struct Surroundings {
     std::vector<LinkRoute> own_networks;
     std::vector<IpAddress> own_addresses;  // of other interfaces
     std::set<uint32_t> own_marks;
+    bool offers_ipv6 = false;  // to the internet
 };
 
 inline constexpr uint32_t kCaptureTable = 2022;
 inline constexpr uint32_t kFirstCaptureRule = 9000;
-inline constexpr uint32_t kLastCaptureRule = 9004;
+inline constexpr uint32_t kLastCaptureRule = 9005;
+
+// Where all IPv6 addresses of the internet are.
+extern const IpNetwork kInternetV6;
 
 // Each in the order in which they are to be set, sorted.
 std::vector<LinkRoute> plan_routes(const TunOptions& options, uint32_t device,

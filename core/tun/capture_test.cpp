@@ -90,7 +90,7 @@ Task<> lead_traffic_into_the_device() {
         for (const auto& c : kCases)
             EXPECT_EQ(way_of(c.packet), c.leaves_by) << c.packet;
 
-        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9004");
+        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9005");
         co_await follow_for_a_moment(capture.get());
         EXPECT_EQ(way_of("10.78.0.9"), "cable");
         EXPECT_EQ(way_of("192.0.2.1 from 10.78.0.2"), "cable");
@@ -104,6 +104,24 @@ Task<> lead_traffic_into_the_device() {
     }
     EXPECT_EQ(routing(), before);
     EXPECT_EQ(output_of("nft list ruleset"), "");
+}
+
+Task<> follow_ipv6_as_it_comes_and_goes() {
+    auto capture =
+        Capture::start(everything(), if_nametoindex("own"), {}, std::make_shared<RoutingMarks>())
+            .value();
+    shell("ip -6 route del default");
+    co_await follow_for_a_moment(capture.get());
+    const auto expect_none = [] {
+        EXPECT_TRUE(way_of("2001:db8::1").contains("unreachable")) << way_of("2001:db8::1");
+        EXPECT_EQ(way_of("2001:db8::1 from fdfe:dcba:9876::1"), "own");  // which began before
+        EXPECT_EQ(way_of("fd77::9"), "cable");
+    };
+    expect_none();
+    shell("ip -6 route add default via fd77::1");
+    expect_none();  // nothing leaks in this moment
+    co_await follow_for_a_moment(capture.get());
+    EXPECT_EQ(way_of("2001:db8::1"), "own");
 }
 
 Task<> set_the_device_up_again() {
@@ -142,6 +160,7 @@ TEST(Capture, LeadsTrafficIntoTheDevice) {
     const bool is_allowed = in_own_network([] {
         set_up_network();
         Runtime().run(lead_traffic_into_the_device());
+        Runtime().run(follow_ipv6_as_it_comes_and_goes());
         Runtime().run(set_the_device_up_again());
         Runtime().run(keep_traffic_from_greedy_networks());
     });

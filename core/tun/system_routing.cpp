@@ -34,8 +34,8 @@ std::vector<uint8_t> message_of(const RoutingRule& rule) {
     NetlinkAttributes attributes;
     attributes.put_value(FRA_PRIORITY, rule.priority).put_value(FRA_TABLE, rule.table);
     if (rule.destination) {
-        head.dst_len = IpNetwork::of_one(*rule.destination).prefix_length;
-        attributes.put(FRA_DST, rule.destination->octets());
+        head.dst_len = rule.destination->prefix_length;
+        attributes.put(FRA_DST, rule.destination->address.octets());
     }
     if (rule.source) {
         head.src_len = IpNetwork::of_one(*rule.source).prefix_length;
@@ -65,7 +65,7 @@ RoutingRule read_rule(const nlmsghdr& message) {
                 rule.table = value_of<uint32_t>(value);
                 break;
             case FRA_DST:
-                rule.destination = IpAddress::from_bytes(value);
+                rule.destination = {IpAddress::from_bytes(value), head.dst_len};
                 break;
             case FRA_SRC:
                 rule.source = IpAddress::from_bytes(value);

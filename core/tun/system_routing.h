@@ -31,7 +31,7 @@ struct RoutingRule {
     uint32_t table = kNowhere;
 
     // What packets it is for. Absent: all.
-    std::optional<IpAddress> destination;
+    std::optional<IpNetwork> destination;
     std::optional<IpAddress> source;
     std::optional<uint32_t> mark;
     std::optional<uint32_t> user;

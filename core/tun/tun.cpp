@@ -67,7 +67,7 @@ Task<> run(std::shared_ptr<PacketDriver> driver, Result<PacketFilter>,
 
 }  // namespace
 
-Result<StartedTun> start_tun(const TunOptions& options, TunServices services, TaskScope scope,
+Result<StartedTun> start_tun(TunOptions options, TunServices services, TaskScope scope,
                              std::function<void(Error)> failed) {
     const TunConfig& config = options.config;
     auto hijacked = hijacked_dns(options);
@@ -77,6 +77,7 @@ Result<StartedTun> start_tun(const TunOptions& options, TunServices services, Ta
     auto device =
         TunDevice::open({config.device, mtu, config.gso.value_or(true), options.v4, options.v6});
     if (!device) return fail(at_stage("tun device", with_advice(device.error())));
+    if (!(*device)->has_ipv6()) options.v6.reset();
     const uint32_t interface = (*device)->interface();
     std::string text = (*device)->name();
 

@@ -29,7 +29,7 @@ struct StartedTun {
 
 // Makes the device and leads the machine's traffic into it. It runs in `scope` until that is
 // cancelled or the device fails, and leaves nothing behind; `failed` hears of the latter.
-Result<StartedTun> start_tun(const TunOptions& options, TunServices services, TaskScope scope,
+Result<StartedTun> start_tun(TunOptions options, TunServices services, TaskScope scope,
                              std::function<void(Error)> failed);
 
 }  // namespace torvale

@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/files.h"
 #include "platform/machine.h"
 #include "platform/netlink.h"
 #include "platform/netlink_attributes.h"
@@ -37,6 +38,14 @@ Result<> change(uint16_t type, uint16_t flags, Bytes message, const char* what) 
                             [](const nlmsghdr&) {});
     if (!done) return fail(done.error().while_doing(what));
     return {};
+}
+
+// New devices may be without it while the network's own has it.
+bool switch_ipv6_on(const std::string& name) {
+    const std::string setting = "/proc/sys/net/ipv6/conf/" + name + "/disable_ipv6";
+    const OwnedFd file(::open(setting.c_str(), O_WRONLY | O_CLOEXEC));
+    if (file) (void)write_all(file, as_bytes("0"));
+    return read_file(setting, 16).value_or("").starts_with('0');
 }
 
 Result<> add_address(uint32_t interface, const IpNetwork& network) {
@@ -89,7 +98,9 @@ Result<> set_up_device(uint32_t interface, const std::optional<IpNetwork>& v4,
         const bool is_there = std::ranges::any_of(present, [&](const InterfaceAddress& own) {
             return network && own.interface == name && own.ip == network->address;
         });
-        if (network && !is_there) TRY(add_address(interface, *network));
+        if (!network || is_there) continue;
+        if (!network->address.is_v4()) switch_ipv6_on(name);
+        TRY(add_address(interface, *network));
     }
     return switch_on(interface);
 }
@@ -108,7 +119,9 @@ Result<std::unique_ptr<TunDevice>> TunDevice::open(const Settings& settings) {
     if (settings.offload) device->abilities_ = offload_to(device->fd_.get());
     device->interface_ = if_nametoindex(device->name_.c_str());
     TRY(set_packets(device->interface_, settings.mtu));
-    TRY(set_up_device(device->interface_, settings.v4, settings.v6));
+    device->has_ipv6_ = settings.v6 && switch_ipv6_on(device->name_);
+    TRY(set_up_device(device->interface_, settings.v4,
+                      device->has_ipv6_ ? settings.v6 : std::nullopt));
     return device;
 }
 

@@ -26,6 +26,7 @@ class TunDevice final : public netstack::Link {
     const std::string& name() const { return name_; }
     uint32_t interface() const { return interface_; }
     netstack::LinkAbilities abilities() const { return abilities_; }
+    bool has_ipv6() const { return has_ipv6_; }  // absent where the system has switched it off
 
     // The size of the next packet with its header for offloads, or 0 when there is none.
     Result<size_t> read(std::span<uint8_t> into);
@@ -41,6 +42,7 @@ class TunDevice final : public netstack::Link {
     const std::string name_;
     uint32_t interface_ = 0;
     netstack::LinkAbilities abilities_;
+    bool has_ipv6_ = false;
     uint64_t refused_ = 0;
 };
 
