@@ -2,7 +2,6 @@
 #include "kit/controls/activity.h"
 #include "kit/controls/button.h"
 #include "kit/controls/list.h"
-#include "kit/controls/switch.h"
 #include "kit/glyphs/glyphs.h"
 
 namespace torvale {
@@ -58,7 +57,7 @@ Picture draw_controls(Look look) {
                 {"disabled", size, button(std::function<void()>())}};
     };
     const auto toggle = [&](std::string label, bool on, Act use = {}) -> Specimen {
-        return {label, {60, 32}, Switch{"Switch", on, act}, use};
+        return {label, {60, 32}, alone(Switch{on, act}), use};
     };
     const auto row = [&](std::string label, ListRow row, Act use = {}) -> Specimen {
         row.name = about;

@@ -4,7 +4,6 @@
 #include "gallery/sheet.h"
 #include "kit/controls/button.h"
 #include "kit/controls/list.h"
-#include "kit/controls/switch.h"
 #include "kit/floating/banners.h"
 #include "kit/floating/dialog.h"
 #include "kit/floating/menu.h"
@@ -87,8 +86,7 @@ Picture draw_glass(Look look) {
     };
     const auto switch_on_glass = [&] {
         const auto is_on = std::make_shared<Cell<bool>>(false);
-        return on_glass(
-            [is_on] { return Switch{"Switch", **is_on, [is_on] { *is_on = !**is_on; }}; });
+        return on_glass([is_on] { return alone(Switch{**is_on, [is_on] { *is_on = !**is_on; }}); });
     };
     const Size bar{260, 100}, window{360, 280}, small{90, 60};
     return draw_sheet(
@@ -145,7 +143,7 @@ Picture draw_glass(Look look) {
               {"disabled", {90, 60}, on_glass(BarButton{later})},
               {"switch, held",
                {90, 60},
-               on_glass(Switch{"Switch", true, act}),
+               on_glass(alone(Switch{true, act})),
                [](Stage& stage) {
                    stage.ui.input({Input::press, {57, 42}});
                    stage.wait(1);

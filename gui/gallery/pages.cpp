@@ -1,6 +1,5 @@
 #include "gallery/sheet.h"
 #include "kit/controls/button.h"
-#include "kit/controls/switch.h"
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/navigation_bar.h"
 #include "kit/pages/page.h"
@@ -144,6 +143,8 @@ Picture draw_page(Look look) {
     const std::string log_out = look.say("Log out", "退出登录");
     const Text up_to_date{look.say("You're up to date", "已是最新版本"), type::footnote,
                           Theme().soft};
+    ListRow start = row(glyphs::power, look.say("Launch at startup", "开机自启"));
+    start.on = true;
     const View page = Page{
         .bar = {.title = Text{look.say("Settings", "设置"), type::page_title}},
         .children =
@@ -159,8 +160,7 @@ Picture draw_page(Look look) {
                         options(look.say("English", "中文"))),
                     row(glyphs::brush, look.say("Theme", "主题"),
                         options(look.say("Follow system", "跟随系统"))),
-                    row(glyphs::power, look.say("Launch at startup", "开机自启"),
-                        Switch{"Launch", true, act}),
+                    start,
                     row(glyphs::refresh, look.say("Check for updates", "检查更新"), up_to_date),
                     row(glyphs::info, look.say("About", "关于"), forward()),
                 }},

@@ -5,6 +5,7 @@
 
 #include "texts/text.h"
 #include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/press.h"
 #include "toolkit/boxes/roaming.h"
 
 namespace torvale {
@@ -82,6 +83,15 @@ void hover(Stage& stage) {
 void press(Stage& stage) {
     stage.ui.input({Input::press, {kRoom + 20, kRoom + 16}});
     stage.wait(1);
+}
+
+View alone(Switch it) {
+    return Press{.name = "Switch",
+                 .on_tap = it.on_tap,
+                 .look = PressLook::none,
+                 .radius = 16,
+                 .ring_outside = true,
+                 .child = it};
 }
 
 void focus(Stage& stage) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "gallery/gallery.h"
+#include "kit/controls/switch.h"
 #include "toolkit/view/stage.h"
 
 namespace torvale {
@@ -25,6 +26,9 @@ struct Section {
 
 // Each specimen is a window of its own, used as any other.
 Picture draw_sheet(Look look, double width, const std::vector<std::vector<Section>>& columns);
+
+// A switch without its row.
+View alone(Switch it);
 
 // On the upper left corner of a specimen.
 void hover(Stage& stage);

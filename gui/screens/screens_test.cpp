@@ -210,7 +210,8 @@ TEST(Screens, LeaveLessRoomBesideListsInNarrowWindows) {
         const double card = w.stage.find(Role::button, "Theme").origin().x;
         EXPECT_EQ(card, page) << width;
         EXPECT_EQ(w.stage.find(Role::heading, "General").origin().x, card + row) << width;
-        const Box& end = w.stage.find(Role::toggle, "Launch at startup");
+        const double y = w.stage.find(Role::toggle, "Launch at startup").origin().y + 28;
+        const Box& end = *w.stage.ui.uppermost({width - 2 * page - 1, y});
         EXPECT_EQ(end.origin().x + end.size.width, width - 2 * page) << width;
     }
 }

@@ -1,5 +1,4 @@
 #include "base/text.h"
-#include "kit/controls/switch.h"
 #include "kit/floating/dialog.h"
 #include "kit/floating/menu.h"
 #include "kit/glyphs/glyphs.h"
@@ -69,7 +68,7 @@ View launch_row(App& app) {
     return ListRow{.name = title,
                    .lead = row_icon(glyphs::power),
                    .title = row_title(title),
-                   .trail = Switch{title, on, flip},
+                   .on = on,
                    .on_tap = flip};
 }
 

@@ -22,26 +22,25 @@ TEST(RubberBand, GivesWayLessAndLess) {
 
 TEST(Controls, AreToldToWhoDoesNotSeeThem) {
     const auto act = [] {};
-    const Stage stage(
-        Column{.children = {
-                   SectionTitle{"General", RoundButton{"Refresh", glyphs::refresh, act, 36, 20}},
-                   Group{{ListRow{.title = Text{"Theme"}, .trail = options("Dark"), .on_tap = act},
-                          ListRow{.name = "Berlin",
-                                  .title = Text{"Berlin (2x)"},
-                                  .subtitle = Text{"busy"},
-                                  .trail = Text{"73 ms"},
-                                  .selected = true,
-                                  .on_tap = act},
-                          ListRow{.title = Text{"Start"}, .trail = Switch{"Start", true, act}}}},
-                   FilledButton{"Save"}, Activity{},
-                   ReadAs{"2 MB left", Row{.children = {Text{"2"}, Text{"MB"}}}}}});
+    const Stage stage(Column{
+        .children = {
+            SectionTitle{"General", RoundButton{"Refresh", glyphs::refresh, act, 36, 20}},
+            Group{{ListRow{.title = Text{"Theme"}, .trail = options("Dark"), .on_tap = act},
+                   ListRow{.name = "Berlin",
+                           .title = Text{"Berlin (2x)"},
+                           .subtitle = Text{"busy"},
+                           .trail = Text{"73 ms"},
+                           .selected = true,
+                           .on_tap = act},
+                   ListRow{.name = "Start", .title = Text{"Start"}, .on = true, .on_tap = act}}},
+            FilledButton{"Save"}, Activity{},
+            ReadAs{"2 MB left", Row{.children = {Text{"2"}, Text{"MB"}}}}}});
     EXPECT_EQ(stage.ui.access().text(),
               "window\n"
               "  heading \"General\"\n"
               "  button \"Refresh\"\n"
               "  button \"Theme, Dark\"\n"
               "  button \"Berlin\" ((2x), busy, 73 ms) checked\n"
-              "  text \"Start\"\n"
               "  toggle \"Start\" checked\n"
               "  button \"Save\" disabled\n"
               "  progress\n"
@@ -51,10 +50,14 @@ TEST(Controls, AreToldToWhoDoesNotSeeThem) {
 struct Toggled {
     Cell<bool> on = false;
     int asked = 0;
-    Stage stage{[this] { return Switch{"Switch", *on, [this] { on = !*on, ++asked; }}; },
-                {100, 40}};
-    void drag(double by) { stage.drag({10, 16}, {by, 0}, 0.5), stage.wait(1); }
-    double place() { return stage.ui.find("Switch").value("place"); }
+    Stage stage{[this] {
+                    return ListRow{
+                        .name = "Start", .on = *on, .on_tap = [this] { on = !*on, ++asked; }};
+                },
+                {200, 56}};
+    void drag(double by) { stage.drag({140, 28}, {by, 0}, 0.5), stage.wait(1); }
+    Box& it() const { return *stage.ui.uppermost({140, 28}); }
+    double place() const { return it().value("place"); }
 };
 
 TEST(Switch, FollowsADragAndAsksWhenItIsPastTheMiddle) {
@@ -69,17 +72,20 @@ TEST(Switch, FollowsADragAndAsksWhenItIsPastTheMiddle) {
     t.stage.ui.input({.kind = Input::key, .text = "Space"});
     t.stage.wait(0.1);
     EXPECT_FALSE(*t.on);
-    EXPECT_TRUE(t.place() > 0 && t.place() < 1 && t.stage.is_painted_right());
+    EXPECT_TRUE(t.place() > 0 && t.place() < 1);
     t.stage.wait(1);
     EXPECT_TRUE(std::isinf(t.stage.ui.due()));
 }
 
 TEST(Switch, ReturnsWhenNobodyAgrees) {
-    Stage stage(Switch{"Switch", false, [] {}}, {100, 40});
+    Stage stage(Switch{false, [] {}}, {100, 40});
     stage.drag({10, 16}, {20, 0}, 0.5);
-    EXPECT_GT(stage.ui.find("Switch").value("place"), 0.9);
+    Box& it = *stage.ui.uppermost({10, 16});
+    EXPECT_GT(it.value("place"), 0.9);
+    stage.wait(0.1);
+    EXPECT_TRUE(it.value("place") < 0.9 && stage.is_painted_right());
     stage.wait(1);
-    EXPECT_NEAR(stage.ui.find("Switch").value("place"), 0, 0.01);
+    EXPECT_NEAR(it.value("place"), 0, 0.01);
 }
 
 TEST(Controls, DoNothingWhileTheyAreDisabled) {
@@ -87,7 +93,7 @@ TEST(Controls, DoNothingWhileTheyAreDisabled) {
     int asked = 0;
     const auto act = [&] { return *enabled ? [&] { ++asked; } : std::function<void()>(); };
     const std::pair<Role, View> controls[] = {
-        {Role::toggle, [&] { return Switch{"It", false, act()}; }},
+        {Role::toggle, [&] { return ListRow{.name = "It", .on = false, .on_tap = act()}; }},
         {Role::button, [&] { return Press{.name = "It", .on_tap = act(), .child = Gap{40}}; }},
         {Role::tab, [&] { return KeyTarget{.name = "It", .on_tap = act(), .role = Role::tab}; }},
     };

@@ -4,12 +4,14 @@
 #include <array>
 #include <functional>
 #include <initializer_list>
+#include <optional>
 #include <ranges>
 #include <string>
 #include <vector>
 
 #include "kit/color/scheme.h"
 #include "kit/controls/elastic.h"
+#include "kit/controls/switch.h"
 #include "kit/glyphs/glyphs.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/press.h"
@@ -119,23 +121,26 @@ inline View row_title(std::string text) {  // on more lines where the end of the
 struct ListRow {
     std::string name = {};
     View lead = {}, title = {}, subtitle = {}, trail = {};
+    std::optional<bool> on = {};  // what can be, has a switch at its end
     bool selected = false;
     std::function<void()> on_tap = {};
     bool opens_menu = false;  // which a press can slide into
     View build() const {
+        const View end = on ? Switch{*on, on_tap} : trail;
         return Press{
             .name = name,
             .on_tap = on_tap,
             .at_once = opens_menu,
-            .checked = selected,
+            .role = on ? Role::toggle : Role::button,
+            .checked = on.value_or(selected),
             .color = selected ? theme().selected : theme().card,
             .edge = above<ListEdge>(),
             .child =
                 RowParts{
                     .has_lead = bool(lead),
-                    .has_trail = bool(trail),
+                    .has_trail = bool(end),
                     .room = subtitle ? 10 : 15.5,
-                    .children = {lead, Column{.children = {title, subtitle}}, trail},
+                    .children = {lead, Column{.children = {title, subtitle}}, end},
                 },
         };
     }

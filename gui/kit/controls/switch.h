@@ -4,7 +4,6 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
-#include <string>
 #include <utility>
 
 #include "kit/glass/glass.h"
@@ -12,10 +11,9 @@
 
 namespace torvale {
 
-// Asks for the other state by `on_tap`. The thumb can also be dragged there.
+// The part of a control that shows whether it's on. The control hears taps and keys; the thumb can
+// also be dragged, and asks for the other state by `on_tap`.
 struct Switch {
-    static constexpr bool presses = true;
-    std::string name;
     bool on = false;
     std::function<void()> on_tap = {};
 
@@ -31,7 +29,6 @@ struct Switch {
     Rect looks_at(Box& box) const {
         return Box::nearest<GlassRoom>(&box)->on ? box.area().grown(16) : Rect();
     }
-    Access access(Box&) const { return {Role::toggle, name, {}, bool(on_tap), on}; }
     Size layout(Box&, Size) const { return {52, 32}; }
     void paint(Box& box, Canvas& canvas) const {
         auto& s = box.state<State>();
@@ -42,7 +39,6 @@ struct Switch {
         const bool lifts = s.down || std::abs(place - on) > 0.5;
         const double lift = box.animate("lift", lifts, springs::lift);
         canvas.fill(box.area(), t.track.mix(t.primary, part), 16);
-        if (box.focused()) canvas.frame(box.area().grown(3), t.primary, 2, 19);
 
         // The thumb is wider and flatter on its way, and larger than its track while it's held.
         const double way = std::sin(std::numbers::pi * part);
@@ -62,8 +58,7 @@ struct Switch {
     Claim input(Box& box, const Input& input) const {
         auto& s = box.state<State>();
         // Disabled meanwhile, what is held can still be let go.
-        if (!on_tap && (!s.down || input.kind == Input::key)) return Claim::no;
-        if (input.is_tap_key()) return on_tap(), Claim::sure;
+        if (!on_tap && !s.down) return Claim::no;
         if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
         box.repaint();
         if (input.kind == Input::press)
@@ -74,8 +69,8 @@ struct Switch {
             return Claim::sure;
         }
         if (input.kind == Input::press || input.kind == Input::drag) return Claim::maybe;
-        const bool was_dragged = std::exchange(static_cast<Hold&>(s), {}).dragged;
-        const bool wanted = was_dragged ? box.value("place") >= 0.5 : !on;
+        if (!std::exchange(static_cast<Hold&>(s), {}).dragged) return Claim::no;
+        const bool wanted = box.value("place") >= 0.5;
         if (input.kind == Input::release && on_tap && wanted != on) on_tap();
         return Claim::sure;
     }
