@@ -154,6 +154,16 @@ TEST(EditingMenu, LeavesKeysAndPressesToWhatIsBelow) {
     stage.ui.input({.kind = Input::key, .text = "Escape"});
     stage.wait(0.5);
     EXPECT_FALSE(menu());
+
+    text = "one two";
+    const Point at = stage.find(Role::field, "Name").origin() + Point{10, 10};
+    for (const auto kind : {Input::press, Input::release}) {
+        stage.ui.input({.kind = kind, .at = at, .time = stage.ui.now, .finger = true});
+        stage.wait(0.6);
+    }
+    ASSERT_TRUE(menu());
+    stage.ui.tap("Cut");
+    EXPECT_EQ(*text, " two");
 }
 
 TEST(Dialog, IsAsWideAsWhatItSays) {
@@ -208,6 +218,24 @@ TEST(Tooltip, IsThereAsLongAsThePointerAndWhatItIsAbout) {
     EXPECT_TRUE(is_told());
     stage.tap(Role::button, "Pin");
     EXPECT_FALSE(is_told());
+}
+
+TEST(Tooltip, ComesByALongPressThatDoesNothingElse) {
+    int pressed = 0;
+    Floats floats;
+    Stage stage(floats.over(IconButton{"Pin", glyphs::pin, [&] { ++pressed; }}));
+    const auto is_told = [&] { return stage.ui.access().find(Role::text, "Pin") != nullptr; };
+    const auto touch = [&](Input::Kind kind) {
+        stage.ui.input({.kind = kind, .at = {20, 20}, .time = stage.ui.now, .finger = true});
+    };
+    touch(Input::press), stage.wait(0.4), touch(Input::release);
+    stage.wait(1);
+    EXPECT_TRUE(pressed == 1 && !is_told());
+    touch(Input::press), stage.wait(0.6), touch(Input::release);
+    stage.wait(1.4);
+    EXPECT_TRUE(is_told());
+    stage.wait(0.5);
+    EXPECT_TRUE(pressed == 1 && !is_told());
 }
 
 TEST(Menu, IsOpenedAndChosenFromInOneGesture) {

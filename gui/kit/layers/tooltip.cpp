@@ -10,6 +10,8 @@
 namespace torvale {
 namespace {
 
+constexpr double kSeen = 1.5;  // after a long press
+
 struct Bubble {
     Point target;  // in the window: the middle of what it's about
     View child;
@@ -41,15 +43,37 @@ struct Shown {  // as long as the pointer, and what it's about, are there
         : floats(floats), key(floats->show(std::move(bubble), false)) {}
     Shown(const Shown&) = delete;
     ~Shown() { floats->close(key); }
+    bool is_open() const { return floats->has(key); }
 };
 
 }  // namespace
 
 void Tooltip::hover(Box& box, std::optional<Point> at) const {
+    at ? show(box) : box.state<std::optional<Shown>>().reset();
+}
+
+Claim Tooltip::input(Box& box, const Input& input) const {
+    auto& shown = box.state<std::optional<Shown>>();
+    if (input.kind == Input::key && input.text == "Escape" && shown && shown->is_open())
+        return shown->floats->close(shown->key), Claim::sure;
+    if (input.kind == Input::wheel || input.kind == Input::key || !input.finger) return Claim::no;
+    if (input.kind == Input::press) shown.reset();
+    if (!input.held) return Claim::maybe;
+    if (input.kind == Input::drag) show(box);
+    if (!shown) return Claim::no;
+    if (input.kind != Input::drag)
+        box.ui.after(kSeen, [self = box.weak_from_this(), key = shown->key] {
+            const auto box = self.lock();
+            auto* shown = box ? &box->state<std::optional<Shown>>() : nullptr;
+            if (shown && *shown && (*shown)->key == key) shown->reset();
+        });
+    return Claim::sure;
+}
+
+void Tooltip::show(Box& box) const {
     auto& shown = box.state<std::optional<Shown>>();
     Floats* floats = Box::nearest<Floating>(&box)->floats;
-    if (!at || !floats || text.empty()) return shown.reset();
-    if (shown) return;
+    if (shown || !floats || text.empty()) return;
     constexpr Color back{0x616161, 0xFFFFFF, 0.9}, ink{0xFFFFFF, 0};
     const View bubble = Frame{
         .left = 8,

@@ -7,11 +7,15 @@
 
 namespace torvale {
 
-// Says what something is while the pointer is over it.
+// Says what something is while the pointer is over it, or for a moment after a long press.
 struct Tooltip {
     std::string text;
     View child;
     void hover(Box& box, std::optional<Point> at) const;
+    Claim input(Box& box, const Input& input) const;
+
+  private:
+    void show(Box& box) const;
 };
 
 }  // namespace torvale

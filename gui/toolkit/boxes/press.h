@@ -74,7 +74,8 @@ struct Press {
         // Disabled meanwhile, what is held can still be let go.
         if (!on_tap && (!s.down || keyed)) return Claim::no;
         const bool down = input.kind == Input::press || (input.kind == Input::drag && inside);
-        if (down || keyed) box.put("down", 1);  // at once; it goes away slowly
+        const bool meant = input.finger ? input.kind == Input::release && inside : down;
+        if (meant || keyed) box.put("down", 1);  // at once; it goes away slowly
         if (input.kind == Input::press || keyed) s.acted = false;
         s.down = down;
         box.offer(Touch{down});

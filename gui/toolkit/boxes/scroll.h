@@ -111,8 +111,10 @@ struct Scroll {  // any number of rows: only those in sight have boxes
             return by ? Claim::sure : Claim::no;
         }
         const Box& thumb = *box.children.back();
-        s.thumb_held |= input.kind == Input::press && thumb.area().moved(thumb.at).holds(input.at);
-        const bool on_track = input.at.x >= box.size.width - ScrollThumb::width &&
+        const bool can_take = !input.finger || box.ui.now < s.seen_until;  // a finger: what it sees
+        s.thumb_held |=
+            input.kind == Input::press && can_take && thumb.area().moved(thumb.at).holds(input.at);
+        const bool on_track = !input.finger && input.at.x >= box.size.width - ScrollThumb::width &&
                               (side > 0 || box.ui.now < s.seen_until);
         if (input.kind == Input::press && on_track && !s.thumb_held) {
             s.target += input.at.y < thumb.at.y ? -0.8 * box.size.height : 0.8 * box.size.height;

@@ -228,6 +228,24 @@ void select_by_pointer(const Field& field, Box& box, const Input& input) {
     });
 }
 
+void open_menu(const Field& field, Box& box, Rect place) {
+    FieldCommands can = commands(field, box);
+    can.place = place.moved(box.origin());
+    if (field.on_menu) field.on_menu(can);
+}
+
+// A tap sets the caret. After a long press the finger selects words, and then there's the menu. All
+// else is left to a list that may be around.
+Claim touch(const Field& field, Box& box, Input input) {
+    const bool ends = input.kind == Input::release;
+    if (input.kind == Input::cancel || (!input.held && !ends)) return Claim::maybe;
+    if (input.held) input.taps = 2;
+    input.kind = input.moved == Point() ? Input::press : Input::drag;
+    select_by_pointer(field, box, input);
+    if (input.held && ends) open_menu(field, box, {input.at.x, input.at.y, 0, 0});
+    return Claim::sure;
+}
+
 }  // namespace
 
 Size Field::layout(Box& box, Size offered) const {
@@ -284,9 +302,11 @@ Claim Field::input(Box& box, const Input& input) const {
     switch (input.kind) {
         case Input::press:
         case Input::drag:
-            return select_by_pointer(*this, box, input), Claim::sure;
         case Input::release:
         case Input::cancel:
+            if (input.finger) return touch(*this, box, input);
+            if (input.kind == Input::press || input.kind == Input::drag)
+                select_by_pointer(*this, box, input);
             return Claim::sure;
         case Input::wheel:
             return Claim::no;
@@ -307,11 +327,9 @@ Claim Field::input(Box& box, const Input& input) const {
             return Claim::sure;
         case Input::key:
             if (input.text == "Menu" && on_menu) {
-                FieldCommands can = commands(*this, box);
-                const Point pointer = input.at + box.origin();  // a key has none
-                can.place = pointer == Point() ? writing(box).place.moved(pointer - input.at)
-                                               : Rect{pointer.x, pointer.y, 0, 0};
-                on_menu(can);
+                const bool by_pointer = input.at + box.origin() != Point();  // a key has none
+                open_menu(*this, box,
+                          by_pointer ? Rect{input.at.x, input.at.y, 0, 0} : writing(box).place);
                 return Claim::sure;
             }
             return edit(*this, box, input) ? Claim::sure : Claim::no;

@@ -137,14 +137,19 @@ class Window::Surface final : public QRasterWindow {
     void resizeEvent(QResizeEvent*) override { fit(), tell_state(); }
     void moveEvent(QMoveEvent*) override { tell_state(); }
 
-    void pointer(Input::Kind kind, const QSinglePointEvent& event, double by = 0) {
-        if (kind == Input::press || kind == Input::release) pressed_ = kind == Input::press;
+    void pointer(Input::Kind kind, QPointF at, const QPointerEvent& event, double by = 0) {
         ui_.input({.kind = kind,
-                   .at = {event.position().x(), event.position().y()},
+                   .at = {at.x(), at.y()},
                    .by = by,
                    .text = kind == Input::key ? "Menu" : "",
                    .time = now(),
-                   .shift = bool(event.modifiers() & Qt::ShiftModifier)});
+                   .shift = bool(event.modifiers() & Qt::ShiftModifier),
+                   .finger = finger_.has_value()});
+    }
+    bool press(QPointF at, const QPointerEvent& event) {  // says whether that's for what is inside
+        if (const Qt::Edges edges = edges_at(at)) return startSystemResize(edges), false;
+        if (ui_.writing()) QGuiApplication::inputMethod()->commit();
+        return pointer(Input::press, at, event), true;
     }
     // Without a frame, the window's own edges take its place.
     Qt::Edges edges_at(QPointF at) const {
@@ -167,28 +172,46 @@ class Window::Surface final : public QRasterWindow {
     }
 
     void mousePressEvent(QMouseEvent* event) override {
-        const Qt::Edges edges = edges_at(event->position());
-        if (edges && event->button() == Qt::LeftButton) {
-            startSystemResize(edges);
-            return;
-        }
+        if (finger_) return;
+        const QPointF at = event->position();
+        if (event->button() == Qt::LeftButton) pressed_ = press(at, *event);
+        if (event->button() == Qt::BackButton) ui_.input({.kind = Input::key, .text = "Escape"});
+        if (event->button() != Qt::RightButton) return;
         if (ui_.writing()) QGuiApplication::inputMethod()->commit();
-        if (event->button() == Qt::LeftButton) pointer(Input::press, *event);
-        if (event->button() == Qt::RightButton) pointer(Input::key, *event);
+        pointer(Input::key, at, *event);
     }
     void mouseMoveEvent(QMouseEvent* event) override {
-        if (event->buttons() & Qt::LeftButton) return pointer(Input::drag, *event);
-        if (std::exchange(pressed_, false)) pointer(Input::cancel, *event);  // the desktop took it
-        hover(Point{event->position().x(), event->position().y()});
+        const QPointF at = event->position();
+        if (pressed_ && event->buttons() & Qt::LeftButton) return pointer(Input::drag, at, *event);
+        if (std::exchange(pressed_, false)) pointer(Input::cancel, at, *event);  // the desktop's
+        hover(Point{at.x(), at.y()});
     }
     void mouseReleaseEvent(QMouseEvent* event) override {
-        if (event->button() != Qt::LeftButton) return;
-        pointer(Input::release, *event);
-        hover(Point{event->position().x(), event->position().y()});
+        const QPointF at = event->position();
+        if (event->button() != Qt::LeftButton || !std::exchange(pressed_, false)) return;
+        pointer(Input::release, at, *event);
+        hover(Point{at.x(), at.y()});
     }
     void wheelEvent(QWheelEvent* event) override {
         double fine = event->pixelDelta().y(), notches = event->angleDelta().y() / 120.0;
-        pointer(Input::wheel, *event, fine ? -fine : -96 * notches);
+        pointer(Input::wheel, event->position(), *event, fine ? -fine : -96 * notches);
+    }
+    // The first finger does what a mouse does. Others are ignored as long as it's there.
+    void touch(const QTouchEvent& event) {
+        if (event.type() == QEvent::TouchCancel && finger_) pointer(Input::cancel, {}, event);
+        if (event.type() == QEvent::TouchCancel) finger_.reset();
+        for (const QEventPoint& point : event.points()) {
+            const QPointF at = point.position();
+            if (point.state() == QEventPoint::Pressed && !finger_ && !pressed_) {
+                finger_ = point.id();
+                if (!press(at, event)) finger_.reset();
+            } else if (point.id() == finger_) {
+                if (point.state() == QEventPoint::Updated) pointer(Input::drag, at, event);
+                if (point.state() != QEventPoint::Released) continue;
+                pointer(Input::release, at, event);
+                finger_.reset();
+            }
+        }
     }
     void hover(std::optional<Point> at) {
         static constexpr Qt::CursorShape kShapes[] = {Qt::ArrowCursor, Qt::PointingHandCursor,
@@ -215,6 +238,13 @@ class Window::Surface final : public QRasterWindow {
             case QEvent::InputMethod:
                 keyboard_.write(ui_, static_cast<QInputMethodEvent&>(*event));
                 return true;
+            case QEvent::TouchBegin:
+            case QEvent::TouchUpdate:
+            case QEvent::TouchEnd:
+            case QEvent::TouchCancel:
+                touch(static_cast<QTouchEvent&>(*event));
+                event->accept();  // or it would come as that of a mouse, too
+                return true;
             case QEvent::Leave:
                 hover({});
                 break;
@@ -237,8 +267,9 @@ class Window::Surface final : public QRasterWindow {
     ReaderBridge reader_{*this, ui_};
     QElapsedTimer clock_;
     QTimer timer_;
-    bool pressed_ = false;
-    double last_ = -1;  // when a frame was due
+    bool pressed_ = false;       // by the mouse
+    std::optional<int> finger_;  // that is followed
+    double last_ = -1;           // when a frame was due
 };
 
 Window::Window(Ui& ui, const std::string& title, Size size, WindowStart start)

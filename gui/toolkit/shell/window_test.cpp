@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QtGui/qtestsupport_gui.h>
+
 #include <QGuiApplication>
 #include <QIcon>
 #include <QInputMethodEvent>
@@ -158,6 +160,67 @@ TEST(Window, TakesTextFromKeysAndInputMethods) {
     start_screens();
     Runtime runtime;
     runtime.run(write_by_keys_and_by_an_input_method(), host_windows);
+}
+
+struct Pad {  // notes what is done on it
+    std::string* seen;
+    Size layout(Box&, Size offered) const { return offered; }
+    void hover(Box&, std::optional<Point>) const { *seen += "hover "; }
+    Claim input(Box&, const Input& input) const {
+        constexpr const char* kKinds[] = {"press ", "drag ", "release ", "cancel "};
+        *seen += kKinds[input.kind];
+        return Claim::maybe;
+    }
+};
+
+Task<void> touch_the_screen() {
+    std::string seen;
+    Ui ui(Pad{&seen});
+    Window window(ui, "Test", {200, 100});
+    co_await sleep(milliseconds(20));
+    QWindow* target = QGuiApplication::topLevelWindows().front();
+    const QPointingDevice* screen = QTest::createTouchDevice();
+    using enum QEventPoint::State;
+    struct Finger {
+        int id;
+        QEventPoint::State state;
+        double x;
+    };
+    const struct {
+        std::string expected;
+        std::vector<std::vector<Finger>> steps;  // none: the desktop takes it
+    } cases[] = {
+        {"press drag release ", {{{1, Pressed, 50}}, {{1, Updated, 90}}, {{1, Released, -50}}}},
+        {"press release press ",
+         {{{1, Pressed, 50}},
+          {{1, Stationary, 50}, {2, Pressed, 90}},
+          {{1, Released, 50}, {2, Updated, 99}},
+          {{2, Released, 90}},
+          {{3, Pressed, 50}}}},
+        {"cancel ", {{}}},
+        {"press release ", {{{4, Pressed, 50}}, {{4, Released, 50}}}},
+    };
+    for (const auto& [expected, steps] : cases) {
+        seen.clear();
+        for (const auto& fingers : steps) {
+            QList<QEventPoint> points;
+            for (const auto& [id, state, x] : fingers)
+                points.append({id, state, {x, 50}, target->mapToGlobal(QPointF(x, 50))});
+            QTouchEvent taken(QEvent::TouchCancel, screen);
+            if (points.empty())
+                QCoreApplication::sendEvent(target, &taken);
+            else
+                qt_handleTouchEventv2(target, screen, points);
+        }
+        co_await sleep(milliseconds(50));
+        EXPECT_EQ(seen, expected);
+    }
+}
+
+TEST(Window, FollowsOneFingerAndNoMouseInItsPlace) {
+    start_screens();
+    Runtime runtime;
+    runtime.run(touch_the_screen(), host_windows);
 }
 
 }  // namespace

@@ -8,7 +8,11 @@
 
 namespace torvale {
 
-constexpr double kShake = 5;  // a hand moves the pointer so far without meaning it
+constexpr double kLongPress = 0.5;
+
+double shake_of(const Input& input) {  // a hand moves so far without meaning it
+    return input.finger ? 18 : 5;
+}
 
 bool Ui::can_reach(const Box* box) const {
     if (!box) return false;
@@ -171,7 +175,8 @@ bool Ui::press_key(const Input& input) {
     std::vector<Box*> asked;  // the closest first; without a focus, the uppermost
     for (Box* box = to; box; box = box->parent)
         asked.push_back(box);
-    if (!to && !by_pointer) asked = seen(), std::ranges::reverse(asked);
+    // What lies above all else is left first, wherever the focus is.
+    if ((!to && !by_pointer) || input.text == "Escape") asked = seen(), std::ranges::reverse(asked);
     for (Box* box : asked) {
         // A key may mean any list or dialog around the focus, but no other button.
         const bool meant = box == focus_ || !(box->view->presses || box->view->writes);
@@ -184,26 +189,41 @@ bool Ui::press_key(const Input& input) {
     return is_arrow;
 }
 
+// What was pressed has the keyboard from now on.
+void Ui::focus_pressed() {
+    Box* to = uppermost(pressed_);
+    while (to && !to->view->presses && !to->view->writes)
+        to = to->parent;
+    if (to || writing()) set_focus(to);
+}
+
 void Ui::begin_gesture(const Input& input) {
-    Box* to = uppermost(input.at);
+    if (!rivals_.empty()) follow_gesture({.kind = Input::cancel});  // its end got lost
+    if (input.finger) hover({});
     if (std::exchange(keyboard_, false) && focus_) focus_->repaint();
-    if (to && (to->view->presses || to->view->writes))
-        set_focus(to);
-    else if (writing())
-        set_focus(nullptr);
     const Point way = input.at - pressed_;
-    const bool again = now - pressed_at_ < 0.4 && std::hypot(way.x, way.y) < kShake;
+    const bool again = now - pressed_at_ < 0.4 && std::hypot(way.x, way.y) < shake_of(input);
     taps_ = again ? taps_ + 1 : 1;
-    trail_.clear(), pressed_ = input.at, pressed_at_ = now, dragged_ = false;
-    rivals_.clear();
-    for (bool button = false; to; to = to->parent)  // of buttons in each other, the inner one
+    trail_.clear(), pressed_ = input.at, pressed_at_ = now, dragged_ = held_ = false;
+    bool button = false;  // of those in each other, the inner one
+    for (Box* to = uppermost(input.at); to; to = to->parent)
         if (!to->view->presses || !std::exchange(button, true)) rivals_.push_back(to);
+    if (!input.finger) return focus_pressed();
+    after(kLongPress, [this, began = pressed_at_] {
+        if (rivals_.empty() || dragged_ || pressed_at_ != began) return;
+        held_ = true;
+        focus_pressed();
+        follow_gesture({.kind = Input::drag, .at = pressed_, .time = now, .finger = true});
+    });
 }
 
 bool Ui::follow_gesture(Input input) {
+    if (input.kind == Input::cancel && !trail_.empty()) input.at = trail_.back().second;
     const Point way = input.at - pressed_;
-    dragged_ |= std::hypot(way.x, way.y) >= kShake;
+    dragged_ |= std::hypot(way.x, way.y) >= shake_of(input);
     if (!dragged_) input.at = pressed_;
+    input.held = held_;
+    if (input.finger && input.kind == Input::release && !dragged_ && !held_) focus_pressed();
     std::erase_if(trail_, [&](auto& point) { return point.first < now - 0.1; });
     trail_.emplace_back(now, input.at);
     const double past = now - trail_[0].first;

@@ -21,6 +21,8 @@ struct Input {
     double time = 0;
     Point moved = {}, speed = {};  // since the press; per second
     bool shift = false, control = false;
+    bool finger = false;           // on a touch screen: less exact, and never just above something
+    bool held = false;             // a finger that has first stayed in its place for a while
     int taps = 1;                  // press: 2 for a double click
     size_t anchor = 0, caret = 0;  // compose: where it is in the text; select: as in a Writing
     bool is_tap_key() const { return kind == key && (text == "Enter" || text == "Space"); }

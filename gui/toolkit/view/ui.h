@@ -63,6 +63,7 @@ class Ui {
     Claim offer(Box* box, Input input);  // at: in the window
     bool press_key(const Input& input);
     void begin_gesture(const Input& input);
+    void focus_pressed();
     bool follow_gesture(Input input);
     void set_focus(Box* box);
     void return_focus();
@@ -81,6 +82,7 @@ class Ui {
     double pressed_at_ = -1;
     int taps_ = 0;
     bool dragged_ = false;  // away from where it was pressed
+    bool held_ = false;     // see Input
     std::optional<Point> pointer_;
     std::vector<Box*> hovered_;  // the uppermost one first, then those around it
     std::string copied_;
