@@ -138,14 +138,14 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
         }
     }
     Claim input(Box& box, const Input& input) const {  // pulled to the right, back
+        if (input.kind == Input::key) return press_key(box, input);
         auto& s = box.state<State>();
         double width = box.size.width;
         if (input.kind == Input::press) {
             s.pressed = box.version;
             return on_back && children.size() > 1 ? Claim::maybe : Claim::no;
         }
-        if (input.kind == Input::wheel || input.kind == Input::key || s.pressed != box.version)
-            return Claim::no;
+        if (input.kind == Input::wheel || s.pressed != box.version) return Claim::no;
         Box* page = nullptr;
         for (size_t i = 0; i < s.cards.size(); ++i)
             if (!s.cards[i].leaves) page = box.children[i].get();
@@ -162,6 +162,14 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
         double in = page->value("in"), speed = -input.speed.x / width;
         page->put("in", in, speed);
         if (input.kind == Input::release && is_thrown_out(in, speed)) on_back();
+        return Claim::sure;
+    }
+    // Who has written something stops with that first: it would be lost with the page.
+    Claim press_key(Box& box, const Input& input) const {
+        if (input.text != "Escape" || !on_back || children.size() < 2) return Claim::no;
+        const auto writing = box.ui.writing();
+        const bool writes = writing && writing->can_change && !writing->text.empty();
+        writes ? box.take_focus() : on_back();
         return Claim::sure;
     }
 };

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/pages.h"
 #include "toolkit/edit/editor.h"
 #include "toolkit/edit/field.h"
 #include "toolkit/view/stage.h"
@@ -157,6 +158,21 @@ TEST(Field, KeepsSecrets) {
 TEST(Field, IsToldToWhoDoesNotSeeIt) {
     Written it({.hint = "Password", .secret = true}, "abc");
     EXPECT_EQ(it.stage->ui.access().text(), "window\n  field \"Password\" = \"•••\"\n");
+}
+
+TEST(Field, KeepsItsPageUntilItIsLeft) {
+    Cell<std::string> text;
+    int left = 0;
+    Stage stage(Pages{.on_back = [&] { ++left; },
+                      .children = {Gap{10}, Field{.text = &text, .takes_focus = true}}});
+    const auto press = [&] { stage.ui.input({.kind = Input::key, .text = "Escape"}); };
+    press();
+    EXPECT_EQ(left, 1);
+    stage.ui.input({.kind = Input::type, .text = "a long text"});
+    press();
+    EXPECT_EQ(left, 1);
+    press();
+    EXPECT_EQ(left, 2);
 }
 
 TEST(Field, ComesToRest) {

@@ -10,23 +10,17 @@ namespace torvale {
 namespace {
 
 std::string name_of(const QKeyEvent& key) {
-    static const std::map<int, std::string> names{{Qt::Key_Tab, "Tab"},
-                                                  {Qt::Key_Backtab, "Backtab"},
-                                                  {Qt::Key_Return, "Enter"},
-                                                  {Qt::Key_Enter, "Enter"},
-                                                  {Qt::Key_Space, "Space"},
-                                                  {Qt::Key_Escape, "Escape"},
-                                                  {Qt::Key_PageDown, "PageDown"},
-                                                  {Qt::Key_PageUp, "PageUp"},
-                                                  {Qt::Key_Left, "Left"},
-                                                  {Qt::Key_Right, "Right"},
-                                                  {Qt::Key_Up, "Up"},
-                                                  {Qt::Key_Down, "Down"},
-                                                  {Qt::Key_Home, "Home"},
-                                                  {Qt::Key_End, "End"},
-                                                  {Qt::Key_Backspace, "Backspace"},
-                                                  {Qt::Key_Delete, "Delete"},
-                                                  {Qt::Key_Menu, "Menu"}};
+    static const std::map<int, std::string> names{
+        {Qt::Key_Tab, "Tab"},       {Qt::Key_Backtab, "Backtab"},
+        {Qt::Key_Return, "Enter"},  {Qt::Key_Enter, "Enter"},
+        {Qt::Key_Space, "Space"},   {Qt::Key_Escape, "Escape"},
+        {Qt::Key_Back, "Escape"},   {Qt::Key_PageDown, "PageDown"},
+        {Qt::Key_PageUp, "PageUp"}, {Qt::Key_Left, "Left"},
+        {Qt::Key_Right, "Right"},   {Qt::Key_Up, "Up"},
+        {Qt::Key_Down, "Down"},     {Qt::Key_Home, "Home"},
+        {Qt::Key_End, "End"},       {Qt::Key_Backspace, "Backspace"},
+        {Qt::Key_Delete, "Delete"}, {Qt::Key_Menu, "Menu"}};
+    if (key.key() == Qt::Key_Left && key.modifiers() & Qt::AltModifier) return "Escape";
     if (const auto it = names.find(key.key()); it != names.end()) return it->second;
     if (key.key() >= Qt::Key_A && key.key() <= Qt::Key_Z) return {char(key.key())};
     return {};
