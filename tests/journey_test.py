@@ -184,7 +184,8 @@ class Journey(MachineWithInternet):
     def test_a_failed_start_is_told_in_the_users_language(self):
         program = self.start_program("dan", "export LC_ALL=zh_CN.UTF-8 XDG_DATA_HOME=/dev/null")
         self.read("启动失败")
-        self.press("退出")
+        with contextlib.suppress(self.errors):  # it may be gone before it has answered
+            self.press("退出")
         self.assertEqual(program.wait(timeout=60), 0)
 
     def test_what_fails_is_told_with_its_reason(self):

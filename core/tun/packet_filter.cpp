@@ -260,7 +260,12 @@ Result<PacketFilter> PacketFilter::open(std::string name, const std::vector<Chai
     for (const Chain& chain : chains)
         for (const FilterRule& rule : chain.rules)
             add_rule(batch, name, chain.name, rule);
-    TRY(batch.send(socket.get()));
+    if (const auto done = batch.send(socket.get()); !done) {
+        // The system says the same of another's table as where there are no rights at all.
+        const bool is_anothers = done.error().kind == ErrorKind::PermissionDenied;
+        if (is_anothers && Batch().send(socket.get())) return fail(ErrorKind::AlreadyExists);
+        return fail(done.error());
+    }
     return PacketFilter(std::move(name), std::move(socket));
 }
 

@@ -64,6 +64,7 @@ class PacketFilter {
     };
 
     // Packets run through the chains with a type. All of them come into force at once.
+    // `AlreadyExists`: another process has one of that name.
     static Result<PacketFilter> open(std::string name, const std::vector<Chain>& chains);
 
     Result<> append(std::string_view chain, const FilterRule& rule);

@@ -1,6 +1,7 @@
 #include "connect/connection.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <utility>
 
 #include "async/race.h"
@@ -172,6 +173,7 @@ Task<Connection::Attempt> Connection::attempt(NodeInfo node, size_t address) {
         ConnectFailure failure{denied ? FailureKind::TunDenied : FailureKind::Engine};
         if (opened.error().find<NobodyAsks>()) failure.kind = FailureKind::NobodyAsks;
         if (const auto* device = opened.error().find<DeviceFault>()) failure.device = device->fault;
+        failure.is_disk_full = opened.error().os_code == ENOSPC;
         co_await fail(node.code, failure);
         co_return Attempt::Failed;
     }

@@ -43,6 +43,7 @@ struct ConnectFailure {
     FailureKind kind = FailureKind::Engine;
     std::optional<UnusableReason> reason;     // of an unusable node
     std::optional<ipc::ServiceFault> device;  // what is wrong with the network device
+    bool is_disk_full = false;
 
     bool operator==(const ConnectFailure&) const = default;
 };

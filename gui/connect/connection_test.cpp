@@ -265,8 +265,21 @@ TEST(Connection, LeavesACoreThatDoesNotListen) {
         const auto before = Clock::now();
         world.connection.disconnect();
         EXPECT_EQ(co_await world.rest(), "disconnected");
-        EXPECT_LT(Clock::now() - before, 6s);
+        EXPECT_LT(Clock::now() - before, 9s);
         EXPECT_EQ(world.fake->started, 2);
+    });
+}
+
+TEST(Connection, EndsAlsoWhereNothingCanBeWritten) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.connect("b");
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+        std::filesystem::create_directory(world.folder.path / "config.yaml");
+        world.connection.disconnect();
+        EXPECT_EQ(co_await world.rest(), "disconnected");
+        EXPECT_FALSE(world.runs);
+        EXPECT_EQ(world.fake->started, 1);
     });
 }
 

@@ -11,7 +11,6 @@
 #include "ipc/config.h"
 #include "ipc/proxies.h"
 #include "link/core_stream.h"
-#include "link/patience.h"
 #include "log/log.h"
 
 namespace torvale {
@@ -20,7 +19,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr const char* kProfileFile = "config.yaml";
-constexpr auto kPatience = 2s;  // with a core that should let go of the traffic
+constexpr auto kCloseLimit = 5s;
 constexpr auto kTidyLimit = 3s;
 constexpr auto kProbeLimit = 10s;
 constexpr auto kLogDelay = 100ms;  // its lines come a little later than answers
@@ -130,8 +129,9 @@ Task<Result<>> Tunnel::open(std::string profile) {
 
 Task<> Tunnel::close() {
     const bool was_open = std::exchange(is_open_, false);
-    if (parts_.core->session()) {
-        const auto rests = co_await race(rest(), be_patient(kPatience));
+    if (const Session session = parts_.core->session()) {
+        const auto rests =
+            co_await race(timeout(kCloseLimit, rest()), session->connection->silent(250ms, 1500ms));
         if (const auto* done = std::get_if<0>(&rests); done && *done) co_return;
         log_warning("engine: the core is given up, as it didn't stop");
         co_await parts_.core->give_up();
@@ -181,9 +181,9 @@ Task<Result<>> Tunnel::apply(Session session, std::string profile) {
 
 // Leads no traffic, and removes what a core that was killed has left of its doing that.
 Task<Result<>> Tunnel::rest(Session session) {
-    const auto idle = co_await apply(session, write_idle_profile());
-    CO_TRY(co_await session->connection->call<ipc::EngineStop>());
-    co_return idle;
+    if (const auto idle = co_await apply(session, write_idle_profile()); !idle)
+        log_warning("engine: it stops with the last profile: {}", idle.error().text());
+    co_return co_await session->connection->call<ipc::EngineStop>();
 }
 
 // Without the device the engine runs all the same, and traffic leaves as if there were no tunnel.

@@ -148,7 +148,7 @@ Task<Result<std::shared_ptr<CoreConnection>>> Core::connect(CoreSocket* socket, 
 
 Task<> Core::watch(std::shared_ptr<Core> self, std::shared_ptr<const CoreSession> session) {
     const auto connection = session->connection;
-    if ((co_await race(connection->ended(), connection->silent(kPatience))).index() == 1)
+    if ((co_await race(connection->ended(), connection->silent(5s, kPatience))).index() == 1)
         connection->give_up();
     Error reason = co_await connection->ended();
     if (self->session_ != session) co_return;  // it was stopped on purpose

@@ -6,7 +6,6 @@
 #include "async/race.h"
 #include "base/number.h"
 #include "link/core_stream.h"
-#include "link/patience.h"
 #include "log/log.h"
 
 namespace torvale {
@@ -15,7 +14,17 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kHelloLimit = 10s;
-constexpr auto kBetweenQuestions = 5s;
+
+// Waits for so long, but counts only time in which this program got to run itself. Where the
+// computer sleeps or is very busy, it's not the core's fault that it doesn't answer.
+Task<> be_patient(Clock::duration time) {
+    constexpr auto kStep = 250ms;
+    while (time > 0s) {
+        const auto start = Clock::now();
+        co_await sleep(kStep);
+        if (Clock::now() - start < 2 * kStep) time -= kStep;
+    }
+}
 
 Error refusal_from(const json::Raw& error) {
     auto read = json::read<ipc::ApiError>(error.text);
@@ -50,9 +59,9 @@ Task<Error> CoreConnection::ended() {
     co_return *reason_;
 }
 
-Task<> CoreConnection::silent(Clock::duration patience) {
+Task<> CoreConnection::silent(Clock::duration often, Clock::duration patience) {
     for (;;) {
-        co_await sleep(kBetweenQuestions);
+        co_await sleep(often);
         const auto answer = co_await race(call<ipc::CoreLastWarnings>(), be_patient(patience));
         if (answer.index() == 1) co_return;
     }

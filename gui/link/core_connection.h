@@ -63,7 +63,8 @@ class CoreConnection : public std::enable_shared_from_this<CoreConnection> {
     void close() { end(Error(ErrorKind::NotConnected, "the link to the core was closed")); }
     void give_up() { end(Error(ErrorKind::TimedOut, "the core doesn't answer any more")); }
 
-    Task<> silent(Clock::duration patience);  // waits until the core doesn't answer for so long
+    // Asks the core every so often, and returns once it hasn't answered for so long.
+    Task<> silent(Clock::duration often, Clock::duration patience);
 
     //     auto capabilities = co_await connection->call<ipc::CoreCapabilities>();
     //

@@ -63,6 +63,7 @@ std::string explain(const App& app, const ConnectFailure& failure) {
             return texts::not_resumed();
         case FailureKind::Engine:
             if (failure.device) return texts::device_failed(reason_of(*failure.device));
+            if (failure.is_disk_full) return texts::core_failed() + "\n" + texts::disk_full();
             break;
         case FailureKind::RoutingMissing:
             return texts::routing_missing();

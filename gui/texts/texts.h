@@ -25,6 +25,7 @@ inline constexpr Text select_all{"Select all", "全选"};
 // What went wrong with the core.
 inline constexpr Text core_failed{"The connection service didn't start. Try again.",
                                   "连接服务没能启动，请重试。"};
+inline constexpr Text disk_full{"There is no space left on the disk.", "磁盘空间不足。"};
 inline constexpr Text core_not_running{
     "The connection service isn't running yet. Try again in a moment.",
     "连接服务还没启动，请稍后再试。"};
