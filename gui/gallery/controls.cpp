@@ -3,6 +3,7 @@
 #include "kit/controls/button.h"
 #include "kit/controls/list.h"
 #include "kit/glyphs/glyphs.h"
+#include "kit/pages/bar_button.h"
 
 namespace torvale {
 
@@ -84,8 +85,8 @@ Picture draw_controls(Look look) {
                 {"Text button", states(122, [&](auto tap) { return TextButton{download, tap}; })},
                 {"Icon button",
                  states(60, [&](auto tap) { return IconButton{"Refresh", glyphs::refresh, tap}; })},
-                {"Round button",
-                 states(60, [&](auto tap) { return RoundButton{"Back", glyphs::back, tap}; })},
+                {"Button of a bar",
+                 states(60, [&](auto tap) { return BarButton{"Back", glyphs::back, tap}; })},
                 {"Switch",
                  {toggle("off", false), toggle("on", true), toggle("off, held", false, press),
                   toggle("on, held", true, press), toggle("focus", true, focus)}},

@@ -8,6 +8,7 @@
 #include "kit/floating/dialog.h"
 #include "kit/floating/menu.h"
 #include "kit/glyphs/glyphs.h"
+#include "kit/pages/bar_button.h"
 #include "kit/pages/dock.h"
 
 namespace torvale {
@@ -122,7 +123,7 @@ Picture draw_glass(Look look) {
              [&] {
                  auto strip = film(
                      [&] -> Specimen {
-                         return {"", small, on_glass(RoundButton{"Back", glyphs::back, act}),
+                         return {"", small, on_glass(BarButton{"Back", glyphs::back, act}),
                                  tap("Back", 0)};
                      },
                      {1, 4, 8, 14});
@@ -138,9 +139,7 @@ Picture draw_glass(Look look) {
              {{"dialog", window, dialog(), tap("Open")},
               banner(BannerLevel::info),
               banner(BannerLevel::warning),
-              {"button", {90, 60}, on_glass(RoundButton{"Back", glyphs::back, act})},
-              {"in a colour", {90, 60}, on_glass(BarButton{later, act})},
-              {"disabled", {90, 60}, on_glass(BarButton{later})},
+              {"button", {90, 60}, on_glass(BarButton{"Back", glyphs::back, act})},
               {"switch, held",
                {90, 60},
                on_glass(alone(Switch{true, act})),

@@ -34,9 +34,9 @@ View journey(Look look) {
                              .name = "Go", .title = Text{nodes}, .trail = forward(), .on_tap = go}},
         };
         const View second = Page{
-            .bar = {.lead = RoundButton{"Back", glyphs::back, go},
+            .bar = {.lead = BarButton{"Back", glyphs::back, go},
                     .title = Heading{nodes},
-                    .action = RoundButton{"Refresh", glyphs::refresh, [] {}}},
+                    .action = BarButton{"Refresh", glyphs::refresh, [] {}}},
             .children = {Gap{35}, Group{{ListRow{.title = Text{"Tokyo 01"}},
                                          ListRow{.title = Text{"Seoul 01"}}}}},
         };

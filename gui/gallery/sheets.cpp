@@ -20,7 +20,7 @@ View page_of(const std::string& title, std::vector<std::string> names, std::func
                                .trail = forward(),
                                .on_tap = on_tap});
     return Page{
-        .bar = {.lead = on_back ? View(RoundButton{"Back", glyphs::back, on_back}) : View(),
+        .bar = {.lead = on_back ? View(BarButton{"Back", glyphs::back, on_back}) : View(),
                 .title = Heading{title, on_back ? type::headline : type::page_title}},
         .children = {Gap{35}, Group{rows}},
     };

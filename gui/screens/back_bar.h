@@ -4,7 +4,6 @@
 #include <string>
 #include <utility>
 
-#include "kit/controls/button.h"
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/page.h"
 #include "texts/texts.h"
@@ -13,7 +12,7 @@ namespace torvale {
 
 // Of a page that was opened over others.
 inline PageBar back_bar(std::string title, std::function<void()> back, View action = {}) {
-    return {.lead = RoundButton{texts::back(), glyphs::back, std::move(back)},
+    return {.lead = BarButton{texts::back(), glyphs::back, std::move(back)},
             .title = Heading{std::move(title)},
             .action = std::move(action)};
 }

@@ -102,7 +102,7 @@ View news(App& app) {
 }
 
 View data_title(App& app) {
-    const RoundButton refresh{texts::refresh(),        glyphs::refresh, app.refresh_data, 36, 20,
+    const RoundButton refresh{texts::refresh(), glyphs::refresh, app.refresh_data,
                               app.is_refreshing_data()};
     const double side = above<ListInsets>().row;
     return Frame{

@@ -100,8 +100,7 @@ std::vector<View> rows(App& app) {
 View nodes(App& app) {
     const View refresh = [&app] {  // alone follows each result
         const bool is_busy = *app.is_refreshing_nodes || !app.latency.testing->empty();
-        return RoundButton{texts::refresh(), glyphs::refresh,
-                           is_busy ? nullptr : app.refresh_nodes};
+        return BarButton{texts::refresh(), glyphs::refresh, is_busy ? nullptr : app.refresh_nodes};
     };
     return Page{
         .keep = "nodes",

@@ -257,7 +257,7 @@ View RoutingPages::row(ProfileRef profile) {
 View RoutingPages::presets() {
     const RoutingState& state = *parts_.choice->state;
     const auto renew = [this] { parts_.scope.start_until_cancelled(refresh()); };
-    const RoundButton button{texts::refresh(), glyphs::refresh, renew, 36, 20, state.is_refreshing};
+    const RoundButton button{texts::refresh(), glyphs::refresh, renew, state.is_refreshing};
     return SectionTitle{
         texts::presets(),
         Row{.gap = 12,

@@ -1,12 +1,16 @@
+#include <algorithm>
+
 #include "kit/controls/button.h"
 #include "kit/glyphs/glyphs.h"
 #include "kit/pages/dock.h"
+#include "kit/pages/lower_edge.h"
 #include "kit/pages/navigation_bar.h"
 #include "kit/pages/page.h"
 #include "kit/pages/sidebar.h"
 #include "screens/app.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/pages.h"
+#include "toolkit/boxes/roaming.h"
 
 namespace torvale {
 namespace {
@@ -33,41 +37,39 @@ View pages(App& app, size_t tab, View root, bool fades = false) {
     return Pages{.on_back = [&app] { app.back(); }, .fades = fades, .children = std::move(pages)};
 }
 
+// The dock, or the bar that the user has chosen instead. It's the same one in each layout.
+View dock(App& app, bool has_room) {
+    const auto select = [&app](size_t tab) { app.tab = tab; };
+    const bool floats = app.preferences->settings.app.floating_navigation_bar;
+    const View bar = floats
+                         ? View(Dock{.items = places(), .selected = *app.tab, .on_select = select})
+                         : NavigationBar{places(), *app.tab, select};
+    return Roaming{"dock", LowerEdge{has_room, floats ? Dock::above_edge : 0, bar}};
+}
+
 // Opened pages cover the dock.
 View narrow(App& app) {
     const View main = [&app] {
-        const auto select = [&app](size_t tab) { app.tab = tab; };
+        const bool floats = app.preferences->settings.app.floating_navigation_bar;
+        const double covered = floats ? Dock::above_edge + Dock::height : NavigationBar::height;
         const View pages =
             Tabs{.shown = *app.tab,
                  .slides = slides(app),
                  .children = {[&app] { return home(app); }, [&app] { return settings(app); }}};
-        if (!app.preferences->settings.app.floating_navigation_bar) {
-            const View bar = NavigationBar{places(), *app.tab, select};
-            return Stack{
-                .children = {Frame{.width = fill,
-                                   .height = fill,
-                                   .bottom = NavigationBar::height,
-                                   .child = pages},
-                             Frame{.width = fill, .height = fill, .align = {0, 1}, .child = bar}}};
-        }
-        const View dock = Dock{.items = places(), .selected = *app.tab, .on_select = select};
-        return Stack{.children = {Offer{DockRoom{Dock::above_edge + Dock::height}, pages},
-                                  Frame{.width = fill,
-                                        .height = fill,
-                                        .bottom = Dock::above_edge,
-                                        .align = {0.5, 1},
-                                        .child = dock}}};
+        return Stack{.children = {Offer{DockRoom{covered}, pages}, dock(app, true)}};
     };
     return pages(app, *app.tab, main);
 }
 
 // The places stay at hand, each with the pages that were opened there.
 View wide_window(App& app) {
-    return Tabs{
+    const View pages_of_all = Tabs{
         .shown = *app.tab,
         .slides = slides(app),
         .children = {[&app] { return pages(app, 0, [&app] { return home(app); }, true); },
                      [&app] { return pages(app, 1, [&app] { return settings(app); }, true); }}};
+    const bool is_covered = std::ranges::count(*app.opened, *app.tab, &App::Opened::tab) > 0;
+    return Stack{.children = {pages_of_all, when(!is_covered, dock(app, false))}};
 }
 
 // Offered to what is in the window: which layout it has room for.

@@ -213,6 +213,37 @@ TEST(Screens, LeaveLessRoomBesideListsInNarrowWindows) {
         const double y = w.stage.find(Role::toggle, "Launch at startup").origin().y + 28;
         const Box& end = *w.stage.ui.uppermost({width - 2 * page - 1, y});
         EXPECT_EQ(end.origin().x + end.size.width, width - 2 * page) << width;
+        w.app.open([&w] { return about(w.app); });
+        w.stage.wait(1);
+        EXPECT_EQ(w.stage.find(Role::button, "Back").origin().x, row) << width;
+        w.app.back();
+    }
+}
+
+TEST(Screens, LetTheDockComeAndGo) {
+    for (const bool floats : {true, false}) {
+        Window w;
+        w.app.preferences.update(
+            [&](Preferences& now) { now.settings.app.floating_navigation_bar = floats; });
+        w.stage.wait(1);
+        const Point place = w.stage.find(Role::tab, "Settings").origin();
+        const auto lower_edge = [&] {
+            Picture part;
+            part.record({100, 80}, 2,
+                        [&](Canvas& canvas) { canvas.picture(w.stage.shown, {-310, -640}); });
+            return part.bytes();
+        };
+        for (const double width : {700, 420}) {
+            w.stage.ui.resize({width, 720}, 2);
+            w.stage.wait(0.08);
+            EXPECT_TRUE(w.stage.is_painted_right());
+            const auto midway = lower_edge();
+            if (width < Sidebar::narrow)
+                EXPECT_GT(w.stage.find(Role::tab, "Settings").origin().y, place.y);
+            w.stage.wait(1);
+            EXPECT_NE(lower_edge(), midway) << width;
+        }
+        EXPECT_EQ(w.stage.find(Role::tab, "Settings").origin(), place);
     }
 }
 

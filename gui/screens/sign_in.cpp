@@ -331,7 +331,7 @@ View SignIn::page(FormRef form) {
         rows.push_back(text_button(texts::has_account, [this] { open(Kind::SignIn); }));
     }
 
-    const View back_button = RoundButton{texts::back(), glyphs::back, [this] { back(); }};
+    const View back_button = BarButton{texts::back(), glyphs::back, [this] { back(); }};
     return Page{.bar = {.lead = is_first ? View() : back_button,
                         .title = Heading{title, is_first ? type::page_title : type::headline}},
                 .children = {Frame{.width = fill, .child = Column{.children = std::move(rows)}}}};

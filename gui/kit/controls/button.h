@@ -21,10 +21,9 @@ struct Label {  // what all of them have on them
     double width = 0, side = 24;
     static inline const TextStyle usual = type::subheadline.strong().figures();
     TextStyle style = usual;
-    double height = 40;
     View build() const {
         return Frame{.width = width,
-                     .height = height,
+                     .height = 40,
                      .left = side,
                      .right = side,
                      .child = Text{text, style, color}};
@@ -100,56 +99,27 @@ struct IconButton {
     }
 };
 
-// Floats on the page, on a pane of glass where that's on.
-inline View afloat(Press button, std::function<GlassStyle(bool dark)> glass) {
-    button.look = PressLook::none;
-    if (above<GlassRoom>().on) {
-        button.color = button.color.fade(0);
-        button.child = OnGlass{std::move(glass), button.radius, button.child};
-    }
-    return Elastic{.child = std::move(button)};
-}
-
-// In the bar of a page, or smaller in the header of a section.
+// Floats on a page, on a pane of glass where that's on.
 struct RoundButton {
     std::string name;
     Glyph glyph;
     std::function<void()> on_tap = {};
-    double size = 44, icon = 24;
     bool is_busy = false;  // with what it was pressed for
+    double size = 36, icon = 20;
     View build() const {
         const Color color = ink_of(on_tap, theme().text);
+        const bool glass = above<GlassRoom>().on;
         const View sign = is_busy ? View(Activity{}) : Icon{glyph, icon, color, 1};
-        return Tooltip{name, afloat({.name = name,
-                                     .on_tap = is_busy ? nullptr : on_tap,
-                                     .color = theme().card,
-                                     .radius = size / 2,
-                                     .child = Frame{.width = size, .height = size, .child = sign}},
-                                    GlassStyle::regular)};
-    }
-};
-
-// The main deed of a page, in its bar.
-struct BarButton {
-    std::string name;
-    std::function<void()> on_tap = {};
-    View build() const {
-        constexpr double size = 44;
-        const Theme& t = theme();
-        const auto glass = [enabled = bool(on_tap), color = t.primary](bool dark) {
-            return enabled ? GlassStyle::tinted(dark, dark ? color.dark : color.light)
-                           : GlassStyle::regular(dark);
-        };
-        return afloat({.name = name,
-                       .on_tap = on_tap,
-                       .color = on_tap ? t.primary : t.text.fade(0.12),
-                       .radius = size / 2,
-                       .ring_outside = true,
-                       .child = Label{.text = name,
-                                      .color = ink_of(on_tap, t.on_primary),
-                                      .side = 14,
-                                      .height = size}},
-                      glass);
+        View face = Frame{.width = size, .height = size, .child = sign};
+        if (glass) face = OnGlass{GlassStyle::regular, size / 2, face};
+        return Tooltip{name, Elastic{.child = Press{
+                                         .name = name,
+                                         .on_tap = is_busy ? nullptr : on_tap,
+                                         .look = PressLook::none,
+                                         .color = theme().card.fade(!glass),
+                                         .radius = size / 2,
+                                         .child = face,
+                                     }}};
     }
 };
 

@@ -24,7 +24,7 @@ TEST(Controls, AreToldToWhoDoesNotSeeThem) {
     const auto act = [] {};
     const Stage stage(Column{
         .children = {
-            SectionTitle{"General", RoundButton{"Refresh", glyphs::refresh, act, 36, 20}},
+            SectionTitle{"General", RoundButton{"Refresh", glyphs::refresh, act}},
             Group{{ListRow{.title = Text{"Theme"}, .trail = options("Dark"), .on_tap = act},
                    ListRow{.name = "Berlin",
                            .title = Text{"Berlin (2x)"},

@@ -128,7 +128,7 @@ struct Sheet {
         }
         if (std::exchange(s.dragged, false)) {
             const double in = box.value("in"), speed = -(input.speed.*axis) / length;
-            box.put("in", in, speed);
+            box.put("in", in, thrown(speed));
             if (input.kind == Input::release && is_thrown_out(in, speed)) self.close();
         } else if (input.kind == Input::release && input.is_beside(panel)) {
             route.back();

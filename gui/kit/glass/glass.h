@@ -40,9 +40,14 @@ class Glass {
     Picture picture_;
 };
 
+struct Sharpness {  // offered to panes of glass: how clearly one sees what lies on them
+    double part = 1;
+    bool operator==(const Sharpness&) const = default;
+};
+
 // What is in it lies on a pane of glass.
 struct OnGlass {
-    std::function<GlassStyle(bool dark)> style;
+    GlassStyle (*style)(bool dark);
     double radius;
     View child;
 
@@ -50,7 +55,12 @@ struct OnGlass {
     Rect looks_at(Box& box) const { return box.area().grown(64); }
     void paint(Box& box, Canvas& canvas) const {
         box.state<Glass>().paint(box, canvas, {box.area(), radius}, style(canvas.dark));
-        box.paint_children(canvas);
+        const double blur = above<GlassRoom>().fine ? 10 * (1 - above<Sharpness>().part) : 0;
+        const auto draw = [&](Canvas& canvas) { box.paint_children(canvas); };
+        if (blur > 0)
+            canvas.filtered(box.area(), {.blur = blur}, draw);
+        else
+            draw(canvas);
     }
 };
 

@@ -5,7 +5,7 @@
 
 #include "kit/controls/activity.h"
 #include "kit/controls/list.h"
-#include "toolkit/boxes/pages.h"
+#include "kit/pages/bar_button.h"
 #include "toolkit/boxes/scroll.h"
 
 namespace torvale {
@@ -25,25 +25,6 @@ struct Card {
             .radius = 12,
             .child = child,
         };
-    }
-};
-
-// Stays where it is while its page moves, and comes and goes by fading.
-struct Steady {
-    View child;
-    Size layout(Box& box, Size offered) const {
-        const Size own = box.children[0]->layout(offered);
-        box.children[0]->at.x = -above<PageMotion>().x;
-        return own;
-    }
-    void paint(Box& box, Canvas& canvas) const {
-        const PageMotion& page = above<PageMotion>();
-        const double shown = page.in * (1 - page.covered);
-        const auto draw = [&](Canvas& canvas) { box.paint_children(canvas); };
-        if (shown < 1)
-            canvas.filtered(box.area().moved({-page.x, 0}).grown(8), {.opacity = shown}, draw);
-        else
-            draw(canvas);
     }
 };
 
@@ -92,21 +73,19 @@ struct Page {
     PageBar bar;
     std::vector<View> children;
     View build() const {
-        const auto steady = [](View view) { return view ? View(Steady{view}) : View(); };
         const SheetRoom& sheet = above<SheetRoom>();
+        const auto [beside, side] = above<ListInsets>();
         PageBar over = bar;
         const View parts = Frame{
             .width = fill,
             .height = sheet.fits ? 68.0 : 72.0,
-            .left = bar.lead ? 20.0 : 16.0,
-            .right = 20,
-            .child =
-                Row{.gap = 20,
-                    .children = {steady(bar.lead), wide(steady(bar.title)), steady(bar.action)}},
+            .left = bar.lead ? side : 16,
+            .right = side,
+            .child = Row{.gap = side, .children = {bar.lead, wide(bar.title), bar.action}},
         };
         over.child = Column{.children = {parts, LoadingBar{bar.loading}}};
         const View rows = Scroll{.top = sheet.fits ? 33.0 : 49.0,
-                                 .side = above<ListInsets>().page,
+                                 .side = beside,
                                  .bottom = sheet.yes ? 20 : 24 + above<DockRoom>().height,
                                  .keep = keep,
                                  .shrinks = sheet.fits,

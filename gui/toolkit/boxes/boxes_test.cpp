@@ -233,6 +233,13 @@ TEST(Pages, ShareGesturesWithWhatIsInThem) {
     EXPECT_TRUE(last.expired() && std::isinf(stage.ui.due()) && stage.is_painted_right());
 }
 
+TEST(Pages, GoOnFasterWhenTheyAreThrown) {
+    const std::pair<double, double> speeds[] = {
+        {0.9, 0.9}, {-0.9, -0.9}, {-1.25, -3.28125}, {-2, -8.5}};
+    for (const auto& [speed, then] : speeds)
+        EXPECT_EQ(thrown(speed), then);
+}
+
 TEST(Pages, MoveOnceTheyHaveBeenShown) {
     for (const double first_frame : {0.001, 0.2}) {  // none of the way is lost
         Cell<std::vector<int>> route = std::vector{1};

@@ -11,16 +11,29 @@
 
 namespace torvale {
 
-struct PageMotion {      // offered to all that's in a page: bars, titles and docks can follow
+struct PageMotion {      // offered to all that's in a page: buttons and docks can follow
     double in = 1;       // 0: not yet, or no more
     double covered = 0;  // by the page above
     double x = 0;        // where the page is
+    bool rests() const { return in == 1 && covered == 0; }
     bool operator==(const PageMotion&) const = default;
+};
+
+// Offered to all that's in pages. What wants to be above them while they move tells it here instead
+// of painting itself, and is asked once more when all of them are painted.
+struct AbovePages {
+    std::vector<Box*> boxes;
+    bool paints = false;
 };
 
 // Whether something that is let go so far in, at this speed, leaves. It would go on for a while.
 inline bool is_thrown_out(double in, double speed) {
     return 1 - in - 0.35 * speed >= 0.4665;
+}
+
+// The speed at which it goes on: a throw out of the window is helped along.
+inline double thrown(double speed) {
+    return speed * (1 + 3.25 * std::clamp((-speed - 1) / 0.5, 0.0, 1.0));
 }
 
 struct Pages {  // the last is on top; one that leaves the list lives until its motion rests
@@ -41,6 +54,7 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
         bool dragged = false, slides = false;  // also where pages fade
         double from = 0;
         double came = 0;  // when the latest page did
+        AbovePages above;
     };
     void update(State& s) const {
         auto old = std::exchange(s.cards, {});
@@ -69,10 +83,11 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
     }
     Size layout(Box& box, Size offered) const {
         auto& s = box.state<State>();
-        const Spring spring = fades && !s.slides ? springs::fade : springs::push;
+        const Spring spring = s.slides ? springs::release : fades ? springs::fade : springs::push;
         const double slide = fades && !s.slides ? 0 : 1, below = fades ? 0 : 0.3;
         bool first = s.cards.empty(), moves = false;
         if (std::exchange(s.version, box.version) != box.version) update(s);
+        box.offer(&s.above);
         for (bool again = true; std::exchange(again, false);) {
             std::vector<Box::Slot> slots;
             for (Card& card : s.cards)
@@ -91,7 +106,7 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
                 if (rests && now == 0 && to == 1 && s.came == box.ui.now && !box.ui.still)
                     to = 0, page.clock();  // its first frame may take long
                 const bool leaves = card.leaves && !std::exchange(card.started, true);
-                if (rests && ((now == 0 && to == 1) || (leaves && to == 0)))
+                if (rests && !s.slides && ((now == 0 && to == 1) || (leaves && to == 0)))
                     set_off(page, to, spring);
                 const double in = std::max(page.animate("in", to, spring), 0.0);
                 moves |= s.dragged || (in > 0 && in != 1);
@@ -100,8 +115,7 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
                 page.inert = card.leaves || !top;
                 page.at.x = box.ui.whole(offered.width * (slide * (1 - in) - below * covered));
                 const double shown = std::min(in, 1.0);
-                page.offer(fades ? PageMotion{.x = page.at.x}
-                                 : PageMotion{shown, covered, page.at.x});
+                page.offer(fades ? PageMotion() : PageMotion{shown, covered, page.at.x});
                 if (std::exchange(card.in, in) != in) box.repaint();  // it may fade
                 if (!page.hidden) page.layout(offered);
                 if (!card.gone) covered = shown;
@@ -116,15 +130,18 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
         return {offered.width, height};
     }
     void paint(Box& box, Canvas& canvas) const {
-        const auto& s = box.state<State>();
+        auto& s = box.state<State>();
+        s.above = {};
         for (size_t i = 0; i < s.cards.size(); ++i) {
             Box& page = *box.children[i];
             const PageMotion& motion = **page.offered<PageMotion>();
             const double in = s.cards[i].in;
-            if (page.at.x > 0)
-                canvas.fall({motion.x - 36, 0, 36, box.size.height}, {0, 0, 0.03, 0}, true);
-            if (in > 1) {  // pulled past its place, where its bar stays
-                const Rect beside{box.size.width + motion.x, 0, -motion.x, box.size.height};
+            if (page.at.x > 0) {  // its shadow, which isn't seen before the page
+                const double part = std::min(8 * in, 1.0);
+                canvas.fall({page.at.x - 36, 0, 36, box.size.height}, {0, 0, 0.03 * part, 0}, true);
+            }
+            if (in > 1) {  // pulled past its place
+                const Rect beside{box.size.width + page.at.x, 0, -page.at.x, box.size.height};
                 canvas.fill(beside, theme().page);
                 canvas.fill(beside, {0, 0, 0.1});
             }
@@ -135,6 +152,13 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
                 page.paint(canvas);
             if (motion.covered > 0 && motion.covered < 1)
                 canvas.fill(box.area(), {0, 0, 0.1 * motion.covered});
+        }
+        s.above.paints = true;
+        for (Box* one : s.above.boxes) {
+            const Point around = one->origin() - one->at - box.origin();
+            canvas.move(around);
+            one->paint(canvas);
+            canvas.move(around * -1);
         }
     }
     Claim input(Box& box, const Input& input) const {  // pulled to the right, back
@@ -160,7 +184,7 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
         }
         if (!std::exchange(s.dragged, false)) return Claim::no;
         double in = page->value("in"), speed = -input.speed.x / width;
-        page->put("in", in, speed);
+        page->put("in", in, thrown(speed));
         if (input.kind == Input::release && is_thrown_out(in, speed)) on_back();
         return Claim::sure;
     }

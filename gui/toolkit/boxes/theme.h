@@ -26,10 +26,11 @@ namespace springs {
 constexpr Spring press{311, 20.92}, hold{1024, 57.6}, jelly{100, 8}, menu{400, 30.16},
     droplet{165, 20.55};
 inline const Spring lens = Spring::lasting(0.4, 0.15), push = Spring::lasting(0.3, 0),
-                    fade = Spring::lasting(0.25, 0), follow = Spring::lasting(0.12, 0),
-                    toggle = Spring::lasting(0.3, 0.25), lift = Spring::lasting(0.15, 0),
-                    drop = Spring::lasting(0.25, 0), settle = Spring::lasting(0.5, 0.32),
-                    scroll = Spring::lasting(0.18, 0), glide = Spring::lasting(2, 0);
+                    release = Spring::lasting(0.3, 0.15), fade = Spring::lasting(0.25, 0),
+                    follow = Spring::lasting(0.12, 0), toggle = Spring::lasting(0.3, 0.25),
+                    lift = Spring::lasting(0.15, 0), drop = Spring::lasting(0.25, 0),
+                    settle = Spring::lasting(0.5, 0.32), scroll = Spring::lasting(0.18, 0),
+                    glide = Spring::lasting(2, 0);
 }  // namespace springs
 
 struct Theme {  // the light and the dark side of each colour
