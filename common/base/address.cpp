@@ -7,6 +7,7 @@
 #include <cassert>
 #include <cstring>
 
+#include "base/ascii_domain.h"
 #include "base/number.h"
 
 namespace torvale {
@@ -134,7 +135,7 @@ Address Address::from_host_port(std::string_view host, uint16_t port) {
     if (host.size() >= 2 && host.front() == '[' && host.back() == ']')
         literal = host.substr(1, host.size() - 2);
     if (auto ip = IpAddress::parse(literal)) return SocketAddress{*ip, port};
-    return DomainAddress{std::string(host), port};
+    return DomainAddress{to_ascii_labels(host), port};
 }
 
 std::string Address::text() const {

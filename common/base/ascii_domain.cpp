@@ -2,7 +2,10 @@
 
 #include <unicode/idna.h>
 
+#include <algorithm>
 #include <memory>
+
+#include "base/text.h"
 
 namespace torvale {
 
@@ -16,6 +19,19 @@ std::optional<std::string> to_ascii_domain(std::string_view name) {
     icu::IDNAInfo info;
     idna->nameToASCII_UTF8({name.data(), int32_t(name.size())}, sink, info, status);
     if (U_FAILURE(status) || info.hasErrors()) return {};
+    return ascii;
+}
+
+std::string to_ascii_labels(std::string_view text) {
+    if (is_ascii(text)) return std::string(text);
+    std::string ascii;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find_first_of(".:*?"), text.size());
+        const std::string_view label = text.substr(0, end);
+        ascii += is_ascii(label) ? label : to_ascii_domain(label).value_or(std::string(label));
+        if (end < text.size()) ascii += text[end];
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
     return ascii;
 }
 

@@ -10,4 +10,8 @@ namespace torvale {
 // domain can be called so.
 std::optional<std::string> to_ascii_domain(std::string_view name);
 
+// The same for each label of a text that may be more than a name, such as a pattern or one with a
+// port. What can't be called so stays as it is.
+std::string to_ascii_labels(std::string_view text);
+
 }  // namespace torvale

@@ -5,7 +5,7 @@
 
 namespace torvale {
 
-// The form in which names are compared: lower case, without trailing dots.
+// The form in which names are compared: lower case, in ASCII, without trailing dots.
 std::string normalize_domain_name(std::string_view name);
 
 // Whether the name is this one or lies below it. Both have the form above.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/ascii_domain.h"
 #include "base/wildcard.h"
 
 namespace torvale {
@@ -32,6 +33,19 @@ TEST(DomainText, TakesPatternsAndNamesEveryFault) {
         EXPECT_EQ(checked.error().text(),
                   "invalid domain " + std::string(text) + ": " + std::string(fault));
     }
+}
+
+TEST(AsciiDomain, LeavesWhatIsNoNameAsItIs) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"+.Bücher.Test", "+.xn--bcher-kva.Test"},
+        {"*.bücher", "*.xn--bcher-kva"},
+        {"bücher.test:80", "xn--bcher-kva.test:80"},
+        {"[::1]:80", "[::1]:80"},
+        {"a.\xff.ü", "a.\xff.xn--tda"},
+        {"ü..", "xn--tda.."},
+    };
+    for (const auto& [text, ascii] : cases)
+        EXPECT_EQ(to_ascii_labels(text), ascii);
 }
 
 TEST(Wildcard, MatchesTheWholeText) {

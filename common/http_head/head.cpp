@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "base/ascii_domain.h"
 #include "base/number.h"
 #include "base/text.h"
 
@@ -102,7 +103,8 @@ Result<std::string> write_request(std::string_view method, std::string_view targ
                                   std::string_view host, const Headers& headers) {
     TRY(check_request(method, target, host));
     TRY(check(headers));
-    std::string head = fmt::format("{} {} HTTP/1.1\r\nHost: {}\r\n", method, target, host);
+    std::string head =
+        fmt::format("{} {} HTTP/1.1\r\nHost: {}\r\n", method, target, to_ascii_labels(host));
     headers.write_to(head);
     return head;
 }

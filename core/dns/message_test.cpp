@@ -18,6 +18,7 @@ TEST(DnsName, TextAndWire) {
         EXPECT_EQ(Name::parse(text).value().text(), text);
     EXPECT_EQ(Name::parse("a.b.").value().text(), "a.b");
     EXPECT_EQ(Name::parse(".").value(), Name());
+    EXPECT_EQ(Name::parse("Bücher.org").value().text(), "xn--bcher-kva.org");
     EXPECT_EQ(Name::parse("EXAMPLE.org"), Name::parse("example.ORG."));
     for (const std::string& text : {std::string("a..b"), std::string(".a"), label + "a.b",
                                     longest + "a", std::string("a\\"), std::string("a\\999")})

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "base/ascii_domain.h"
 #include "base/character.h"
 #include "base/text.h"
 
@@ -36,6 +37,8 @@ std::optional<char> take_byte(std::string_view& text) {
 
 std::optional<Name> Name::parse(std::string_view text) {
     if (text.empty() || text == ".") return Name();
+    const std::string known = to_ascii_labels(text);
+    text = known;
     std::string wire;
     while (!text.empty()) {
         const size_t start = wire.size();

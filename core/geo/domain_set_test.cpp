@@ -62,10 +62,10 @@ TEST(DomainSet, MatchesWhatItsPatternsSay) {
     }
 }
 
-TEST(DomainSet, TakesAnyScriptAndLength) {
+TEST(DomainSet, TakesAnyScriptAsTheNetworkKnowsItAndAnyLength) {
     const std::string longest = std::string(200, 'a') + "." + std::string(54, 'b');
     DomainSet set = make({"+.ÄB.example", longest, "+." + longest, std::string(70'000, 'c')});
-    EXPECT_TRUE(set.matches("ü.äb.example"));
+    EXPECT_TRUE(set.matches("a.xn--b-zfa.example"));
     EXPECT_FALSE(set.matches("b.example"));
     EXPECT_TRUE(set.matches(longest));
     EXPECT_FALSE(set.matches("a" + longest));
@@ -77,7 +77,7 @@ TEST(DomainSet, TakesAnyScriptAndLength) {
 TEST(DomainSet, GivesItsPatternsBack) {
     using Patterns = std::vector<std::string>;
     const DomainSet set = make({"b.c", "+.ä.b", ".b.c", "*.x", ".a", "b-c"});
-    EXPECT_EQ(set.patterns(100).value(), (Patterns{"*.x", "+.b.c", "+.ä.b", ".a", "b-c"}));
+    EXPECT_EQ(set.patterns(100).value(), (Patterns{"*.x", "+.b.c", "+.xn--4ca.b", ".a", "b-c"}));
     EXPECT_FALSE(set.patterns(20));
     EXPECT_EQ(DomainSet().patterns(0).value(), Patterns());
 }

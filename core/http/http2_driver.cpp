@@ -9,6 +9,7 @@
 
 #include "async/race.h"
 #include "async/wait_for.h"
+#include "base/ascii_domain.h"
 #include "base/text.h"
 
 namespace torvale::http {
@@ -487,7 +488,8 @@ Result<> Http2Driver::ask(const Http2Request& request, Http2Stream* stream) {
         if (value.size() > kLongestField)
             return fail(ErrorKind::InvalidInput, "too long for HTTP/2: header " + quote(name));
     fields.add(":method", request.method);
-    fields.add(":authority", request.authority);
+    const std::string authority = to_ascii_labels(request.authority);
+    fields.add(":authority", authority);
     if (!request.scheme.empty()) fields.add(":scheme", request.scheme);
     if (!request.path.empty()) fields.add(":path", request.path);
     TRY(fields.add(request.headers));

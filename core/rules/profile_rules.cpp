@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "base/utf8.h"
 #include "rules/evaluation.h"
 #include "rules/rule_set.h"
 #include "rules/rule_statistics.h"
@@ -32,14 +31,35 @@ class Matcher final : public RuleMatcher {
     }
 
     RuleVerdict next(const RuleMatchInput& input) override {
-        if (is_ascii(input.host) && is_ascii(input.other_host)) return find(input);
-        // Names come folded as DNS does it, which is only half the work for other scripts.
-        std::string host = to_lower_utf8(input.host);
-        std::string other_host = to_lower_utf8(input.other_host);
-        RuleMatchInput folded = input;
-        folded.host = host;
-        folded.other_host = other_host;
-        return find(folded);
+        static const RulesOff kNone;
+        while (!positions_.empty()) {
+            Position& at = positions_.back();
+            if (at.program >= set_->programs.size() ||
+                at.rule >= set_->programs[at.program].rules.size()) {
+                positions_.pop_back();
+                continue;
+            }
+            const RuleProgram& program = set_->programs[at.program];
+            const bool is_listed = positions_.size() == 1 && at.program == 0;
+            RuleStatistics* statistics = is_listed ? set_->statistics.get() : nullptr;
+
+            const Evaluation found =
+                evaluate(program, at.rule, statistics ? statistics->off() : kNone, input, lookups_,
+                         unanswered_);
+            unanswered_ = found.unanswered;
+            is_incomplete_ |= found.lacks_request;
+            if (statistics) statistics->count_misses(at.rule, found.rule);
+            at.rule = found.rule;
+            if (found.answer == Answer::Ask) return ask(found);
+            if (found.answer == Answer::No) continue;
+            if (!found.sub_rule) return match(program, found.rule);
+            at.rule++;
+            if (positions_.size() == 1) entered_ = found.rule;
+            // No list can lead back to itself, so there are never more positions than lists.
+            if (positions_.size() < set_->programs.size())
+                positions_.push_back({found.sub_rule->program});
+        }
+        return NoMatch();
     }
 
     void skip_match() override {
@@ -73,38 +93,6 @@ class Matcher final : public RuleMatcher {
         uint32_t program = 0;
         uint32_t rule = 0;  // those before it are done with
     };
-
-    RuleVerdict find(const RuleMatchInput& input) {
-        static const RulesOff kNone;
-        while (!positions_.empty()) {
-            Position& at = positions_.back();
-            if (at.program >= set_->programs.size() ||
-                at.rule >= set_->programs[at.program].rules.size()) {
-                positions_.pop_back();
-                continue;
-            }
-            const RuleProgram& program = set_->programs[at.program];
-            const bool is_listed = positions_.size() == 1 && at.program == 0;
-            RuleStatistics* statistics = is_listed ? set_->statistics.get() : nullptr;
-
-            const Evaluation found =
-                evaluate(program, at.rule, statistics ? statistics->off() : kNone, input, lookups_,
-                         unanswered_);
-            unanswered_ = found.unanswered;
-            is_incomplete_ |= found.lacks_request;
-            if (statistics) statistics->count_misses(at.rule, found.rule);
-            at.rule = found.rule;
-            if (found.answer == Answer::Ask) return ask(found);
-            if (found.answer == Answer::No) continue;
-            if (!found.sub_rule) return match(program, found.rule);
-            at.rule++;
-            if (positions_.size() == 1) entered_ = found.rule;
-            // No list can lead back to itself, so there are never more positions than lists.
-            if (positions_.size() < set_->programs.size())
-                positions_.push_back({found.sub_rule->program});
-        }
-        return NoMatch();
-    }
 
     RuleVerdict ask(const Evaluation& found) {
         switch (found.question) {

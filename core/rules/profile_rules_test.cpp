@@ -153,9 +153,9 @@ TEST_F(ProfileRules, TestWhatTheirTypesSay) {
     }
 }
 
-TEST_F(ProfileRules, FoldsNamesOfEveryScript) {
+TEST_F(ProfileRules, KnowsNamesOfEveryScriptAsTheNetworkDoes) {
     auto rules = compile({"DOMAIN-SUFFIX,ÄÖ.example,X"}).value().programs;
-    EXPECT_EQ(target(*rules, "a.ÄÖ.example"), "X");
+    EXPECT_EQ(target(*rules, "a.xn--4ca0b.example"), "X");
 }
 
 // They take longer than all else.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/ascii_domain.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "rules/inbound_types.h"
@@ -188,7 +189,7 @@ Result<void> read_payload(RuleTerm& term, size_t depth) {
         case RuleType::DomainSuffix:
         case RuleType::DomainKeyword:
         case RuleType::DomainWildcard:
-            payload = to_lower_utf8(payload);
+            payload = to_lower_utf8(to_ascii_labels(payload));
             break;
         case RuleType::DomainRegex:
         case RuleType::ProcessNameRegex:

@@ -1,5 +1,6 @@
 #include "tls/server_name.h"
 
+#include "base/ascii_domain.h"
 #include "base/domain_name.h"
 #include "base/text.h"
 
@@ -15,7 +16,7 @@ std::optional<ServerName> ServerName::parse(std::string_view text) {
 }
 
 Result<ServerName> ServerName::choose(std::string_view set, std::string_view host) {
-    const std::string text(trim(set.empty() ? host : set, "[]"));
+    const std::string text = to_ascii_labels(trim(set.empty() ? host : set, "[]"));
     auto name = parse(text);
     if (!name) return fail(ErrorKind::InvalidInput, "invalid TLS server name " + text);
     return std::move(*name);

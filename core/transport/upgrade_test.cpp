@@ -50,6 +50,8 @@ TEST(Upgrade, AsksInAFixedForm) {
         {{.headers = {{"host", "a\r\nEvil: b"}, {"User-Agent", ""}, {"X: y\r\nZ", "?"}},
           .raw_upgrade = true},
          "GET / HTTP/1.1\r\nHost: a  Evil: b\r\n" + upgrade + end},
+        {{.headers = {{"Host", "bücher.test"}, {"User-Agent", ""}}, .raw_upgrade = true},
+         "GET / HTTP/1.1\r\nHost: xn--bcher-kva.test\r\n" + upgrade + end},
     };
     for (const Case& c : cases) {
         const bool has_early = c.early_limit > 0;

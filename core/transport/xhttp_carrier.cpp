@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "async/race.h"
+#include "base/ascii_domain.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "dial/session_slot.h"
@@ -216,7 +217,7 @@ class Http3Carrier final : public XhttpCarrier {
         http::Headers head;
         head.add(":method", asked.method);
         head.add(":scheme", asked.scheme);
-        head.add(":authority", asked.authority);
+        head.add(":authority", to_ascii_labels(asked.authority));
         head.add(":path", asked.path);
         for (const auto [name, value] : asked.headers)
             head.add(to_lower(name), value);
