@@ -178,6 +178,14 @@ mitm: {{enable: true, hostname: ["site.test:{echo}"]}}
                 with self.assertRaisesRegex(RpcError, problem):
                     core.call("mitm.issueCertificate", host=host)
 
+            def kept():
+                return core.call("core.stats", view="detail")["mitm"]["cachedLeafCount"]
+
+            self.assertEqual(kept(), 3)
+            (core.home / "config.yaml").write_text("mode: direct")
+            core.call("config.apply")
+            self.assertEqual(kept(), 0)
+
 
 if __name__ == "__main__":
     unittest.main()
