@@ -132,6 +132,7 @@ class Conversation {
             auto next = co_await race(worker_.receive(), requests_.next());
             if (next.index() == 0) co_return std::get<0>(std::move(next));
             CO_TRY(co_await worker_.send(CO_TRY(std::get<1>(std::move(next)).second)));
+            --unanswered_;
         }
         co_return co_await worker_.receive();
     }
@@ -165,6 +166,9 @@ class Conversation {
                 co_return co_await worker_.send(make_message(Message::Kind::Stored, is_kept));
             }
             case Message::Kind::Fetch:
+                // Workers keep to this themselves, as long as they are what they should be.
+                if (++unanswered_ > script_worker::kMostRequests)
+                    co_return fail(ErrorKind::InvalidData);
                 requests_.start(
                     fetch(state_.host, std::move(message), call_.tunnel, state_.longest_body));
                 break;
@@ -249,6 +253,7 @@ class Conversation {
     const Script& rule_;
     const ScriptCall& call_;
     TaskSet<Result<Message>> requests_;
+    size_t unanswered_ = 0;  // of them
 };
 
 Task<Result<ScriptOutcome>> run_script(const ScriptRunner::State* state, WorkerPool::Lease* lease,

@@ -14,6 +14,8 @@
 // messages apart.
 namespace torvale::script_worker {
 
+constexpr size_t kMostRequests = 20;  // of one script, that wait for their answers
+
 // A text or some bytes on their way to the other process. What is long travels as memory that
 // nobody can change any more, so that neither process has to trust the other with it.
 class Content {
