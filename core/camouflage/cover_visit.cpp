@@ -3,6 +3,7 @@
 #include <chrono>
 #include <utility>
 
+#include "async/race.h"
 #include "base/random.h"
 #include "http/client.h"
 #include "http/http2_connection.h"
@@ -11,6 +12,8 @@ namespace torvale {
 namespace {
 
 using namespace std::chrono_literals;
+
+constexpr auto kPatience = 30s;  // with a site that says nothing
 
 http::Headers headers_of(std::string_view browser) {
     http::Headers headers;
@@ -37,10 +40,10 @@ Task<> visit_cover(std::unique_ptr<Stream> stream, std::string host, std::string
                                      .headers = headers_of(browser)});
         if (!sent) co_return;
         request = std::move(*sent);
-        (void)co_await request->head();  // a refusal is an answer too
+        (void)co_await timeout(kPatience, request->head());  // a refusal is an answer too
     } else {
         client = http::Client::over(std::move(stream), url);
-        (void)co_await client->ask("GET", headers_of(browser));
+        (void)co_await timeout(kPatience, client->ask("GET", headers_of(browser)));
     }
     co_await sleep(5s + std::chrono::seconds(random_below(10)));
 }

@@ -10,7 +10,7 @@ namespace torvale::http {
 namespace {
 
 template <class Head>
-Task<Result<Head>> read(StreamReader* reader, size_t limit) {
+Task<Result<Head>> peek(StreamReader* reader, size_t limit) {
     size_t searched = 0;
     bool has_line = false;
     for (;;) {
@@ -22,11 +22,8 @@ Task<Result<Head>> read(StreamReader* reader, size_t limit) {
             text.remove_prefix(blank);
         }
         text = text.substr(0, limit);
-        if (const size_t end = find_head_end(text, searched)) {
-            Head head = CO_TRY(parse_head<Head>(text.substr(0, end)));
-            reader->consume(end);
-            co_return head;
-        }
+        if (const size_t end = find_head_end(text, searched))
+            co_return parse_head<Head>(text.substr(0, end));
         if (!has_line) {
             has_line = text.find('\n', searched) != text.npos;
             if ((has_line || !searched) && !can_begin_head<Head>(text))
@@ -39,6 +36,13 @@ Task<Result<Head>> read(StreamReader* reader, size_t limit) {
     }
 }
 
+template <class Head>
+Task<Result<Head>> read(StreamReader* reader, size_t limit) {
+    Head head = CO_TRY(co_await peek<Head>(reader, limit));
+    reader->consume(head.size);
+    co_return head;
+}
+
 }  // namespace
 
 Task<Result<RequestHead>> read_request_head(StreamReader* reader, size_t limit) {
@@ -47,6 +51,10 @@ Task<Result<RequestHead>> read_request_head(StreamReader* reader, size_t limit) 
 
 Task<Result<ResponseHead>> read_response_head(StreamReader* reader, size_t limit) {
     return read<ResponseHead>(reader, limit);
+}
+
+Task<Result<RequestHead>> peek_request_head(StreamReader* reader, size_t limit) {
+    return peek<RequestHead>(reader, limit);
 }
 
 Task<Result<ResponseHead>> read_answer_head(StreamReader* reader) {

@@ -13,6 +13,9 @@ namespace torvale::http {
 Task<Result<RequestHead>> read_request_head(StreamReader* reader, size_t limit);
 Task<Result<ResponseHead>> read_response_head(StreamReader* reader, size_t limit);
 
+// The same for a head that stays in the reader.
+Task<Result<RequestHead>> peek_request_head(StreamReader* reader, size_t limit);
+
 // The same for the answer itself, behind those heads that only say that it will come.
 Task<Result<ResponseHead>> read_answer_head(StreamReader* reader);
 

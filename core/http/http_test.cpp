@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "async/race.h"
 #include "async/task_scope.h"
 #include "http/body.h"
 #include "http/head.h"
@@ -249,6 +250,7 @@ TEST(HttpServer, RefusesWhatItCannotServe) {
         {"GET  / HTTP/1.1\r\nHost: a\r\n\r\n", "400 Bad Request", {}},
         {"GET / HTTP/1.1\r\nHost: a\r\nhost: a\r\n\r\n", "400 Bad Request", {}},
         {"GET /%2 HTTP/1.1\r\nHost: a\r\n\r\n", "400 Bad Request", {}},
+        {"GET index HTTP/1.1\r\nHost: a\r\n\r\n", "400 Bad Request", {}},
         {"nonsense\r\n", "400 Bad Request", {}},
     };
     Runtime().run([](std::span<const Case> cases) -> Task<> {
@@ -281,6 +283,24 @@ TEST(HttpServer, AnswersHoweverMuchIsAskedAhead) {
             must(co_await client->write(as_bytes(asked)));
         }(near.get(), repeat(one, 200) + "GET /last HTTP/1.0\r\n\r\n"));
         EXPECT_TRUE((co_await read_all(near.get())).ends_with("/last"));
+    }());
+}
+
+TEST(HttpServer, HasNoPatienceWithABodyThatNobodyReads) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        const auto drip = [](Stream* client) -> Task<> {
+            const std::string head = "POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 100000\r\n\r\n";
+            for (auto sent = co_await client->write(as_bytes(head)); sent;) {
+                co_await sleep(std::chrono::milliseconds(900));
+                sent = co_await client->write(as_bytes(std::string_view("x")));
+            }
+            co_await Token().wait();
+        };
+        const auto refuse = [](Request*) -> Task<Reply> { co_return Reply{.status = 401}; };
+        auto served = timeout(std::chrono::minutes(1), serve_connection(std::move(far), refuse));
+        const auto ended = co_await race(std::move(served), drip(near.get()));
+        EXPECT_TRUE(std::get<0>(ended));
     }());
 }
 

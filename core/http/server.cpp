@@ -21,17 +21,20 @@ bool is_host(std::string_view text) {
     });
 }
 
+bool names_resource(const RequestHead& head) {
+    return head.method == "CONNECT" || head.target.starts_with('/') || head.target == "*" ||
+           head.target.contains("://");
+}
+
 // Of a head that can be read, as the status line says it; empty: there is none.
 std::string_view fault_of(const RequestHead& head) {
-    if (head.headers.count("Host") > 1 || !percent_decode_strict(path_of(head)))
+    if (head.headers.count("Host") > 1 || !names_resource(head) ||
+        !percent_decode_strict(path_of(head)))
         return "400 Bad Request";
     const auto host = head.headers.find("Host");
     if (host) return is_host(*host) ? "" : "400 Bad Request: malformed Host header";
-    return head.minor_version == 0 ? "" : "400 Bad Request: missing required Host header";
-}
-
-bool may_pass_on(const RequestHead& head) {
-    return is_host(head.headers.find("Host").value_or("")) && !is_ambiguous(head);
+    const bool needs_host = head.minor_version > 0 && head.method != "CONNECT";
+    return !needs_host ? "" : "400 Bad Request: missing required Host header";
 }
 
 std::string write_head(const Reply& reply, const BodyFraming& framing, bool keep_alive) {
@@ -126,8 +129,11 @@ Task<Result<>> write_reply(Stream* stream, StreamReader* reader, const BodyReade
 // What was left of a request's body stands before the next request. False: it is too much.
 Task<bool> skip_rest(BodyReader* body) {
     constexpr size_t kMostToSkip = 256 * 1024;
+    constexpr Clock::duration kSilence = std::chrono::seconds(1);
+    const auto deadline = Clock::now() + std::chrono::seconds(10);
     for (size_t skipped = 0; skipped <= kMostToSkip;) {
-        const auto rest = co_await timeout(std::chrono::seconds(1), body->read());
+        const auto rest =
+            co_await timeout(std::min(kSilence, deadline - Clock::now()), body->read());
         if (!rest) co_return false;
         if (rest->empty()) co_return true;
         skipped += rest->size();
@@ -151,6 +157,11 @@ Task<Result<Buffer>> PieceSource::read() {
     while (const auto piece = co_await next())
         if (!piece->empty()) co_return Buffer::copy_of(as_bytes(*piece));
     co_return Buffer();
+}
+
+bool may_pass_on(const RequestHead& head) {
+    return is_host(head.headers.find("Host").value_or("")) && !is_ambiguous(head) &&
+           request_framing(head);
 }
 
 Task<> Request::client_left() const {

@@ -62,10 +62,12 @@ struct ServerLimits {
     // Once cancelled, the connection ends with the answer that is on its way.
     std::optional<Token> stop = {};
 
-    // Requests go on to another server, written anew. None may have two meanings then, and none has
-    // to name its host.
+    // Requests go on to another server, as far as `may_pass_on` allows. None has to name its host.
     bool passes_on = false;
 };
+
+// Whether a request has one meaning, so that it may go on to another server, written anew.
+bool may_pass_on(const RequestHead& head);
 
 // Serves HTTP/1 on one connection until it ends. Requests are served one after another; the task
 // that `handler` gives is dropped when the client leaves, unless the request has a body: then the

@@ -7,6 +7,7 @@
 #include "async/race.h"
 #include "base/byte_reader.h"
 #include "camouflage/client.h"
+#include "camouflage/cover_visit.h"
 #include "crypto/replay_filter.h"
 #include "crypto/x25519.h"
 #include "server/testing.h"
@@ -210,6 +211,17 @@ void expect_answers(std::function<std::shared_ptr<const Disguise>(const Scene&)>
             co_await sleep(20s);
             EXPECT_EQ(scene.tasks->size(), 0);
         }(std::move(build), &member, &stranger, refusal));
+}
+
+TEST(CoverVisit, EndsWhereTheSiteIsSilent) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        for (const std::string alpn : {"h2", "http/1.1"}) {
+            auto [near, far] = make_pipe();
+            const TaskScope scope{Loop::here(), std::make_shared<TaskTracker>(), Token()};
+            EXPECT_TRUE(co_await timeout(
+                1min, visit_cover(std::move(near), "site.test", alpn, "browser", scope)));
+        }
+    }());
 }
 
 TEST(Jls, TellsMembersFromStrangers) {
