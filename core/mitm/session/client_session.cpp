@@ -73,14 +73,19 @@ Task<> client_left(std::shared_ptr<Http1Upload::End> upload, const http::Request
     co_await request->client_left();
 }
 
-http::Reply close() {
+http::Reply hand_over(std::move_only_function<Task<>(std::unique_ptr<Stream>)> to) {
     http::Reply reply{.status = 0};
-    reply.upgrade = [](std::unique_ptr<Stream>) -> Task<> { co_return; };
+    reply.upgrade = std::move(to);
     return reply;
+}
+
+Task<> close(std::unique_ptr<Stream>) {
+    co_return;
 }
 
 http::Reply reply_with(ServerAnswer answer, bool to_head) {
     const uint16_t status = answer.head.status;
+    if (status == 0) return hand_over(std::move(answer.upgrade));
     http::Reply reply{.status = status};
     const bool has_content = status >= 200 && status != 204 && status != 304;
     reply.headers = complete(answer.head.headers, status == 304);
@@ -112,7 +117,7 @@ Task<http::Reply> answer(std::shared_ptr<Session> session, http::Request* reques
         if (end->is_malformed) co_return http::Reply{.status = 400};
         if (first.index() == 0) answer = std::get<0>(std::move(first));
     }
-    co_return answer ? reply_with(*std::move(answer), to_head) : close();
+    co_return answer ? reply_with(*std::move(answer), to_head) : hand_over(close);
 }
 
 using Http2Client = std::shared_ptr<http::Http2Exchange>;
@@ -169,9 +174,8 @@ Task<> run_until_broken(std::shared_ptr<Session> session, Http2Client client) {
 Task<> serve_http1(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
     const Token stop = session->running->scope.token();
     const auto handler = [session](http::Request* request) { return answer(session, request); };
-    constexpr size_t kLongestHead = 408 * 1024;  // servers may take more than the core itself
     co_await http::serve_connection(std::move(client), handler,
-                                    {.head = kLongestHead, .stop = stop, .passes_on = true});
+                                    {.head = kLongestRequestHead, .stop = stop, .passes_on = true});
 }
 
 Task<> serve_http2(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
