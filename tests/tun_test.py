@@ -110,6 +110,22 @@ class NetworkDevice(MachineWithInternet):
                 while b"the end" not in (packet := wire.recv(65536)):
                     self.assertNotIn(b"secret", packet)
 
+    def test_questions_that_stay_outside_are_refused(self):
+        with self.outside():
+            router = shell("ip -6 -o addr show dev far scope link").split()[3].split("/")[0]
+        cable = socket.if_nametoindex("cable")
+        with Core(PROFILE.replace("MODE", "fake-ip")), self.wire() as wire:
+            wire.settimeout(60)
+            for server, family in (("10.77.0.1", socket.AF_INET), (router, socket.AF_INET6)):
+                to = (server, 53) if family == socket.AF_INET else (server, 53, 0, cable)
+                with self.subTest(server), socket.socket(family, socket.SOCK_DGRAM) as asker:
+                    asker.setsockopt(socket.SOL_SOCKET, socket.SO_BINDTODEVICE, b"cable")
+                    with self.assertRaises(PermissionError):
+                        asker.sendto(SECRET, to)
+                    asker.sendto(b"the end", (server, 9, *to[2:]))
+                    while b"the end" not in (packet := wire.recv(65536)):
+                        self.assertNotIn(b"secret", packet)
+
     def test_neighbours_and_visitors_stay(self):
         with Core(PROFILE.replace("MODE", "fake-ip")) as core, \
                 socket.create_server(("", 2222)) as login:

@@ -80,6 +80,8 @@ Task<> lead_traffic_into_the_device() {
             {"10.77.0.9", "cable"},
             {"fd77::9", "cable"},
             {"127.0.0.1", "lo"},
+            {"239.255.255.250", "cable"},
+            {"255.255.255.255", "cable"},
             {"203.0.113.7", "cable"},
             {"192.0.2.1 from 10.77.0.2", "cable"},  // an answer to somebody outside
             {"192.0.2.1 mark 0x2022", "cable"},

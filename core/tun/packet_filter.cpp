@@ -16,8 +16,6 @@ namespace {
 
 // From <linux/netfilter.h>, which can't stand beside the system's own headers.
 constexpr uint8_t kBothFamilies = 1;
-constexpr uint32_t kBeforeRouting = 0;
-constexpr uint32_t kLocalOutput = 3;
 
 constexpr uint32_t kRegister = NFT_REG_1;
 constexpr uint32_t kSecondRegister = NFT_REG_2;
@@ -251,9 +249,7 @@ Result<PacketFilter> PacketFilter::open(std::string name, const std::vector<Chai
             attributes.put_text(NFTA_CHAIN_TYPE, chain.type)
                 .put(NFTA_CHAIN_HOOK,
                      NetlinkAttributes()
-                         .put_value(
-                             NFTA_HOOK_HOOKNUM,
-                             network_order(chain.takes_incoming ? kBeforeRouting : kLocalOutput))
+                         .put_value(NFTA_HOOK_HOOKNUM, network_order(uint32_t(chain.point)))
                          .put_value(NFTA_HOOK_PRIORITY, network_order(uint32_t(chain.priority))));
         batch.add(NFT_MSG_NEWCHAIN, attributes);
     }

@@ -55,12 +55,13 @@ class FilterRule {
 // the process, however that ends.
 class PacketFilter {
   public:
+    enum class Point : uint8_t { BeforeRouting = 0, LocalOutput = 3, AfterRouting = 4 };
     struct Chain {
         std::string name;
         std::string type;  // empty: others jump to it
         int32_t priority = 0;
         std::vector<FilterRule> rules;
-        bool takes_incoming = false;  // packets, instead of those that this machine sends
+        Point point = Point::LocalOutput;
     };
 
     // Packets run through the chains with a type. All of them come into force at once.
