@@ -50,10 +50,11 @@ rules: ["DOMAIN,strict.test,strict", "MATCH,by hand"]
             self.assertEqual(now("strict"), "REJECT")
             (core.home / "nodes.yaml").write_text(
                 "proxies: [{name: bad, type: reject}, {name: good one, type: direct}]")
-            self.assertEqual(self.ask("PUT", "/providers/proxies/nodes"), 204)
+            # Refused while the core reads the changed file by itself.
+            until(lambda: self.ask("PUT", "/providers/proxies/nodes") == 204)
             self.assertEqual(now("strict"), "good one")
             other = "/providers/proxies/same names"
-            self.assertEqual(self.ask("PUT", other), 204)
+            until(lambda: self.ask("PUT", other) == 204)
             self.assertEqual([node["name"] for node in self.ask("GET", other)["proxies"]],
                              ["bad", "good one"])
             self.assertEqual(self.ask("GET", other + "/good one")["provider-name"], "same names")
