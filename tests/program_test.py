@@ -8,8 +8,11 @@ import subprocess
 import tempfile
 import time
 import unittest
+import unittest.mock
 
+from compositor import Compositor, window_of
 from core_program import until
+from display import display
 
 PROGRAM = os.environ["QUILLMONT"]
 
@@ -95,6 +98,29 @@ class ProgramTest(unittest.TestCase):
         until(lambda: 'Exec="/here/trial"' in entry.read_text())
         trial.terminate()
         self.assertEqual(trial.wait(timeout=60), 0)
+
+    def test_the_desktop_shows_through_only_while_it_is_softened(self):
+        self.environment.update(self.enterContext(display()), QT_QPA_PLATFORM="xcb")
+        self.enterContext(unittest.mock.patch.dict(os.environ, self.environment))
+        settings = self.data / "quillmont" / "shared_preferences.json"
+        settings.parent.mkdir(mode=0o700, parents=True)
+        place = {"width": 700, "height": 650, "left": 50, "top": 50}
+        settings.write_text(json.dumps({"config": {"windowGeometry": place,
+                                                   "themeProps": {"sidebarBlur": True}}}))
+        compositor = Compositor(os.environ["DISPLAY"])
+        self.start()
+
+        def is_seen(asked, bar):
+            """The window asks for it, and its bar, unlike its page, has so much alpha."""
+            window = window_of("quillmont")
+            alphas = [pixel >> 24 for y in (10, 300) for pixel in compositor.pixels(window, 300, y)]
+            return compositor.is_asked(window) == asked and alphas == [bar, 255]
+
+        until(lambda: is_seen(True, 204), 30)
+        compositor.withdraw()
+        until(lambda: is_seen(False, 255), 30)
+        compositor.offer()
+        until(lambda: is_seen(True, 204), 30)
 
     def test_a_home_that_cannot_be_written_is_told_in_a_window(self):
         self.data.write_text("no folder")

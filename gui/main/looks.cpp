@@ -47,4 +47,9 @@ Looks looks_of(const ThemeSettings& settings, const Appearance& desktop) {
             .icons = {.filled = settings.filled_prefix_icons, .fills = scheme.badges}};
 }
 
+Theme see_through(Theme theme) {
+    theme.header = theme.header.fade(0.8);
+    return theme;
+}
+
 }  // namespace torvale

@@ -20,4 +20,7 @@ struct Looks {
 
 Looks looks_of(const ThemeSettings& settings, const Appearance& desktop);
 
+// For a window that lets through what lies behind it: there, too, all can be read.
+Theme see_through(Theme theme);
+
 }  // namespace torvale

@@ -74,8 +74,11 @@ Program::Program(TaskScope scope, Parts parts)
       follows_language_([this] { return mind_.preferences()->settings.app.locale; },
                         [](const auto& wanted) { language = spoken(wanted); }),
       follows_shade_([this] { return wants_dark(); }, [this](bool dark) { is_dark_ = dark; }),
-      follows_looks_([this] { return wanted_looks(); },
-                     [this](const Looks& looks) { looks_ = looks; }),
+      follows_looks_(
+          [this] { return std::pair(mind_.preferences()->settings.theme, *appearance_); },
+          [this](const auto&) { looks_ = wanted_looks(); }),
+      follows_blur_([this] { return mind_.preferences()->settings.theme.sidebar_blur; },
+                    [this](bool is_wanted) { window_.let_through(is_wanted); }),
       follows_sight_([this] { return window_.state()->is_seen(); },
                      [this](bool is_seen) {
                          if (is_seen) mind_.user_returned(/*was_away=*/true);
@@ -93,6 +96,7 @@ Program::Program(TaskScope scope, Parts parts)
     language = spoken(mind_.preferences()->settings.app.locale);
     has_window_ = true;
     window_.set_least_size(kLeastSize);
+    window_.let_through(mind_.preferences()->settings.theme.sidebar_blur);
     window_.on_close = [this] { close(); };
 }
 
@@ -241,8 +245,9 @@ View Program::view() {
     };
     const View all = Stack{.children = {content, Offer{mind_.floating(), bar}}};
     const Looks& looks = *looks_;
-    return Shade{&is_dark_, Offer{looks.theme,
-                                  Offer{looks.text, Offer{looks.glass, Offer{looks.icons, all}}}}};
+    const Theme theme = *window_.lets_through() ? see_through(looks.theme) : looks.theme;
+    return Shade{&is_dark_,
+                 Offer{theme, Offer{looks.text, Offer{looks.glass, Offer{looks.icons, all}}}}};
 }
 
 }  // namespace torvale

@@ -64,8 +64,8 @@ class Program {
     std::unique_ptr<Notification> notification_;  // null, too
     TaskSlot staying_in_tray_;
     Cell<Appearance> appearance_;  // that the desktop asks for
-    Watch follows_language_, follows_shade_, follows_looks_, follows_sight_, follows_focus_,
-        follows_failure_;
+    Watch follows_language_, follows_shade_, follows_looks_, follows_blur_, follows_sight_,
+        follows_focus_, follows_failure_;
     Event leaves_;
 };
 

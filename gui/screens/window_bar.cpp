@@ -2,6 +2,7 @@
 
 #include "kit/glyphs/glyphs.h"
 #include "kit/layers/tooltip.h"
+#include "kit/pages/sidebar.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/press.h"
@@ -54,6 +55,17 @@ View close_button(std::function<void()> close) {
                       t.mark.fade(hovered));
     };
 }
+
+struct Plate {  // continues the sidebar, where there is one
+    View child;
+    void paint(Box& box, Canvas& canvas) const {
+        const Color color = theme().header;
+        const bool is_wide = box.size.width > Sidebar::narrow;
+        if (is_wide && color.alpha < 1) canvas.clear(box.area());
+        canvas.fill(box.area(), is_wide ? color : color.solid());
+        box.paint_children(canvas);
+    }
+};
 
 // Where the window is dragged, and made large or small again by a double click.
 struct Handle {
@@ -108,10 +120,9 @@ View WindowBar::build() const {
             }};
     const View line = Frame{.width = fill, .height = 1, .color = theme().line, .child = Gap{1}};
     const View handle = Frame{.width = fill, .child = Handle{move, resize}};
-    return Column{.children = {Frame{.width = fill,
-                                     .height = kHeight,
-                                     .color = theme().header,
-                                     .child = Row{.children = {handle, buttons}}},
+    return Column{.children = {Plate{Frame{.width = fill,
+                                           .height = kHeight,
+                                           .child = Row{.children = {handle, buttons}}}},
                                line}};
 }
 

@@ -122,10 +122,13 @@ void Sidebar::paint(Box& box, Canvas& canvas) const {
     const double goal = kFirst + kPitch * double(selected) + 12;
     const double ahead = box.animate("ahead", goal, springs::lift),
                  behind = box.animate("behind", goal, springs::fade);
+    // What lies behind the window is seen only beside the page.
+    const Color color = pane.roomy ? t.header : t.header.mix(t.header.solid(), pane.part);
+    if (t.header.alpha < 1) canvas.clear({0, 0, box.children[0]->at.x, height});
     const auto draw = [&](Canvas& canvas) {
         if (!pane.roomy)
             canvas.shadow({left, 0, width, height}, 0, 0, 16, t.shadow.fade(pane.part));
-        canvas.fill({left, 0, width, height}, t.header);
+        canvas.fill({left, 0, width, height}, color);
         canvas.fill(canvas.on_pixels({left + width - 1, 0, 1, height}), t.line);
         for (size_t i = 1; i < box.children.size(); ++i)
             box.children[i]->paint(canvas);

@@ -126,6 +126,13 @@ void Canvas::fill(const Path& path, Color color) {
     painter_.fillPath(path.outline(), qt(color, dark));
 }
 
+void Canvas::clear(Rect area) {
+    save();
+    painter_.setCompositionMode(QPainter::CompositionMode_Clear);
+    painter_.fillRect(qt(area), Qt::black);
+    restore();
+}
+
 void Canvas::line(const Path& path, Color color, double width) {
     painter_.strokePath(path.outline(),
                         QPen(qt(color, dark), width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin));

@@ -69,7 +69,8 @@ class Canvas {
     void fill(Rect area, Color color, double radius = 0) { fill(area, color, radius, radius); }
     void fill(Rect area, Color color, double upper_radius, double lower_radius);
     void fill(const Path& path, Color color);
-    void line(const Path& path, Color color, double width);            // with round ends
+    void clear(Rect area);                                   // of all that was painted there
+    void line(const Path& path, Color color, double width);  // with round ends
     void frame(Rect area, Color color, double width, double radius) {  // inside the area
         frame(area, color, width, radius, radius);
     }

@@ -17,6 +17,7 @@
 #include <cmath>
 #include <utility>
 
+#include "toolkit/shell/backdrop.h"
 #include "toolkit/shell/keyboard.h"
 #include "toolkit/shell/reader.h"
 
@@ -34,31 +35,8 @@ QRect whole(Rect r) {
     return QRectF(r.x, r.y, r.width, r.height).toAlignedRect();
 }
 
-// How many pixels of a bar's length lie on screens, over its whole height.
-int seen_of(const QRect& bar) {
-    int seen = 0;
-    for (const QScreen* screen : QGuiApplication::screens()) {
-        const QRect part = screen->availableGeometry().intersected(bar);
-        if (part.height() == bar.height()) seen += part.width();
-    }
-    return seen;
-}
-
-// Moves a window to where it can be taken hold of, unless half of its bar is seen, with all of the
-// buttons at its end.
-QRect on_a_screen(QRect place) {
-    constexpr int kBar = 32, kButtons = 170;
-    const QRect bar(place.topLeft(), QSize(place.width(), kBar));
-    const QRect buttons = bar.adjusted(std::max(bar.width() - kButtons, 0), 0, 0, 0);
-    if (2 * seen_of(bar) >= place.width() && seen_of(buttons) == buttons.width()) return place;
-    const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
-    place.setSize(place.size().boundedTo(room.size()));
-    place.moveCenter(room.center());
-    return place;
-}
-
 // One that fits the screen it comes on, with some room around it.
-QSize first_size(Size wanted) {
+QSize fitting(Size wanted) {
     const QSize size(int(wanted.width), int(wanted.height));
     const QScreen* screen = QGuiApplication::primaryScreen();
     return screen ? size.boundedTo(screen->availableSize() * 0.9) : size;
@@ -68,43 +46,80 @@ QSize first_size(Size wanted) {
 
 class Window::Surface final : public QRasterWindow {
   public:
-    Surface(torvale::Window& owner, Ui& ui) : owner_(owner), ui_(ui) {
+    explicit Surface(torvale::Window& owner) : owner_(owner) {
         clock_.start();
         timer_.setSingleShot(true);
         timer_.setTimerType(Qt::PreciseTimer);
         connect(&timer_, &QTimer::timeout, this, [this] { frame(); });
         connect(this, &QWindow::screenChanged, this, [this] { fit(); });
-        ui_.wake = [this] { schedule(); };
-        ui_.copy = [](const std::string& text) {
-            QGuiApplication::clipboard()->setText(QString::fromStdString(text));
-        };
-        ui_.paste = [] { return QGuiApplication::clipboard()->text().toStdString(); };
     }
-    ~Surface() override {
-        ui_.wake = [] {};
+    // In place of another one: whether pixels let anything through is settled as a window begins.
+    Surface(const Surface& before, bool lets_through) : Surface(before.owner_) {
+        clock_ = before.clock_, last_ = before.last_;
+        QSurfaceFormat pixels = before.format();
+        pixels.setAlphaBufferSize(lets_through ? 8 : -1);
+        setFormat(pixels);
+        setTitle(before.title());
+        setFlags(before.flags());
+        setMinimumSize(before.minimumSize());
+        resize(before.size());
+        const WindowState& state = *owner_.state_;
+        if (!before.position().isNull()) put(state.place, state.scale);  // else it has had none yet
+        setWindowStates(before.windowStates());
+        setVisible(before.isVisible());
+        if (before.isActive()) requestActivate();
     }
 
+    void schedule() {  // nothing runs while nothing moves
+        if (!isExposed()) return;
+        double wait = std::max(ui_.due(), last_ + kFrame) - now();
+        if (std::isfinite(wait)) timer_.start(std::max(0, int(std::ceil(wait * 1000))));
+    }
     void tell_state() {
-        WindowState now = *state;
+        WindowState now = *owner_.state_;
         now.shown = isVisible();
         now.minimized = windowStates() & Qt::WindowMinimized;
         now.maximized = windowStates() & Qt::WindowMaximized;
         now.full_screen = windowStates() & Qt::WindowFullScreen;
         now.on_top = flags() & Qt::WindowStaysOnTopHint;
         now.has_focus = isActive();
-        if (windowStates() == Qt::WindowNoState) now.place = ours(geometry());
-        state = now;
+        if (windowStates() == Qt::WindowNoState) {
+            now.scale = devicePixelRatio();
+            now.place = ours(geometry());
+            const QPointF corner = screen()->geometry().topLeft();  // in pixels, unlike the rest
+            now.place.x += corner.x() / now.scale - corner.x();
+            now.place.y += corner.y() / now.scale - corner.y();
+        }
+        owner_.state_ = now;
     }
-
-    Cell<WindowState> state;
+    // Whole on the screen that it was on for the most part, as far as that has room for it.
+    void put(Rect place, double scale) {
+        const QRectF pixels(place.x * scale, place.y * scale, place.width * scale,
+                            place.height * scale);
+        QScreen* home = QGuiApplication::primaryScreen();
+        QRect area({}, whole(place).size());
+        area.moveCenter(home->availableGeometry().center());
+        double most = 0;
+        for (QScreen* screen : QGuiApplication::screens()) {
+            const QPointF corner = screen->geometry().topLeft();
+            const double its_scale = screen->devicePixelRatio();
+            const QRectF room = screen->availableGeometry();
+            const QRectF seen = pixels & QRectF(corner + (room.topLeft() - corner) * its_scale,
+                                                room.size() * its_scale);
+            if (seen.width() * seen.height() <= most) continue;
+            most = seen.width() * seen.height(), home = screen;
+            area.moveTopLeft((corner + (pixels.topLeft() - corner) / its_scale).toPoint());
+        }
+        const QRect room = home->availableGeometry();
+        area.setSize(area.size().boundedTo(room.size()));
+        area.moveLeft(std::clamp(area.left(), room.left(), room.right() + 1 - area.width()));
+        area.moveTop(std::clamp(area.top(), room.top(), room.bottom() + 1 - area.height()));
+        setScreen(home);
+        setGeometry(area);
+    }
 
   private:
     double now() const { return double(clock_.nsecsElapsed()) / 1e9; }
-    void schedule() {  // nothing runs while nothing moves
-        if (!isExposed()) return;
-        double wait = std::max(ui_.due(), last_ + kFrame) - now();
-        if (std::isfinite(wait)) timer_.start(std::max(0, int(std::ceil(wait * 1000))));
-    }
     void fit() {
         const double scale = devicePixelRatio();
         const double rounded = scale == std::floor(scale) ? 0 : 0.5;  // so far the size may be off
@@ -248,6 +263,9 @@ class Window::Surface final : public QRasterWindow {
             case QEvent::Leave:
                 hover({});
                 break;
+            case QEvent::PlatformSurface:
+                if (format().hasAlpha() && handle()) owner_.backdrop_->ask(uint32_t(winId()));
+                break;
             case QEvent::Expose:
             case QEvent::Hide:
             case QEvent::FocusIn:
@@ -262,7 +280,7 @@ class Window::Surface final : public QRasterWindow {
     }
 
     torvale::Window& owner_;
-    Ui& ui_;
+    Ui& ui_ = owner_.ui_;
     Keyboard keyboard_;
     ReaderBridge reader_{*this, ui_};
     QElapsedTimer clock_;
@@ -273,23 +291,37 @@ class Window::Surface final : public QRasterWindow {
 };
 
 Window::Window(Ui& ui, const std::string& title, Size size, WindowStart start)
-    : surface_(std::make_unique<Surface>(*this, ui)) {
-    surface_->resize(first_size(size));
+    : ui_(ui), surface_(std::make_unique<Surface>(*this)) {
+    ui_.wake = [this] { surface_->schedule(); };
+    ui_.copy = [](const std::string& text) {
+        QGuiApplication::clipboard()->setText(QString::fromStdString(text));
+    };
+    ui_.paste = [] { return QGuiApplication::clipboard()->text().toStdString(); };
+    surface_->resize(fitting(size));
     surface_->setTitle(QString::fromStdString(title));
     surface_->setFlag(Qt::FramelessWindowHint, !start.has_frame);
     if (start.is_shown) surface_->show();
     surface_->tell_state();
 }
 
-Window::~Window() = default;
+Window::~Window() {
+    ui_.wake = [] {};
+}
 
-const Cell<WindowState>& Window::state() const {
-    return surface_->state;
+void Window::let_through(bool wanted) {
+    const auto adapt = [this] {
+        const bool can = backdrop_ && backdrop_->is_offered();
+        if (can == *lets_through_) return;
+        surface_ = std::make_unique<Surface>(*surface_, can);
+        lets_through_ = can;
+    };
+    backdrop_ = wanted ? std::make_unique<Backdrop>(adapt) : nullptr;
+    adapt();
 }
 
 void Window::set(const WindowState& wanted) {
-    const WindowState now = *surface_->state;
-    if (wanted.place != now.place) surface_->setGeometry(on_a_screen(whole(wanted.place)));
+    const WindowState now = *state_;
+    if (wanted.place != now.place) surface_->put(wanted.place, wanted.scale);
     if (wanted.on_top != now.on_top) surface_->setFlag(Qt::WindowStaysOnTopHint, wanted.on_top);
     Qt::WindowStates states;
     states.setFlag(Qt::WindowMinimized, wanted.minimized);
@@ -301,7 +333,7 @@ void Window::set(const WindowState& wanted) {
 }
 
 void Window::set_least_size(Size size) {
-    surface_->setMinimumSize({int(size.width), int(size.height)});
+    surface_->setMinimumSize(fitting(size));
 }
 
 void Window::raise() {

@@ -21,13 +21,16 @@ void host_windows(Loop& loop);
 
 struct WindowState {
     bool shown = true, minimized = false, maximized = false, full_screen = false, on_top = false;
-    Rect place;  // on all screens together; while it is neither maximized nor full_screen
+    Rect place;              // while it is neither maximized nor full_screen
+    double scale = 1;        // so many pixels from the corner of all screens is a place's one
     bool has_focus = false;  // isn't set, but given by the user
 
     bool is_seen() const { return shown && !minimized; }
 
     bool operator==(const WindowState&) const = default;
 };
+
+class Backdrop;
 
 struct WindowStart {
     bool has_frame = true;  // without one, the Ui draws a bar and calls `Window::move`
@@ -41,11 +44,16 @@ class Window {
     Window(Ui& ui, const std::string& title, Size size, WindowStart start = {});
     ~Window();
 
-    const Cell<WindowState>& state() const;
-    void set(const WindowState& state);  // a place out of reach is moved onto a screen
+    const Cell<WindowState>& state() const { return state_; }
+    void set(const WindowState& state);  // the place is moved until all of it is on a screen
     void set_least_size(Size size);
     void raise();  // in front of others, with the keyboard
     void move();   // follows the pointer until it is released
+
+    // Where the Ui has painted nothing or less than all, one looks through the window. That is only
+    // done where the desktop softens what lies behind: `lets_through` tells it.
+    void let_through(bool wanted);
+    const Cell<bool>& lets_through() const { return lets_through_; }
 
     // Nothing closes by itself: who owns the window decides.
     std::function<void()> on_close = [] {};
@@ -54,6 +62,10 @@ class Window {
   private:
     class Surface;
 
+    Ui& ui_;
+    Cell<WindowState> state_;
+    Cell<bool> lets_through_ = false;
+    std::unique_ptr<Backdrop> backdrop_;
     std::unique_ptr<Surface> surface_;
 };
 

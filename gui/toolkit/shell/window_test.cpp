@@ -96,30 +96,45 @@ TEST(Window, LetsWhatIsPaintedBeSeen) {
     EXPECT_EQ(runtime.run(look_behind(), host_windows), 0xFFFF8000);
 }
 
-Task<void> move_to_the_finer_screen() {
+Task<void> come_back() {
     Ui ui(Text{"Hello"});
-    Window window(ui, "Test", {200, 100});
+    Window window(ui, "Test", {200, 100}, {.has_frame = false});
     co_await sleep(milliseconds(20));
     EXPECT_EQ(ui.scale, 1);
-    WindowState state = *window.state();
-    state.place = {900, 100, 300, 200};
-    window.set(state);
-    co_await sleep(milliseconds(50));
-    EXPECT_EQ(ui.scale, 2);
-    EXPECT_EQ(window.state()->place, state.place);
-    // On a screen that is no longer there, and with its buttons beyond the last one.
-    for (const Rect lost : {Rect{5000, 5000, 300, 200}, Rect{1450, 100, 300, 200}}) {
-        state.place = lost;
+    const struct {
+        const char* left;
+        Rect place;
+        double scale;
+        Rect found;
+        double found_scale;
+    } kCases[] = {
+        {"on the finer screen", {500, 50, 300, 200}, 2, {500, 50, 300, 200}, 2},
+        {"there, before it was finer", {1000, 100, 300, 200}, 1, {500, 50, 300, 200}, 2},
+        {"on the other one, when it was finer", {100, 150, 300, 200}, 2, {200, 300, 300, 200}, 1},
+        {"across the lower edge", {100, 750, 300, 200}, 1, {100, 600, 300, 200}, 1},
+        {"with its buttons beyond the last screen",
+         {1100, 50, 300, 200},
+         2,
+         {900, 50, 300, 200},
+         2},
+        {"on a screen that is gone", {5000, 5000, 300, 200}, 1, {250, 300, 300, 200}, 1},
+        {"on a larger screen", {0, 0, 1200, 900}, 1, {0, 0, 800, 800}, 1},
+    };
+    for (const auto& now : kCases) {
+        WindowState state = *window.state();
+        state.place = now.place, state.scale = now.scale;
         window.set(state);
-        co_await sleep(milliseconds(50));
-        EXPECT_TRUE((Rect{0, 0, 800, 800}.holds(window.state()->place.center()))) << lost.x;
+        co_await sleep(milliseconds(20));
+        EXPECT_EQ(window.state()->place, now.found) << now.left;
+        EXPECT_EQ(window.state()->scale, now.found_scale) << now.left;
+        EXPECT_EQ(ui.scale, now.found_scale) << now.left;
     }
 }
 
-TEST(Window, FollowsTheScaleOfItsScreen) {
+TEST(Window, ComesBackWholeWhereItWasLeft) {
     start_screens();
     Runtime runtime;
-    runtime.run(move_to_the_finer_screen(), host_windows);
+    runtime.run(come_back(), host_windows);
 }
 
 TEST(Window, LeavesRoomAroundItOnASmallScreen) {
