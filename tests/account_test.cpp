@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "account/explain.h"
 #include "async/task_set.h"
+#include "texts/account.h"
 
 // The program's account against the small account service, in virtual time.
 namespace torvale {
@@ -283,6 +285,20 @@ TEST(Service, SendsNothingTwiceThatMayHaveArrived) {
                 EXPECT_EQ(asked, "second ");
             }
         }
+    });
+}
+
+TEST(Service, TellsAStrangerFromSilence) {
+    run_in_world([](World* world) -> Task<> {
+        std::shared_ptr<ErrorCause> why = std::make_shared<NotTrusted>("certificate expired");
+        Service service({"https://first"}, world->preferences.get(), [&](auto) {
+            return Task<Result<WebReply>>(fail({ErrorKind::NotConnected, why}));
+        });
+        const auto stranger = co_await service.ask({.method = "GET", .path = "/x"});
+        EXPECT_EQ(explain_account(stranger.error()), texts::not_trusted());
+        why = std::make_shared<NotSent>("off");
+        const auto silence = co_await service.ask({.method = "GET", .path = "/x"});
+        EXPECT_EQ(explain_account(silence.error()), texts::no_network());
     });
 }
 

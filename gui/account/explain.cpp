@@ -55,7 +55,8 @@ std::string explain_account(const Error& error) {
     }
     if (const auto* refusal = error.find<SignInRefusal>())
         if (const auto* text = find_text(refusal->code)) return (*text)();
-    if (is_network_error(error)) return texts::no_network();
+    if (const auto* silence = error.find<NoAnswer>())
+        return silence->was_untrusted ? texts::not_trusted() : texts::no_network();
     if (error.kind == ErrorKind::TimedOut) return texts::google_late();
     return texts::something_wrong();
 }

@@ -82,12 +82,13 @@ Task<Result<json::Value>> Service::ask(ServiceRequest request) {
     if (const auto last = std::ranges::find(apis, preferences_.current->last_api);
         last != apis.end())
         std::rotate(apis.begin(), last, last + 1);
-    bool may_have_arrived = false;
+    bool may_have_arrived = false, was_untrusted = false;
     for (const std::string& api : apis) {
         sent.url = api + request.path;
         auto reply = co_await fetch_(sent);
         if (!reply) {
             may_have_arrived = !reply.error().find<NotSent>();
+            was_untrusted |= reply.error().find<NotTrusted>() != nullptr;
             if (may_have_arrived && !may_repeat) break;
             continue;
         }
@@ -101,6 +102,7 @@ Task<Result<json::Value>> Service::ask(ServiceRequest request) {
     const auto silence = std::make_shared<NoAnswer>();
     silence->request = name;
     silence->may_have_arrived = may_have_arrived;
+    silence->was_untrusted = was_untrusted;
     co_return fail({ErrorKind::NotConnected, silence});
 }
 

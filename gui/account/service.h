@@ -56,6 +56,7 @@ struct ServiceRefusal : ErrorCause {
 struct NoAnswer : ErrorCause {
     std::string request;
     bool may_have_arrived = false;
+    bool was_untrusted = false;  // somebody answered who couldn't prove to be the service
 
     std::string text() const override;
 };

@@ -12,10 +12,11 @@ namespace torvale {
 View account_problem(App& app) {
     const AccountState now = app.account_state();
     if (now.phase != AccountPhase::Failed || !now.problem) return Gap{0};
-    const bool is_offline = is_network_error(*now.problem);
-    return Notice{.glyph = is_offline ? glyphs::no_connection : glyphs::warning,
-                  .title = is_offline ? texts::no_service() : explain_account(*now.problem),
-                  .text = texts::rest_works(),
+    const auto* silence = now.problem->find<NoAnswer>();
+    const bool is_untrusted = silence && silence->was_untrusted;
+    return Notice{.glyph = silence ? glyphs::no_connection : glyphs::warning,
+                  .title = silence ? texts::no_service() : explain_account(*now.problem),
+                  .text = is_untrusted ? texts::not_trusted() : texts::rest_works(),
                   .actions = {TextButton{texts::retry(), app.retry_account}},
                   .is_error = true};
 }

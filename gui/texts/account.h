@@ -97,6 +97,10 @@ inline constexpr Text service_busy{"The server is busy. Try again later.",
                                    "服务器暂时不可用，请稍后再试。"};
 inline constexpr Text no_network{"Network error. Check your connection and try again.",
                                  "网络连接失败，请检查网络后重试。"};
+inline constexpr Text not_trusted{
+    "Secure connection failed. The connection may be intercepted. Check this computer's date and "
+    "time, too.",
+    "安全连接失败，连接可能被拦截。也请检查本机的日期和时间。"};
 
 // Notices about the account, where the program is used.
 inline constexpr Text device_limit{

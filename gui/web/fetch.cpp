@@ -128,6 +128,7 @@ Error Transfer::explain(CURLcode code) const {
     const ErrorKind kind =
         code == CURLE_OPERATION_TIMEDOUT ? ErrorKind::TimedOut : ErrorKind::NotConnected;
     const char* reason = curl_easy_strerror(code);
+    if (code == CURLE_PEER_FAILED_VERIFICATION) return {kind, std::make_shared<NotTrusted>(reason)};
     if (sent == 0) return {kind, std::make_shared<NotSent>(reason)};
     return {kind, reason};
 }

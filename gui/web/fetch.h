@@ -39,6 +39,11 @@ struct NotSent : ErrorCause {
     const std::string reason;
 };
 
+// Whoever answered couldn't prove to be the server.
+struct NotTrusted : NotSent {
+    using NotSent::NotSent;
+};
+
 // The answer's body is longer than was allowed.
 struct AnswerTooLong : ErrorCause {
     std::string text() const override { return "the answer is too long"; }
