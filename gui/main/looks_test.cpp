@@ -20,6 +20,18 @@ TEST(Looks, KeepTheProgramsColoursOverThoseThatAreSet) {
     EXPECT_EQ(looks_of(usual, {.accent = 0x3584E4}).theme, Theme());
     EXPECT_EQ(looks_of({}, {.accent = 0x3584E4}).theme.accent, Theme().accent);
 
+    // What is seen of them: the icons of rows and the lens on glass.
+    const Looks red = looks_of(usual, {});
+    const std::pair<ThemeSettings, Appearance> kOthers[] = {
+        {{.primary_color = 0x34C759}, {}},
+        {{.primary_color = kBrandRed, .color_style = ColorStyle::Monochrome}, {}},
+        {{}, {.accent = 0x3584E4}}};
+    for (const auto& [settings, desktop] : kOthers) {
+        const Looks other = looks_of(settings, desktop);
+        EXPECT_NE(other.icons.fills, red.icons.fills);
+        EXPECT_NE(other.theme.lens_on_glass, red.theme.lens_on_glass);
+    }
+
     ThemeSettings black = usual;
     black.pure_black = true;
     const Theme theme = looks_of(black, {}).theme;

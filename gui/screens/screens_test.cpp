@@ -247,6 +247,34 @@ TEST(Screens, LetTheDockComeAndGo) {
     }
 }
 
+TEST(Screens, HaveABarAtTheLowerEdgeWhereNoneMayFloat) {
+    Window w;
+    for (const bool floats : {true, false}) {
+        w.preferences.edit([&](auto& now) { now.settings.app.floating_navigation_bar = floats; });
+        w.stage.frame();
+        const Box& last = w.stage.find(Role::tab, "Settings");
+        const Point end = last.origin() + Point{last.size.width, last.size.height};
+        EXPECT_EQ((end == Point{420, 720}), !floats);
+    }
+    w.tap("Settings", Role::tab);
+    EXPECT_EQ(*w.app.tab, 1);
+}
+
+TEST(Screens, ColourTheIconsOfRowsBySubject) {
+    const auto fill = [](uint32_t color) { return Fill{.color = {color}}; };
+    const RowIcons icons{true, {fill(0xFF0000), fill(0x00FF00), fill(0x0000FF), fill(0xFF00FF)}};
+    Sample sample;
+    sample.app.tab = 1;
+    Stage stage(Offer{icons, screens_of(sample.app)});
+    const std::pair<std::string_view, uint32_t> kRows[] = {
+        {"Dashboard", 0xFFFF0000}, {"Theme", 0xFF0000FF}, {"About", 0xFFFF00FF}};
+    for (const auto& [name, color] : kRows) {
+        const Box& row = stage.find(Role::button, name);
+        const Point at = row.origin() + Point{22, row.size.height / 2};
+        EXPECT_EQ(stage.shown.pixels().at(int(2 * at.x), int(2 * at.y)), color) << name;
+    }
+}
+
 TEST(Screens, LetTheSidebarComeAndGo) {
     Window w;
     const auto place = [&] { return w.stage.find(Role::button, "Not connected").origin().x; };
