@@ -213,6 +213,47 @@ class Journey(MachineWithInternet):
         program.send_signal(signal.SIGTERM)
         self.assertEqual(program.wait(timeout=60), 0)
 
+    def test_a_core_that_hangs_holds_nobody_up(self):
+        before = state_of_network()
+        program = self.start_program("fay")
+        self.sign_in()
+
+        def connect_and_hang():
+            self.press("Not connected")
+            self.find("push button", "Connected")
+            os.kill(self.cores(program)[0], signal.SIGSTOP)
+        connect_and_hang()
+        self.press("Connected")
+        until(lambda: self.says("Not connected"), 12)
+        self.assertEqual(state_of_network(), before)
+
+        connect_and_hang()
+        self.read("The connection service stopped unexpectedly.")
+        self.find("push button", "Connected")
+
+        os.kill(self.cores(program)[0], signal.SIGSTOP)
+        program.send_signal(signal.SIGTERM)
+        self.assertEqual(program.wait(timeout=20), 0)
+        self.assertEqual(state_of_network(), before)
+
+    def test_a_full_disk_is_told(self):
+        disk = self.folder / "disk"
+        disk.mkdir()
+        program = self.start_program("gus", f"""
+            mount -t tmpfs -o size=1m none {disk}
+            cp -a $XDG_DATA_HOME/quillmont {disk}
+            export XDG_DATA_HOME={disk}""")
+        inside = f"nsenter --mount=/proc/{program.pid}/ns/mnt"
+        self.sign_in()
+        shell(f"{inside} dd if=/dev/zero of={disk}/all bs=4k || true")
+        self.press("Not connected")
+        self.read("There is no space left on the disk.")
+        shell(f"{inside} rm {disk}/all")
+        self.press("Not connected")
+        self.find("push button", "Connected")
+        program.send_signal(signal.SIGTERM)
+        self.assertEqual(program.wait(timeout=60), 0)
+
     def test_who_comes_back_finds_what_is_new(self):
         program = self.start_program("eve")
         self.sign_in()

@@ -27,7 +27,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr Size kSize{420, 720}, kLeastSize{360, 600};
-constexpr auto kExitLimit = 3s;
+constexpr auto kExitLimit = 10s;  // for what a core that hangs has done to the network
 constexpr auto kTrayLimit = 30s;  // for a desktop that is just starting itself
 constexpr Color kIdleColor{0x8E8E93};
 
