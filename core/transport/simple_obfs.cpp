@@ -5,6 +5,7 @@
 #include <array>
 #include <utility>
 
+#include "base/ascii_domain.h"
 #include "base/base64.h"
 #include "base/percent.h"
 #include "base/random.h"
@@ -97,7 +98,7 @@ std::unique_ptr<Stream> disguise_as_request(std::unique_ptr<Stream> stream,
 std::unique_ptr<Stream> disguise_client(std::unique_ptr<Stream> stream, ObfsDisguise disguise,
                                         std::string host, uint16_t port) {
     if (disguise == ObfsDisguise::None) return stream;
-    host = clean_field_value(host);
+    host = to_ascii_labels(clean_field_value(host));
     if (disguise == ObfsDisguise::Tls)
         return TlsDisguise::client(std::move(stream), std::move(host));
     if (port != 80) host += ":" + std::to_string(port);

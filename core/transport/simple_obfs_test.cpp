@@ -50,7 +50,7 @@ TEST(SimpleObfs, LooksAsItShould) {
 
         const std::string tls = co_await written(
             [](std::unique_ptr<Stream> below) {
-                return disguise_client(std::move(below), ObfsDisguise::Tls, "nine.test", 443);
+                return disguise_client(std::move(below), ObfsDisguise::Tls, "ü.t", 443);
             },
             {"12345", "678"});
         EXPECT_EQ(tls.size(), 231u + 8u);
