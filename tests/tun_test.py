@@ -186,7 +186,10 @@ class NetworkDevice(MachineWithInternet):
                 self.assertEqual(core.log.count("[fdfe:dcba:9876::1]"), times)
                 shell("ip -6 route del default")
                 until(lambda: not is_taken_in())
-        shell("ip -6 route add default via fd77::1")
+            core.process.kill()
+            core.process.wait()
+            shell("ip -6 route add default via fd77::1")
+            self.fetch("http://[2001:db8::7]/")
 
     def test_others_may_lead_traffic_into_the_device(self):
         profile = PROFILE.replace("MODE", "fake-ip").replace("auto-route: true", "auto-route: false")

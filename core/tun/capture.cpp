@@ -105,8 +105,13 @@ Result<> Capture::refresh() {
     // Without its address, packets would get another interface's, and leave by that.
     TRY(set_up_device(device_, options_.v4, options_.v6));
     const Surroundings around = TRY(look_around(device_, *marks_));
+    if (options_.v6 && !around.offers_ipv6 && !no_ipv6_yet_)
+        no_ipv6_yet_ =
+            TRY(PacketFilter::open("quillmont-ipv6", plan_wait_for_ipv6(device_, marks_->all())));
     TRY(set_routes(plan_routes(options_, device_, around)));
-    return set_rules(plan_rules(options_, around));
+    TRY(set_rules(plan_rules(options_, around)));
+    if (around.offers_ipv6) no_ipv6_yet_.reset();
+    return {};
 }
 
 void Capture::pass(uint32_t mark) {

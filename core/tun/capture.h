@@ -42,6 +42,7 @@ class Capture {
     const std::shared_ptr<RoutingMarks> marks_;
     const std::unique_ptr<NetworkNotices> notices_;
     std::optional<PacketFilter> filter_;
+    std::optional<PacketFilter> no_ipv6_yet_;
 };
 
 }  // namespace torvale

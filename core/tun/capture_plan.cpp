@@ -23,7 +23,6 @@ constexpr uint32_t kOwnDns = kFirstCaptureRule;
 constexpr uint32_t kPast = kFirstCaptureRule + 1;
 constexpr uint32_t kEndOfOwnPackets = kFirstCaptureRule + 2;
 constexpr uint32_t kExceptions = kFirstCaptureRule + 3;
-constexpr uint32_t kMissing = kFirstCaptureRule + 4;
 constexpr uint32_t kLoopbackInterface = 1;
 constexpr uint16_t kDnsPort = 53;
 constexpr int32_t kBeforeTracking = -300;  // of connections
@@ -271,15 +270,8 @@ std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surrounding
                 rules.push_back(past);
                 rules.back().source = address;
             }
-        add_selection(options.config, past, rules);
-        if (family == Family::V6 && !around.offers_ipv6) {
-            // Programs learn at once that they have to do without, and nothing slips past in the
-            // moment in which it comes. What began while it was there may end in order.
-            rules.push_back({family, kMissing, kNowhere});
-            rules.back().destination = kInternetV6;
-            rules.push_back({family, kPast, kCaptureTable});
-            rules.back().source = own.address;
-        }
+        // Where there is no IPv6, programs have to see it at once.
+        if (family == Family::V4 || around.offers_ipv6) add_selection(options.config, past, rules);
     }
     std::ranges::sort(rules, {},
                       [](const RoutingRule& rule) { return std::tie(rule.priority, rule); });
@@ -342,6 +334,24 @@ std::vector<PacketFilter::Chain> plan_guard(const TunOptions& options, uint32_t 
                                   .where_destination(own.address)
                                   .drop());
     return {std::move(chain)};
+}
+
+std::vector<PacketFilter::Chain> plan_wait_for_ipv6(uint32_t device,
+                                                    const std::set<uint32_t>& own_marks) {
+    PacketFilter::Chain out{"out", "filter", 0, {}};
+    for (const uint32_t mark : own_marks)
+        out.rules.push_back(pass_own_mark(mark));
+    for (const uint32_t interface : {kLoopbackInterface, device})
+        out.rules.push_back(FilterRule().where(NFT_META_OIF, interface).accept());
+    for (const uint8_t first : {0xFC, 0xFD, 0xFE, 0xFF})  // private networks and neighbours
+        out.rules.push_back(FilterRule()
+                                .where_family(AF_INET6)
+                                .where_bytes(NFT_PAYLOAD_NETWORK_HEADER, 24, {&first, 1})
+                                .accept());
+    out.rules.push_back(
+        FilterRule().where_family(AF_INET6).where_protocol(IPPROTO_TCP).refuse_tcp());
+    out.rules.push_back(FilterRule().where_family(AF_INET6).drop());
+    return {std::move(out)};
 }
 
 std::vector<PacketFilter::Chain> plan_hold(const std::set<uint32_t>& own_marks) {

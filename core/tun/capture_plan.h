@@ -25,7 +25,7 @@ struct Surroundings {
 
 inline constexpr uint32_t kCaptureTable = 2022;
 inline constexpr uint32_t kFirstCaptureRule = 9000;
-inline constexpr uint32_t kLastCaptureRule = 9005;
+inline constexpr uint32_t kLastCaptureRule = 9004;
 
 // Where all IPv6 addresses of the internet are.
 extern const IpNetwork kInternetV6;
@@ -49,6 +49,10 @@ std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t
 
 // Keeps the device's addresses from neighbours: they could send programs forged answers there.
 std::vector<PacketFilter::Chain> plan_guard(const TunOptions& options, uint32_t device);
+
+// While the network offers no IPv6, keeps programs from using it in the moment in which it comes.
+std::vector<PacketFilter::Chain> plan_wait_for_ipv6(uint32_t device,
+                                                    const std::set<uint32_t>& own_marks);
 
 // Lets nobody but the core begin anything.
 std::vector<PacketFilter::Chain> plan_hold(const std::set<uint32_t>& own_marks);

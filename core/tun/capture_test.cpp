@@ -1,5 +1,6 @@
 #include "tun/capture.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <net/if.h>
 
@@ -92,7 +93,7 @@ Task<> lead_traffic_into_the_device() {
         for (const auto& c : kCases)
             EXPECT_EQ(way_of(c.packet), c.leaves_by) << c.packet;
 
-        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9005");
+        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9004");
         co_await follow_for_a_moment(capture.get());
         EXPECT_EQ(way_of("10.78.0.9"), "cable");
         EXPECT_EQ(way_of("192.0.2.1 from 10.78.0.2"), "cable");
@@ -114,14 +115,14 @@ Task<> follow_ipv6_as_it_comes_and_goes() {
             .value();
     shell("ip -6 route del default");
     co_await follow_for_a_moment(capture.get());
-    const auto expect_none = [] {
-        EXPECT_TRUE(way_of("2001:db8::1").contains("unreachable")) << way_of("2001:db8::1");
-        EXPECT_EQ(way_of("2001:db8::1 from fdfe:dcba:9876::1"), "own");  // which began before
-        EXPECT_EQ(way_of("fd77::9"), "cable");
-    };
-    expect_none();
+    // The system tries its own addresses too before it gives up.
+    for (const char* packet : {"2001:db8::1", "2001:db8::1 from fdfe:dcba:9876::1"})
+        EXPECT_TRUE(way_of(packet).contains("unreachable")) << way_of(packet);
     shell("ip -6 route add default via fd77::1");
-    expect_none();  // nothing leaks in this moment
+    for (const auto& [host, is_allowed] : {std::pair("2001:db8::1", false), {"fd77::9", true}}) {
+        const auto sent = output_of(fmt::format("bash -c 'echo > /dev/udp/{}/9'", host));
+        EXPECT_EQ(!sent.contains("not permitted"), is_allowed) << sent;  // nothing leaks meanwhile
+    }
     co_await follow_for_a_moment(capture.get());
     EXPECT_EQ(way_of("2001:db8::1"), "own");
 }
