@@ -138,12 +138,34 @@ TEST(Screens, LeaveLargeTextWhole) {
 TEST(Screens, LetANodeBeChosen) {
     Window w;
     w.tap("Tokyo 01");
+    EXPECT_NE(w.stage.ui.access().text().find("48 ms, Selected)"), std::string::npos);
     w.tap("London 02");  // can't be used: says why, and stays
     w.tap("Confirm");
     EXPECT_EQ(w.asked, "");
     w.tap("Seoul 01");
     w.tap("Not connected");
     EXPECT_EQ(w.asked, "choose 3 toggle ");
+}
+
+TEST(Screens, AreGoneThroughByKeysAsOneReads) {
+    const struct {
+        double width;
+        bool opens_nodes;
+        std::vector<std::pair<Role, const char*>> expected;
+    } cases[] = {
+        {420, true, {{Role::button, "Back"}, {Role::button, "Singapore 01"}}},
+        {960, false, {{Role::button, "Collapse"}, {Role::tab, "Home"}, {Role::tab, "Settings"}}},
+    };
+    for (const auto& [width, opens_nodes, expected] : cases) {
+        Window w;
+        w.stage.ui.resize({width, 688}, 2);
+        if (opens_nodes) w.app.open([&] { return nodes(w.app); });
+        w.stage.wait(1);
+        for (const auto& [role, name] : expected) {
+            w.stage.ui.input({.kind = Input::key, .text = "Tab"});
+            EXPECT_TRUE(w.stage.ui.has_focus(w.stage.find(role, name))) << name;
+        }
+    }
 }
 
 TEST(Screens, KeepTheFocusOnAButtonThatIsBusy) {

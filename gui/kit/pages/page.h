@@ -44,6 +44,7 @@ struct PageRows {
 
 // Over the rows of a page, which fade below it.
 struct PageBar {
+    static constexpr bool is_read_first = true;
     View lead = {}, title = {}, action = {};
     bool loading = false;
     Color page = theme().page;

@@ -24,6 +24,11 @@ struct Pane {
     double width() const { return std::lerp(Sidebar::closed, Sidebar::opened, part); }
 };
 
+struct Beside {  // the page
+    static constexpr bool is_read_first = true;
+    View child;
+};
+
 struct ToggleIcon {
     Color color = theme().soft;
     Size layout(Box&, Size) const { return {kRow, kRow}; }
@@ -56,7 +61,7 @@ struct Name {  // comes late, when there's room for it
 
 std::vector<View> Sidebar::make() const {
     std::vector<View> parts{
-        page, [toggle = on_toggle] {
+        page, Beside{[toggle = on_toggle] {
             const Pane& pane = above<Pane>();
             const auto act = [toggle, over = pane.over, roomy = pane.roomy] {
                 roomy ? toggle() : void(*over = !**over);
@@ -64,9 +69,10 @@ std::vector<View> Sidebar::make() const {
             const std::string name = pane.open ? texts::show_less() : texts::show_more();
             return Tooltip{name,
                            Press{.name = name, .on_tap = act, .radius = 10, .child = ToggleIcon{}}};
-        }};
+        }}};
     for (size_t i = 0; i < items.size(); ++i)
-        parts.push_back([item = items[i], select = on_select, i, is_selected = i == selected] {
+        parts.push_back(Beside{[item = items[i], select = on_select, i,
+                                is_selected = i == selected] {
             const Icon icon{item.glyph, 24, theme().soft, double(is_selected)};
             const View row = Press{
                 .name = item.name,
@@ -83,7 +89,7 @@ std::vector<View> Sidebar::make() const {
                     Stack{.children = {Frame{.left = 8, .top = 8, .child = icon}, Name{item.name}}},
             };
             return above<Pane>().open ? row : View(Tooltip{item.name, row});
-        });
+        }});
     return parts;
 }
 

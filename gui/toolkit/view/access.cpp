@@ -43,14 +43,15 @@ void add(Box& box, Rect clip, std::vector<AccessNode>& nodes) {
     Access access = box.view->access(box);
     const bool in_sight = !clip.cut(area).empty();
     if (box.view->clips) clip = clip.cut(area);
+    if (access.role == Role::text && access.name.empty()) return;
     if (access.role == Role::none || !in_sight) {
-        for (auto& child : box.children)
+        for (Box* child : box.as_read())
             add(*child, clip, nodes);
         return;
     }
     AccessNode node{box.weak_from_this(), std::move(access), {}};
     if (node.access.role != Role::text)  // which says all that is in it
-        for (auto& child : box.children)
+        for (Box* child : box.as_read())
             add(*child, clip, node.children);
     if (acts(node.access.role) || node.access.role == Role::heading) tell_by_parts(node);
     nodes.push_back(std::move(node));

@@ -47,7 +47,7 @@ void Ui::move_focus(std::string_view key) {
             box = box->parent;
         return box;
     };
-    auto boxes = seen();
+    auto boxes = seen(true);
     std::erase_if(boxes, [&](Box* box) {
         const bool can_use =
             box->view->presses || (box->view->writes && box->view->writing(*box).can_change);
@@ -77,7 +77,7 @@ void Ui::lead_to(Box* next) {
 }
 
 void Ui::lead_to_wrong_field() {
-    for (Box* box : seen())
+    for (Box* box : seen(true))
         if (box->view->writes && box->view->writing(*box).is_wrong) return lead_to(box);
 }
 

@@ -58,13 +58,17 @@ void Ui::after(double seconds, std::function<void()> call) {
     wake();
 }
 
-std::vector<Box*> Ui::seen() const {
+std::vector<Box*> Ui::seen(bool as_read) const {
     std::vector<Box*> found;
     auto visit = [&](this auto& self, Box& box) -> void {
         if (box.hidden || box.inert) return;
         found.push_back(&box);
-        for (auto& child : box.children)
-            self(*child);
+        if (as_read)
+            for (Box* child : box.as_read())
+                self(*child);
+        else
+            for (auto& child : box.children)
+                self(*child);
     };
     visit(*root_);
     return found;

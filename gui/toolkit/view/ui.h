@@ -58,7 +58,7 @@ class Ui {
   private:
     friend class Box;
 
-    std::vector<Box*> seen() const;  // parents first
+    std::vector<Box*> seen(bool as_read = false) const;  // parents first, the uppermost ones last
     bool can_reach(const Box* box) const;
     Claim offer(Box* box, Input input);  // at: in the window
     bool press_key(const Input& input);

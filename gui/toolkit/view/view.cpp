@@ -108,6 +108,14 @@ bool Box::holds(const Box* box) const {
     return box != nullptr;
 }
 
+std::vector<Box*> Box::as_read() const {
+    std::vector<Box*> all;
+    for (const bool first : {true, false})
+        for (const auto& child : children)
+            if (child->view->is_read_first == first) all.push_back(child.get());
+    return all;
+}
+
 void Box::take_focus() {
     ui.set_focus(this);
 }

@@ -43,6 +43,7 @@ constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or 
 //     double bleed() const                            how far it paints beyond its edges
 //     static constexpr double slop                    how far beyond them it hears the pointer
 //     static constexpr bool apart                     arrow keys lead neither into it nor out
+//     static constexpr bool is_read_first             before what it lies on, by keys and readers
 //     key, name, operator==                           who it is, what it's called, when it's equal
 //
 // A lambda outlives the function that makes it: capture locals by value.
@@ -78,6 +79,7 @@ class View {
         bool clips = false, hears = false, presses = false, grows = false;
         bool hovers = false, writes = false, apart = false;
         bool takes_over = false;  // a gesture that has opened it
+        bool is_read_first = false;
     };
     const Any* operator->() const { return held_.get(); }
     const Any& operator*() const { return *held_; }
@@ -157,7 +159,8 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
         return *static_cast<T*>(state_.get());
     }
 
-    bool holds(const Box* box) const;  // or is it
+    bool holds(const Box* box) const;   // or is it
+    std::vector<Box*> as_read() const;  // its children, in the order that one reads them
     Rect area() const { return {0, 0, size.width, size.height}; }
     Point origin() const { return parent ? parent->origin() + at : at; }  // in the window
     bool focused() const;  // and reached by keyboard: draw a ring
@@ -244,6 +247,7 @@ struct View::Held final : View::Any {
         mounts = requires { T::mounts; };
         clips = requires { T::clips; };
         apart = requires { T::apart; };
+        is_read_first = requires { T::is_read_first; };
         takes_over = requires { T::takes_over; };
         hears = requires(Box& box, const Input& input) { value.input(box, input); };
         hovers = requires(Box& box) { value.hover(box, std::optional<Point>()); };
