@@ -131,8 +131,8 @@ View node_delay(const App& app, const NodeInfo& node) {
 }
 
 View load_legend(NodeLoad load) {
-    return Row{.gap = 6,
-               .children = {LoadBars{load}, Text{name_of(load), type::footnote, theme().soft}}};
+    const Text name{name_of(load), type::footnote, theme().soft};
+    return ReadAs{name.text, Row{.gap = 6, .children = {LoadBars{load}, name}}};
 }
 
 }  // namespace torvale

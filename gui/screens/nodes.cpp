@@ -41,7 +41,8 @@ struct NodeRow {
     View end(bool marked) const {
         const View delay = node_delay(*app, *node);
         if (!marked) return delay ? delay : Gap{0};
-        return Row{.gap = 8, .children = {delay, Icon{glyphs::check, 20, theme().mark}}};
+        const View mark = ReadAs{texts::selected(), Icon{glyphs::check, 20, theme().mark}};
+        return Row{.gap = 8, .children = {delay, mark}};
     }
     static void choose(App& app, const NodeInfo& node) {
         if (!node.usable) return tell_why_not(app, node);

@@ -100,6 +100,10 @@ View label(std::string text) {
                  .child = Text{text, type::subheadline.strong(), theme().soft}};
 }
 
+View check_mark() {
+    return ReadAs{texts::selected(), Icon{glyphs::check, 24, theme().mark}};
+}
+
 View save_button(bool is_busy, std::function<void()> save) {
     return Frame{.width = fill,
                  .top = 20,
@@ -237,9 +241,7 @@ View RoutingPages::row(ProfileRef profile) {
     const bool is_busy = state.pending == profile->id || *changing_ == profile->id;
     const bool is_selected = state.selected == profile->id;
     const std::string title = name_of(*profile), subtitle = about(*profile);
-    const View mark = is_busy       ? View(Activity{18})
-                      : is_selected ? View(Icon{glyphs::check, 24, theme().mark})
-                                    : View();
+    const View mark = is_busy ? View(Activity{18}) : is_selected ? check_mark() : View();
     const View more =
         profile->is_users_own() ? View([this, profile] { return more_button(profile); }) : View();
     return ListRow{
@@ -381,7 +383,7 @@ View RoutingPages::custom_page(std::shared_ptr<CustomForm> form) {
         const bool is_chosen = *form->rest == action;
         choices.push_back(ListRow{.name = title_of(action),
                                   .title = row_title(title_of(action)),
-                                  .trail = when(is_chosen, Icon{glyphs::check, 24, theme().mark}),
+                                  .trail = when(is_chosen, check_mark()),
                                   .selected = is_chosen,
                                   .on_tap = [form, action] { form->rest = action; }});
     }

@@ -96,11 +96,12 @@ View update_row(App& app) {
 View avatar(std::string_view email) {
     const std::string letter =
         email.empty() ? "?" : to_upper(email.substr(0, next_character(email, 0)));
-    return Frame{.width = 24,
-                 .height = 24,
-                 .color = theme().calm,
-                 .radius = 12,
-                 .child = Offer{TextSize(), Text{letter, {13.44, 16, 600}, theme().mark}}};
+    return ReadAs{{},
+                  Frame{.width = 24,
+                        .height = 24,
+                        .color = theme().calm,
+                        .radius = 12,
+                        .child = Offer{TextSize(), Text{letter, {13.44, 16, 600}, theme().mark}}}};
 }
 
 View account_row(App& app) {

@@ -143,6 +143,7 @@ inline constexpr Text idle{"Idle", "空闲"};
 inline constexpr Text busy{"Busy", "较忙"};
 inline constexpr Text very_busy{"Very busy", "繁忙"};
 inline constexpr Text testing{"Testing…", "测速中…"};
+inline constexpr Text selected{"Selected", "已选中"};
 inline constexpr Text timed_out{"Timed out", "超时"};
 inline constexpr Text failed{"Failed", "失败"};
 inline constexpr Text refresh{"Refresh", "刷新"};

@@ -47,7 +47,7 @@ View TextField::build() const {
         .least_lines = least_lines,
         .most = most,
         .secret = hidden,
-        .is_wrong = !error.empty(),
+        .error = error,
         .takes_focus = takes_focus,
         .on_enter = on_enter,
         .on_menu = open_editing_menu,

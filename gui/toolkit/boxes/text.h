@@ -60,7 +60,7 @@ struct Text {
     Prose prose() const { return {{{text, style, color}}, lines, align}; }
 };
 
-struct ReadAs {  // by who doesn't see what it's made of
+struct ReadAs {  // by who doesn't see what it's made of; without a name, not at all
     std::string name;
     View child;
     Access access(Box&) const { return {Role::text, name}; }

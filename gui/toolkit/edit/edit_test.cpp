@@ -156,8 +156,8 @@ TEST(Field, KeepsSecrets) {
 }
 
 TEST(Field, IsToldToWhoDoesNotSeeIt) {
-    Written it({.hint = "Password", .secret = true}, "abc");
-    EXPECT_EQ(it.stage->ui.access().text(), "window\n  field \"Password\" = \"•••\"\n");
+    Written it({.hint = "Password", .secret = true, .error = "too short"}, "abc");
+    EXPECT_EQ(it.stage->ui.access().text(), "window\n  field \"Password\" = \"•••\" (too short)\n");
 }
 
 TEST(Field, KeepsItsPageUntilItIsLeft) {

@@ -349,7 +349,7 @@ Writing Field::writing(Box& box) const {
             .secret = secret,
             .has_lines = lines != 1,
             .can_change = text != nullptr,
-            .is_wrong = is_wrong};
+            .is_wrong = !error.empty()};
 }
 
 }  // namespace torvale

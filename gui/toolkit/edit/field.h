@@ -28,7 +28,7 @@ struct Field {
     int least_lines = 1;  // as high as these when there are fewer
     size_t most = 0;      // visible characters; 0: any number
     bool secret = false;
-    bool is_wrong = false;
+    std::string error = {};               // what is wrong with what is written
     bool takes_focus = false;             // as soon as it's there
     std::function<void()> on_enter = {};  // without it, who is around hears the key
     std::function<void(FieldCommands)> on_menu = {};
@@ -39,7 +39,10 @@ struct Field {
     Writing writing(Box& box) const;
     Access access(Box& box) const {
         if (!text && name.empty()) return {Role::text, fixed};
-        return {Role::field, name.empty() ? hint : name, writing(box).text};
+        return {.role = Role::field,
+                .name = name.empty() ? hint : name,
+                .value = writing(box).text,
+                .details = error};
     }
 };
 

@@ -123,9 +123,10 @@ class ReaderBridge::Item final : public QAccessibleInterface,
         QAccessible::State state;
         const auto own = box.lock();
         state.disabled = !access.enabled;
-        state.checkable = access.role == Role::toggle || access.role == Role::option;
-        state.checked = state.checkable && access.checked;
-        state.selected = !state.checkable && access.checked;
+        state.selected = access.role == Role::tab && access.checked;
+        state.checked = access.checked && !state.selected;
+        state.checkable =
+            access.role == Role::toggle || access.role == Role::option || state.checked;
         state.focusable = own && (own->view->presses || own->view->writes);
         state.focused = this == bridge_.focus_;
         state.active = !parent_item && bridge_.window_.isActive();
