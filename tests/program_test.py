@@ -116,9 +116,20 @@ class ProgramTest(unittest.TestCase):
             alphas = [pixel >> 24 for y in (10, 300) for pixel in compositor.pixels(window, 300, y)]
             return compositor.is_asked(window) == asked and alphas == [bar, 255]
 
+        def press(x, y):
+            subprocess.run(["xdotool", "mousemove", str(x), str(y), "click", "1"], check=True)
+
+        def is_large():
+            window = str(window_of("quillmont"))
+            return b"800x900" in subprocess.check_output(["xdotool", "getwindowgeometry", window])
+
         until(lambda: is_seen(True, 204), 30)
+        press(681, 66)  # "Maximize"
+        until(is_large, 30)
         compositor.withdraw()
         until(lambda: is_seen(False, 255), 30)
+        press(731, 16)  # "Restore down"
+        until(lambda: not is_large(), 30)
         compositor.offer()
         until(lambda: is_seen(True, 204), 30)
 

@@ -63,8 +63,8 @@ class Window::Surface final : public QRasterWindow {
         setFlags(before.flags());
         setMinimumSize(before.minimumSize());
         resize(before.size());
-        const WindowState& state = *owner_.state_;
-        if (!before.position().isNull()) put(state.place, state.scale);  // else it has had none yet
+        const WindowState state = *owner_.state_;  // without a place, the desktop finds one
+        if (before.handle() || !before.position().isNull()) put(state.place, state.scale);
         setWindowStates(before.windowStates());
         setVisible(before.isVisible());
         if (before.isActive()) requestActivate();
