@@ -12,6 +12,7 @@
 #include "kit/floating/selectable.h"
 #include "kit/glyphs/glyphs.h"
 #include "toolkit/boxes/arrange.h"
+#include "toolkit/boxes/pages.h"
 #include "toolkit/boxes/scroll.h"
 #include "toolkit/edit/field.h"
 #include "toolkit/view/stage.h"
@@ -218,6 +219,19 @@ TEST(Tooltip, IsThereAsLongAsThePointerAndWhatItIsAbout) {
     EXPECT_TRUE(is_told());
     stage.tap(Role::button, "Pin");
     EXPECT_FALSE(is_told());
+}
+
+TEST(Tooltip, GoesBeforeItsPageDoes) {
+    int left = 0;
+    Floats floats;
+    Stage stage(floats.over(Pages{.on_back = [&] { ++left; },
+                                  .children = {Gap{10}, IconButton{"Pin", glyphs::pin, [] {}}}}));
+    stage.ui.hover(Point{20, 20});
+    stage.wait(0.5);
+    for (const int expected : {0, 1}) {
+        stage.ui.input({.kind = Input::key, .text = "Escape"});
+        EXPECT_EQ(left, expected);
+    }
 }
 
 TEST(Tooltip, ComesByALongPressThatDoesNothingElse) {

@@ -183,7 +183,7 @@ struct Pad {  // notes what is done on it
     void hover(Box&, std::optional<Point>) const { *seen += "hover "; }
     Claim input(Box&, const Input& input) const {
         constexpr const char* kKinds[] = {"press ", "drag ", "release ", "cancel "};
-        *seen += kKinds[input.kind];
+        *seen += input.kind == Input::key ? std::string(input.text) : kKinds[input.kind];
         return Claim::maybe;
     }
 };
@@ -230,6 +230,28 @@ Task<void> touch_the_screen() {
         co_await sleep(milliseconds(50));
         EXPECT_EQ(seen, expected);
     }
+}
+
+Task<void> go_back() {
+    std::string seen;
+    Ui ui(Pad{&seen});
+    Window window(ui, "Test", {200, 100});
+    co_await sleep(milliseconds(20));
+    QKeyEvent arrow(QEvent::KeyPress, Qt::Key_Left, Qt::AltModifier);
+    QKeyEvent key(QEvent::KeyPress, Qt::Key_Back, Qt::NoModifier);
+    QMouseEvent button(QEvent::MouseButtonPress, {50, 50}, {50, 50}, Qt::BackButton, Qt::BackButton,
+                       Qt::NoModifier);
+    for (QEvent* event : std::initializer_list<QEvent*>{&arrow, &key, &button}) {
+        seen.clear();
+        QCoreApplication::sendEvent(QGuiApplication::topLevelWindows().front(), event);
+        EXPECT_EQ(seen, "Escape");
+    }
+}
+
+TEST(Window, KnowsAllWaysBack) {
+    start_screens();
+    Runtime runtime;
+    runtime.run(go_back(), host_windows);
 }
 
 TEST(Window, FollowsOneFingerAndNoMouseInItsPlace) {
