@@ -93,6 +93,9 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
             for (Card& card : s.cards)
                 slots.push_back({card.view});
             box.hold(std::move(slots));
+            bool is_covered = false;  // first for all: one may take the focus from what is covered
+            for (size_t i = s.cards.size(); i-- > 0; is_covered |= !s.cards[i].leaves)
+                box.children[i]->inert = is_covered || s.cards[i].leaves;
             double covered = 0;
             bool top = true;  // nothing that stays is above
             for (size_t i = s.cards.size(); i-- > 0;) {
@@ -112,7 +115,6 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
                 moves |= s.dragged || (in > 0 && in != 1);
                 card.gone = card.leaves && (in == 0 || covered == 1);
                 page.hidden = covered == 1;
-                page.inert = card.leaves || !top;
                 page.at.x = box.ui.whole(offered.width * (slide * (1 - in) - below * covered));
                 const double shown = std::min(in, 1.0);
                 page.offer(fades ? PageMotion() : PageMotion{shown, covered, page.at.x});

@@ -2,6 +2,7 @@
 
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/pages.h"
+#include "toolkit/boxes/press.h"
 #include "toolkit/edit/editor.h"
 #include "toolkit/edit/field.h"
 #include "toolkit/view/stage.h"
@@ -158,6 +159,21 @@ TEST(Field, KeepsSecrets) {
 TEST(Field, IsToldToWhoDoesNotSeeIt) {
     Written it({.hint = "Password", .secret = true, .error = "too short"}, "abc");
     EXPECT_EQ(it.stage->ui.access().text(), "window\n  field \"Password\" = \"•••\" (too short)\n");
+}
+
+TEST(Field, GivesTheFocusBackWithItsPage) {
+    Cell<std::string> text;
+    Cell<bool> is_open;
+    const View opener = Press{.name = "Open", .on_tap = [&] { is_open = true; }, .child = Gap{40}};
+    const View field = Field{.text = &text, .takes_focus = true};
+    const std::vector<View> one{opener}, both{opener, field};
+    Stage stage([&] { return Pages{.children = *is_open ? both : one}; });
+    stage.tap(Role::button, "Open");
+    stage.wait(1);
+    EXPECT_TRUE(stage.ui.writing());
+    is_open = false;
+    stage.wait(1);
+    EXPECT_TRUE(stage.ui.has_focus(stage.find(Role::button, "Open")));
 }
 
 TEST(Field, KeepsItsPageUntilItIsLeft) {
