@@ -3,23 +3,32 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <vector>
 
 namespace torvale {
 namespace {
 
-Rect place_of(const Box& box) {
-    return box.children[0]->area().moved(box.children[0]->origin());
+Point place_of(const Box& button) {  // in the window
+    return button.children[0]->origin();
 }
 
-// The button of another page in the same place.
-const Box* partner_of(const Box& box, const std::vector<Box*>& boxes) {
-    const Rect place = place_of(box);
-    const auto it = std::ranges::find_if(boxes, [&](const Box* other) {
-        if (other == &box || !other->view->same(*box.view)) return false;
-        const Rect there = place_of(*other);
-        return std::abs(there.x - place.x) < 0.5 && std::abs(there.y - place.y) < 0.5;
+const PageMotion& motion_of(const Box& button) {
+    return *Box::nearest<PageMotion>(&button);
+}
+
+double presence(const Box& button) {
+    return motion_of(button).in * (1 - motion_of(button).covered);
+}
+
+// Those of all pages in the same place, the uppermost one last.
+std::vector<Box*> all_here(const Box& button, const std::vector<Box*>& boxes) {
+    std::vector<Box*> here;
+    std::ranges::copy_if(boxes, std::back_inserter(here), [&](const Box* other) {
+        if (!other->view->same(*button.view)) return false;
+        const Point off = place_of(*other) - place_of(button);
+        return std::abs(off.x) < 0.5 && std::abs(off.y) < 0.5;
     });
-    return it == boxes.end() ? nullptr : *it;
+    return here;
 }
 
 }  // namespace
@@ -31,28 +40,35 @@ Size BarButton::layout(Box& box, Size offered) const {
 }
 
 void BarButton::paint(Box& box, Canvas& canvas) const {
-    const PageMotion& page = above<PageMotion>();
-    if (page.rests()) {
+    if (above<PageMotion>().rests()) {
         box.offer(Sharpness());
         return box.paint_children(canvas);
     }
     AbovePages& top = *above<AbovePages*>();
     if (!top.paints) return top.boxes.push_back(&box);
+    const std::vector<Box*> here = all_here(box, top.boxes);
+    if (here.back() != &box) return;  // that one paints them all
 
-    const double there = page.in * (1 - page.covered);
-    const Box* partner = partner_of(box, top.boxes);
-    const bool stays = partner && partner->view->name == name;
-    const double zoom = stays     ? 1
-                        : partner ? 1 + 0.1 * std::sin(std::numbers::pi * there)
-                                  : 1.2 - 0.2 * there;
-    // Opaque buttons melt on top of each other.
-    const bool is_below = partner && page.covered > 0 && !above<GlassRoom>().on;
-    box.offer(Sharpness{stays ? 1 : there});
+    const double there = presence(box);
+    const bool is_alone = here.size() == 1;
+    const bool stays = !is_alone && std::ranges::all_of(here, [&](const Box* one) {
+        return one->view->name == name;
+    });
+    const double pulse = stays ? 0 : 0.1 * std::sin(std::numbers::pi * there);
     const Rect area = box.children[0]->area().moved(box.children[0]->at);
     canvas.save();
-    canvas.zoom(area, zoom);
-    canvas.filtered(area.grown(48), {.opacity = is_below ? page.in : there},
-                    [&](Canvas& canvas) { box.paint_children(canvas); });
+    canvas.zoom(area, is_alone ? 1.2 - 0.2 * there : 1 + pulse);
+    const auto paint_down_from = [&](this auto& self, size_t i) -> void {
+        Box& one = *here[i];
+        one.offer(Sharpness{stays ? 1 : presence(one)});
+        const double part = is_alone ? there : motion_of(one).in;
+        canvas.filtered(area.grown(48), {.opacity = part}, [&](Canvas& own) {
+            own.move(one.origin() - box.origin());
+            one.paint_children(own);
+            if (i > 0) self(i - 1);  // only now, so that it isn't seen through glass
+        });
+    };
+    paint_down_from(here.size() - 1);
     canvas.restore();
 }
 
