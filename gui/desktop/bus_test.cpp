@@ -10,6 +10,7 @@
 
 #include "async/runtime.h"
 #include "async/task_scope.h"
+#include "desktop/appearance.h"
 #include "desktop/keyring.h"
 #include "desktop/notification.h"
 #include "platform/child_process.h"
@@ -275,6 +276,57 @@ TEST(Keyring, MayGoWhileItAsksTheUser) {
             written = co_await keyring.write("key", "secret");
         while (written.error().kind == ErrorKind::Other);  // it isn't there yet
         EXPECT_EQ(written.error().kind, ErrorKind::NotConnected) << written.error().text();
+    });
+}
+
+// Knows how large the user wants text, and nothing else.
+struct Settings {
+    static constexpr const char *kName = "org.freedesktop.portal.Desktop",
+                                *kPath = "/org/freedesktop/portal/desktop",
+                                *kInterface = "org.freedesktop.portal.Settings";
+
+    std::shared_ptr<Bus> bus;
+    double text_scale;
+
+    static int read(sd_bus_message* call, void* self, sd_bus_error* error) {
+        const char *group = "", *name = "";
+        sd_bus_message_read(call, "ss", &group, &name);
+        if (std::string_view(group) != "org.gnome.desktop.interface" ||
+            std::string_view(name) != "text-scaling-factor")
+            return sd_bus_error_set(error, "org.freedesktop.portal.Error.NotFound", "unknown");
+        return sd_bus_reply_method_return(call, "v", "v", "d",
+                                          static_cast<Settings*>(self)->text_scale);
+    }
+
+    void open() {
+        static const sd_bus_vtable kTable[] = {
+            SD_BUS_VTABLE_START(0),
+            SD_BUS_METHOD("Read", "ss", "v", read, SD_BUS_VTABLE_UNPRIVILEGED),
+            SD_BUS_VTABLE_END,
+        };
+        sd_bus_add_object_vtable(bus->get(), nullptr, kPath, kInterface, kTable, this);
+        sd_bus_request_name_async(bus->get(), nullptr, kName, 0, nullptr, nullptr);
+    }
+    void change(double scale) {
+        text_scale = scale;
+        sd_bus_emit_signal(bus->get(), kPath, kInterface, "SettingChanged", "ssv",
+                           "org.gnome.desktop.interface", "text-scaling-factor", "d", scale);
+    }
+};
+
+TEST(Appearance, FollowsHowLargeTextIsOnTheDesktop) {
+    run_with_bus([](TaskScope scope) -> Task<> {
+        Settings settings{connect(scope), 1.25};
+        settings.open();
+        co_await sleep(50ms);
+        Appearance now;
+        scope.spawn(follow_appearance(connect(scope), [&](Appearance told) { now = told; }));
+        for (const double scale : {1.25, 1.5}) {
+            settings.change(scale);
+            for (int i = 0; i < 1000 && now.text_scale != scale; ++i)
+                co_await sleep(5ms);
+            EXPECT_EQ(now, (Appearance{.text_scale = scale}));
+        }
     });
 }
 
