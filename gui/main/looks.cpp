@@ -42,6 +42,7 @@ Looks looks_of(const ThemeSettings& settings, const Appearance& desktop) {
     const Scheme scheme = scheme_of(settings, desktop);
     return {.theme = theme_of(scheme),
             .text = {std::clamp(text, 0.8, 1.4)},
+            .font = {find_font_family(settings.font_family.value_or(""))},
             .glass = {.on = settings.glass != GlassMode::None,
                       .fine = settings.glass == GlassMode::Ultra},
             .icons = {.filled = settings.filled_prefix_icons, .fills = scheme.badges}};

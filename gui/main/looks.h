@@ -12,6 +12,7 @@ namespace torvale {
 struct Looks {
     Theme theme;
     TextSize text;
+    TextFont font;
     GlassRoom glass;
     RowIcons icons;
 

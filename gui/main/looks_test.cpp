@@ -15,6 +15,12 @@ TEST(Looks, MakeTextAsLargeAsItIsWanted) {
         EXPECT_EQ(looks_of({.text_scale = own}, {.text_scale = desktop}).text.factor, factor);
 }
 
+TEST(Looks, TakeTheFontThatIsSetWhereTheMachineHasIt) {
+    EXPECT_TRUE(looks_of({.font_family = "DejaVu Sans"}, {}).font.family);
+    EXPECT_FALSE(looks_of({.font_family = "Segoe UI of old"}, {}).font.family);
+    EXPECT_FALSE(looks_of({}, {}).font.family);
+}
+
 TEST(Looks, KeepTheProgramsColoursOverThoseThatAreSet) {
     const ThemeSettings usual{.primary_color = kBrandRed};
     EXPECT_EQ(looks_of(usual, {.accent = 0x3584E4}).theme, Theme());

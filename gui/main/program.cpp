@@ -246,8 +246,10 @@ View Program::view() {
     const View all = Stack{.children = {content, Offer{mind_.floating(), bar}}};
     const Looks& looks = *looks_;
     const Theme theme = *window_.lets_through() ? see_through(looks.theme) : looks.theme;
-    return Shade{&is_dark_,
-                 Offer{theme, Offer{looks.text, Offer{looks.glass, Offer{looks.icons, all}}}}};
+    return Shade{
+        &is_dark_,
+        Offer{theme,
+              Offer{looks.text, Offer{looks.font, Offer{looks.glass, Offer{looks.icons, all}}}}}};
 }
 
 }  // namespace torvale

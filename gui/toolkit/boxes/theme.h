@@ -16,9 +16,15 @@ struct TextSize {  // offered to all text: how much larger than usual the user w
     bool operator==(const TextSize&) const = default;
 };
 
-inline TextStyle scaled(TextStyle style) {
-    const double factor = above<TextSize>().factor;
+struct TextFont {  // offered to all text
+    FontFamily* family = nullptr;
+    bool operator==(const TextFont&) const = default;
+};
+
+inline TextStyle scaled(TextStyle style, const Box* box = doing.box) {  // as the user wants it
+    const double factor = Box::nearest<TextSize>(box)->factor;
     style.size *= factor, style.line = std::round(style.line * factor);
+    style.family = Box::nearest<TextFont>(box)->family;
     return style;
 }
 

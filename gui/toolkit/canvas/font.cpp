@@ -1,22 +1,58 @@
 #include "toolkit/canvas/font.h"
 
+#include <fontconfig/fontconfig.h>
 #include <hb-ot.h>
 
 #include <filesystem>
+#include <iterator>
+#include <map>
+#include <memory>
+#include <optional>
 #include <stdexcept>
+
+#include "toolkit/canvas/text.h"
 
 namespace torvale {
 namespace {
 
+// Null: there's no such file.
 hb_font_t* open_font(const std::string& file, unsigned index) {
-    const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "fonts";
-    hb_blob_t* blob = hb_blob_create_from_file_or_fail((folder / file).c_str());  // maps it
-    if (!blob) throw std::runtime_error("missing font: " + (folder / file).string());
+    hb_blob_t* blob = hb_blob_create_from_file_or_fail(file.c_str());  // maps it
+    if (!blob) return nullptr;
     hb_face_t* face = hb_face_create(blob, index);
     hb_font_t* font = hb_font_create(face);
     hb_face_destroy(face);
     hb_blob_destroy(blob);
     return font;
+}
+
+// They live as long as the program, and are opened when a text first needs them.
+Font* own_font(const std::string& name, unsigned index = 0) {
+    const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "fonts";
+    hb_font_t* font = open_font(folder / name, index);
+    if (!font) throw std::runtime_error("missing font: " + (folder / name).string());
+    return new Font(font);
+}
+
+constexpr int kWeights[] = {400, 500, 600, 700};
+
+size_t step_of(int weight) {
+    return weight < 450 ? 0 : weight < 550 ? 1 : weight < 650 ? 2 : 3;
+}
+
+const std::vector<Font*>& own_fonts(size_t step) {
+    constexpr unsigned kSimplifiedChinese = 2;
+    static std::vector<Font*> known[std::size(kWeights)];
+    auto& fonts = known[step];
+    if (fonts.empty()) {
+        constexpr const char* kNames[] = {"Regular", "Medium", "SemiBold", "Bold"};
+        const std::string name = kNames[step];
+        fonts = {own_font("Inter-" + name + ".otf"),
+                 own_font(step < 2 ? "NotoSansCJK-Regular.ttc" : "NotoSansCJK-Bold.ttc",
+                          kSimplifiedChinese),
+                 own_font(step < 2 ? "DejaVuSans.ttf" : "DejaVuSans-Bold.ttf"), &Font::emoji()};
+    }
+    return fonts;
 }
 
 hb_draw_funcs_t* make_pen() {
@@ -51,9 +87,62 @@ hb_draw_funcs_t* make_pen() {
     return pen;
 }
 
+struct FontFile {
+    std::string path;
+    unsigned index;
+};
+
+// The machine's upright font of this family whose weight is nearest.
+std::optional<FontFile> find_file(const std::string& family, int weight) {
+    FcPattern* wanted = FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, family.c_str(), FC_WEIGHT,
+                                       FcTypeDouble, FcWeightFromOpenTypeDouble(weight), FC_SLANT,
+                                       FcTypeInteger, FC_SLANT_ROMAN, FC_WIDTH, FcTypeInteger,
+                                       FC_WIDTH_NORMAL, FC_OUTLINE, FcTypeBool, FcTrue, nullptr);
+    FcResult result{};
+    FcPattern* found = FcFontMatch(nullptr, wanted, &result);  // perhaps of another family
+    FcPatternDestroy(wanted);
+    if (!found) return {};
+    const auto named = reinterpret_cast<const FcChar8*>(family.c_str());
+    FcChar8 *name = nullptr, *path = nullptr;
+    bool is_it = false;
+    for (int i = 0; FcPatternGetString(found, FC_FAMILY, i, &name) == FcResultMatch; ++i)
+        is_it |= FcStrCmpIgnoreCase(name, named) == 0;
+    FcBool has_outlines = FcFalse;
+    FcPatternGetBool(found, FC_OUTLINE, 0, &has_outlines);
+    int index = 0;  // the upper half names a variant of the font
+    FcPatternGetInteger(found, FC_INDEX, 0, &index);
+    std::optional<FontFile> file;
+    if (is_it && has_outlines && FcPatternGetString(found, FC_FILE, 0, &path) == FcResultMatch)
+        file = {reinterpret_cast<const char*>(path), unsigned(index) & 0xFFFF};
+    FcPatternDestroy(found);
+    return file;
+}
+
 }  // namespace
 
-Font::Font(const std::string& file, unsigned index) : font_(open_font(file, index)) {
+FontFamily* find_font_family(const std::string& name) {
+    static auto& known = *new std::map<std::string, std::unique_ptr<FontFamily>>;
+    const auto [it, is_new] = known.try_emplace(name);
+    if (is_new && !name.empty() && find_file(name, kWeights[0]))
+        it->second = std::make_unique<FontFamily>(name);
+    return it->second.get();
+}
+
+const std::vector<Font*>& FontFamily::fonts(size_t step) {
+    auto& fonts = fonts_[step];
+    if (fonts.empty()) {
+        fonts = own_fonts(step);
+        const auto file = find_file(name_, kWeights[step]);
+        if (hb_font_t* font = file ? open_font(file->path, file->index) : nullptr) {
+            const hb_variation_t weight{HB_TAG('w', 'g', 'h', 't'), float(kWeights[step])};
+            hb_font_set_variations(font, &weight, 1);  // where it has that axis
+            fonts.insert(fonts.begin(), new Font(font));
+        }
+    }
+    return fonts;
+}
+
+Font::Font(hb_font_t* font) : font_(font) {
     em_ = hb_face_get_upem(hb_font_get_face(font_));
     hb_font_extents_t extents{};
     hb_font_get_h_extents(font_, &extents);
@@ -65,25 +154,13 @@ Font::~Font() {
     hb_font_destroy(font_);
 }
 
-const std::vector<Font*>& Font::for_weight(int weight) {
-    constexpr unsigned kSimplifiedChinese = 2;
-    // They live as long as the program, and are opened when a text first needs them.
-    static auto& known = *new std::unordered_map<int, std::vector<Font*>>;
-    const int step = weight < 450 ? 0 : weight < 550 ? 1 : weight < 650 ? 2 : 3;
-    auto& fonts = known[step];
-    if (fonts.empty()) {
-        constexpr const char* kNames[] = {"Regular", "Medium", "SemiBold", "Bold"};
-        const std::string name = kNames[step];
-        fonts = {new Font("Inter-" + name + ".otf", 0),
-                 new Font(step < 2 ? "NotoSansCJK-Regular.ttc" : "NotoSansCJK-Bold.ttc",
-                          kSimplifiedChinese),
-                 new Font(step < 2 ? "DejaVuSans.ttf" : "DejaVuSans-Bold.ttf", 0), &emoji()};
-    }
-    return fonts;
+const std::vector<Font*>& Font::for_style(const TextStyle& style) {
+    const size_t step = step_of(style.weight);
+    return style.family ? style.family->fonts(step) : own_fonts(step);
 }
 
 Font& Font::emoji() {
-    static auto* font = new Font("Twemoji.ttf", 0);
+    static Font* const font = own_font("Twemoji.ttf");
     return *font;
 }
 

@@ -4,6 +4,7 @@
 
 #include <QColor>
 #include <QPainterPath>
+#include <array>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -11,18 +12,20 @@
 
 namespace torvale {
 
-// A font that comes with the program. Its outlines are given in units of its em, downwards, and are
-// filled like any path: so text looks the same on every machine.
+struct TextStyle;
+
+// A font whose outlines are given in units of its em, downwards, and are filled like any path.
+// Those that come with the program make text look the same on every machine.
 class Font {
   public:
     using Layers = std::vector<std::pair<QPainterPath, QColor>>;
 
-    Font(const std::string& file, unsigned index);
+    explicit Font(hb_font_t* font);  // takes it over
     Font(const Font&) = delete;
     ~Font();
 
     // The fonts to look for a character in, the most fitting first.
-    static const std::vector<Font*>& for_weight(int weight);
+    static const std::vector<Font*>& for_style(const TextStyle& style);
     static Font& emoji();
 
     bool has(char32_t character) const;
@@ -39,6 +42,16 @@ class Font {
     double em_, ascent_, descent_;
     std::unordered_map<uint32_t, QPainterPath> outlines_;
     std::unordered_map<uint32_t, Layers> layers_;
+};
+
+class FontFamily {
+  public:
+    explicit FontFamily(std::string name) : name_(std::move(name)) {}
+    const std::vector<Font*>& fonts(size_t step);  // from regular to bold
+
+  private:
+    const std::string name_;
+    std::array<std::vector<Font*>, 4> fonts_;
 };
 
 }  // namespace torvale

@@ -27,8 +27,8 @@ std::vector<int> find_stops(const icu::UnicodeString& text) {
     return stops;
 }
 
-Font& font_for(const icu::UnicodeString& text, int start, int end, int weight) {
-    const auto& fonts = Font::for_weight(weight);
+Font& font_for(const icu::UnicodeString& text, int start, int end, const TextStyle& style) {
+    const auto& fonts = Font::for_style(style);
     const char32_t first = text.char32At(start);
     const bool is_emoji = u_hasBinaryProperty(first, UCHAR_EMOJI_PRESENTATION) ||
                           text.indexOf(char16_t(0xFE0F), start, end - start) >= 0;
@@ -88,7 +88,7 @@ TextRow TextSource::row(int start, int end) const {
         for (int at = start + from; at < run_end;) {
             const int next = stop == stops_.end() ? run_end : std::min(*stop++, run_end);
             const size_t style = style_at(at);
-            Font* font = &font_for(text, at, next, styles[style].second.weight);
+            Font* font = &font_for(text, at, next, styles[style].second);
             if (!pieces.empty() && pieces.back().font == font && pieces.back().style == style)
                 pieces.back().end = next;
             else

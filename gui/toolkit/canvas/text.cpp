@@ -17,7 +17,8 @@ const Line& remember(std::string_view text, TextStyle style, double width,
     constexpr size_t kMost = 4000;
     static std::unordered_map<std::string, Line> known;
     const std::string key =
-        fmt::format("{} {} {} {} {}", style.size, style.weight, style.tabular, width, text);
+        fmt::format("{} {} {} {} {} {}", style.size, style.weight, style.tabular,
+                    static_cast<void*>(style.family), width, text);
     if (const auto it = known.find(key); it != known.end()) return it->second;
     if (known.size() >= kMost) known.clear();
     TextRow row = set(TextSource(text, style));
@@ -41,7 +42,8 @@ const Line& line_within(double width, std::string_view text, TextStyle style) {
 }
 
 double baseline_in(double height, TextStyle style) {
-    const Font& font = *Font::for_weight(style.weight).front();
+    style.family = nullptr;  // whatever others say of their height
+    const Font& font = *Font::for_style(style).front();
     const double rise = std::round(font.ascent() * style.size);
     const double fall = std::ceil(font.descent() * style.size);
     return std::floor((height - rise - fall) / 2) + rise;

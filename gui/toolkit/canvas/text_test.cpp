@@ -1,7 +1,11 @@
 #include "toolkit/canvas/text.h"
 
+#include <fontconfig/fontconfig.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
+#include "platform/testing.h"
 #include "toolkit/canvas/breaks.h"
 #include "toolkit/canvas/line.h"
 #include "toolkit/canvas/paragraph.h"
@@ -23,6 +27,34 @@ TEST(Text, JoinsEmojiAndFlagsToOneColouredPicture) {
 TEST(Text, FindsLettersThatTheFirstFontLacks) {
     EXPECT_EQ(text_width("汉字", kStyle), 40);
     EXPECT_FALSE(line_of("שלום", kStyle).ink.isEmpty());
+}
+
+TEST(Text, TakesTheFontThatIsWantedAndTheOwnOnesForTheRest) {
+    const TextStyle own = kStyle.strong(400);
+    TextStyle wanted = own;
+    wanted.family = find_font_family("dejavu sans");
+    ASSERT_TRUE(wanted.family);
+    EXPECT_NE(text_width("Text", wanted), text_width("Text", own));
+    EXPECT_NE(text_width("Text", wanted), text_width("Text", wanted.strong(700)));
+    EXPECT_EQ(text_width("汉字", wanted), text_width("汉字", own));
+    EXPECT_FALSE(find_font_family("No Such Font"));
+    EXPECT_FALSE(find_font_family(""));
+}
+
+// A family that the machine knows, but whose file has gone bad since.
+TEST(Text, CanDoWithoutABrokenFont) {
+    const testing::TemporaryFolder folder;
+    const std::string file = folder.path / "font.ttf";
+    const auto own = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "fonts";
+    std::filesystem::copy_file(own / "Twemoji.ttf", file);
+    ASSERT_TRUE(FcConfigAppFontAddFile(nullptr, reinterpret_cast<const FcChar8*>(file.c_str())));
+    TextStyle wanted = kStyle;
+    wanted.family = find_font_family("Twemoji Mozilla");
+    ASSERT_TRUE(wanted.family);
+    folder.write("font.ttf", std::string("\0\1\0\0\0\xFF", 6) + std::string(5000, '\xFF'));
+    EXPECT_EQ(text_width("Text 1", wanted), text_width("Text 1", kStyle));
+    std::filesystem::remove(file);
+    EXPECT_EQ(text_width("Text 1", wanted.strong()), text_width("Text 1", kStyle.strong()));
 }
 
 TEST(Text, RunsLeftwardWhereTheScriptDoes) {
