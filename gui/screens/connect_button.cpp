@@ -68,14 +68,14 @@ Saying saying(const App& app) {
 View failure_notice(App& app, const ConnectFailure& failure) {
     const auto next = next_step(app, failure);
     const bool has_many_devices = !next && failure.kind == FailureKind::NoDevice;
-    return Column{
-        .align = 0.5,
-        .children = {
-            Gap{12},
-            Text{explain(app, failure), type::subheadline, theme().mark, any_lines, 0.5},
-            next ? View(TextButton{next->name, next->take}) : View(),
-            when(has_many_devices, Text{texts::too_many_devices(), type::footnote, theme().soft}),
-        }};
+    return Column{.align = 0.5,
+                  .children = {
+                      Gap{12},
+                      Text{explain(app, failure), type::subheadline, theme().mark, any_lines, 0.5},
+                      next ? View(TextButton{next->name, next->take}) : View(),
+                      when(has_many_devices, Text{texts::too_many_devices(), type::footnote,
+                                                  theme().soft, any_lines, 0.5}),
+                  }};
 }
 
 }  // namespace
@@ -99,7 +99,7 @@ View connect_button(App& app) {
                             Gap{8},
                             Text{label, type::title3.strong(500), colors[size_t(light)]},
                             when(!hint.empty(), Gap{4}),
-                            when(!hint.empty(), Text{hint, type::footnote, t.soft}),
+                            when(!hint.empty(), Text{hint, type::footnote, t.soft, any_lines, 0.5}),
                             now.failure ? failure_notice(app, *now.failure) : View(),
                         }}};
 }

@@ -66,7 +66,7 @@ View routing(App& app) {
         .name = texts::routing(),
         .lead = row_icon(glyphs::routing),
         .title = row_title(texts::routing()),
-        .trail = forward(Text{app.routing(), type::caption, theme().soft, 2, 1}),
+        .trail = forward(Text{app.routing(), type::caption, theme().soft, any_lines, 1}),
         .on_tap = app.open_routing,
     };
 }
@@ -90,32 +90,20 @@ View amount(std::string label, std::optional<int64_t> bytes) {
 }
 
 // How the user's last refresh went, for a moment.
-View news(App& app) {
+Text news(App& app) {
     using enum TrafficMeter::Refresh;
-    if (!*app.refreshed) return Gap{0};
+    if (!*app.refreshed) return {};
     const TrafficMeter::Refresh how = **app.refreshed;
-    const std::string text = how == Updated     ? texts::just_updated()
-                             : how == Throttled ? texts::too_soon()
-                                                : texts::refresh_failed();
-    const Color color = how == Updated ? theme().soft : theme().mark;
-    return Text{text, type::footnote, color, any_lines, 1};
+    return {.text = how == Updated     ? texts::just_updated()
+                    : how == Throttled ? texts::too_soon()
+                                       : texts::refresh_failed(),
+            .color = how == Updated ? theme().soft : theme().mark};
 }
 
 View data_title(App& app) {
-    const RoundButton refresh{texts::refresh(), glyphs::refresh, app.refresh_data,
-                              app.is_refreshing_data()};
-    const double side = above<ListInsets>().row;
-    return Frame{
-        .width = fill,
-        .left = side,
-        .top = 28,
-        .right = side,
-        .bottom = 6,
-        .child =
-            Row{.gap = 12,
-                .children = {Heading{texts::remaining_data(), type::headline, theme().soft},
-                             Frame{.width = fill, .align = {1, 0.5}, .child = news(app)}, refresh}},
-    };
+    return SectionTitle{
+        texts::remaining_data(), news(app),
+        RoundButton{texts::refresh(), glyphs::refresh, app.refresh_data, app.is_refreshing_data()}};
 }
 
 View data_left(App& app) {

@@ -41,10 +41,10 @@ View license(App& app, const std::string& name) {
 View licenses(App& app) {
     std::vector<View> rows;
     for (const std::string& name : names_in(app.licenses_folder))
-        rows.push_back(
-            ListRow{.name = name, .title = Text{name}, .trail = forward(), .on_tap = [&app, name] {
-                        app.open([&app, name] { return license(app, name); });
-                    }});
+        rows.push_back(ListRow{
+            .name = name, .title = row_title(name), .trail = forward(), .on_tap = [&app, name] {
+                app.open([&app, name] { return license(app, name); });
+            }});
     return Page{.keep = "licenses",
                 .bar = back_bar(texts::licenses(), [&app] { app.back(); }),
                 .children = {Gap{35}, Group{std::move(rows)}}};

@@ -55,17 +55,6 @@ struct LoadBars {  // the more, the better
     }
 };
 
-struct Priced {  // a name that gives way to what it costs
-    std::vector<View> children;
-    Size layout(Box& box, Size offered) const {
-        Box &name = *box.children[0], &price = *box.children[1];
-        const double taken = price.layout({offered.width / 2, offered.height}).width;
-        const Size own = name.layout({offered.width - taken, offered.height});
-        price.at.x = own.width;
-        return {own.width + taken, own.height};
-    }
-};
-
 View load_bars(NodeLoad load) {
     return Tooltip{name_of(load), LoadBars{load}};
 }
@@ -94,7 +83,8 @@ View node_flag(const NodeInfo& node) {
 }
 
 View node_title(const NodeInfo& node) {
-    return Priced{{Text{node.name}, Text{" " + rate_of(node), type::body, theme().soft}}};
+    return Prose{
+        {{node.name, type::body, theme().text}, {" " + rate_of(node), type::body, theme().soft}}};
 }
 
 View node_details(const NodeInfo& node, std::string note) {
@@ -104,9 +94,14 @@ View node_details(const NodeInfo& node, std::string note) {
     if (node.exit_ip) details += (details.empty() ? "" : " · ") + *node.exit_ip;
     const bool has_details = node.load || !details.empty();
     if (!has_details && note.empty()) return {};
-    const View first = Row{.gap = 6,
-                           .children = {node.load ? load_bars(*node.load) : View(),
-                                        Text{details, type::subheadline.figures(), soft}}};
+    const View bars =
+        node.load
+            ? View(Frame{.height = scaled(type::subheadline).line, .child = load_bars(*node.load)})
+            : View();
+    const View first =
+        Row{.gap = 6,
+            .align = 0,
+            .children = {bars, Text{details, type::subheadline.figures(), soft, any_lines}}};
     return Column{.children = {
                       when(has_details, first),
                       when(!note.empty(), Text{note, type::subheadline, soft, any_lines}),

@@ -52,11 +52,14 @@ struct NodeRow {
 };
 
 View legend() {
-    return Frame{.width = fill,
-                 .top = 16,
-                 .child = Row{.gap = 16,
-                              .children = {load_legend(NodeLoad::Idle), load_legend(NodeLoad::Busy),
-                                           load_legend(NodeLoad::Full)}}};
+    return Frame{
+        .width = fill,
+        .top = 16,
+        .child = Flow{.gap = 16,
+                      .below = 6,
+                      .align = 0.5,
+                      .children = {load_legend(NodeLoad::Idle), load_legend(NodeLoad::Busy),
+                                   load_legend(NodeLoad::Full)}}};
 }
 
 View nothing(App& app) {

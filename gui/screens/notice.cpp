@@ -13,8 +13,7 @@ View Notice::build() const {
                                           wide(Heading{.text = title, .lines = any_lines})}};
     const View explanation =
         Frame{.right = 8, .child = Text{text, type::subheadline, t.soft, any_lines}};
-    const View buttons =
-        Frame{.width = fill, .align = {1, 0.5}, .child = Row{.gap = 4, .children = actions}};
+    const View buttons = Flow{.gap = 4, .align = 1, .children = actions};
     const View card = Frame{
         .width = fill,
         .left = 16,

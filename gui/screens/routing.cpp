@@ -261,13 +261,7 @@ View RoutingPages::presets() {
     const auto renew = [this] { parts_.scope.start_until_cancelled(refresh()); };
     const RoundButton button{texts::refresh(), glyphs::refresh, renew, state.is_refreshing};
     return SectionTitle{
-        texts::presets(),
-        Row{.gap = 12,
-            .children = {Frame{.width = fill,
-                               .align = {1, 0.5},
-                               .child = Text{updated(state.updated_at), type::footnote,
-                                             theme().soft, any_lines, 1}},
-                         button}}};
+        texts::presets(), {.text = updated(state.updated_at), .color = theme().soft}, button};
 }
 
 View RoutingPages::list() {

@@ -1,5 +1,10 @@
 #pragma once
 
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
 #include "screens/app.h"
 
 namespace torvale {
@@ -18,5 +23,13 @@ struct Sample {
     AccountState account_state;
     App app;
 };
+
+// What a user may have before him.
+struct Scene {
+    const char* name;
+    std::function<void(Sample&)> arrange;
+    double height = 688, width = 420;
+};
+const std::vector<Scene>& scenes();
 
 }  // namespace torvale

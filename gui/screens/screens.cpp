@@ -51,7 +51,7 @@ View dock(App& app, bool has_room) {
 View narrow(App& app) {
     const View main = [&app] {
         const bool floats = app.preferences->settings.app.floating_navigation_bar;
-        const double covered = floats ? Dock::above_edge + Dock::height : NavigationBar::height;
+        const double covered = floats ? Dock::above_edge + Dock::height() : NavigationBar::height;
         const View pages =
             Tabs{.shown = *app.tab,
                  .slides = slides(app),

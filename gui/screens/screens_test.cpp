@@ -98,40 +98,22 @@ TEST(Screens, PaintAllOfTheBigButtonThatChangesBelowThePointer) {
     }
 }
 
-TEST(Screens, CutTheNameOfANodeRatherThanItsRate) {
-    const NodeInfo node{.name = "A node with a name that is longer than its row", .rate = "2.5"};
-    const Stage stage([&] { return node_title(node); }, {200, 30});
-    const Box& rate = stage.find(Role::text, " (2.5x)");
-    EXPECT_EQ(rate.size.width, text_width(" (2.5x)", type::body));
-    EXPECT_LE(rate.origin().x + rate.size.width, 200);
-}
-
-void note_texts(const Box& box, std::map<std::string, Size>& found) {
-    const Access access = box.view->access(const_cast<Box&>(box));
-    if (access.role == Role::text && box.children.empty()) found[access.name] = box.size;
-    for (const auto& child : box.children)
-        note_texts(*child, found);
-}
-
-TEST(Screens, LeaveLargeTextWhole) {
-    for (const Language spoken : {Language::English, Language::Chinese})
-        for (const size_t tab : {0, 1}) {
-            language = spoken;
-            Sample sample;
-            sample.app.tab = tab;
-            sample.app.refreshed = TrafficMeter::Refresh::Throttled;
-            sample.app.update_check = UpdateCheck::UpToDate;
-            std::map<std::string, Size> free, narrow;
-            for (auto& [width, texts] : {std::pair(1200, &free), std::pair(420, &narrow)}) {
-                const Stage stage(Offer{TextSize{1.4}, screens_of(sample.app)},
-                                  {double(width), 1200});
-                note_texts(*stage.ui.access().box.lock(), *texts);
-            }
-            free.erase("500 Mbps · 203.0.113.24");  // of a node: it gives way to how far that is
-            for (const auto& [text, size] : narrow)
-                if (const Size whole = free[text]; size.height == whole.height)
-                    EXPECT_GE(size.width, whole.width) << text;
-        }
+TEST(Screens, CutNoText) {
+    for (const Scene& scene : scenes())
+        for (const Language spoken : {Language::English, Language::Chinese})
+            for (const double size : {1.0, 1.4})
+                for (const double width : {360, 420, 700, 1100}) {
+                    language = spoken;
+                    Sample sample;
+                    scene.arrange(sample);
+                    Ui ui(Offer{TextSize{size}, screens_of(sample.app)});
+                    ui.still = true;
+                    ui.resize({width, 2000}, 1);
+                    ui.frame(1);
+                    for (const std::string& text : cut_texts(ui))
+                        ADD_FAILURE() << text << " in " << scene.name << ", text " << size
+                                      << ", width " << width;
+                }
     language = Language::English;
 }
 

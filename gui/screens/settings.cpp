@@ -105,7 +105,7 @@ View avatar(std::string_view email) {
 }
 
 View account_row(App& app) {
-    return ListRow{.lead = avatar(app.email()), .title = Text{app.email()}};
+    return ListRow{.lead = avatar(app.email()), .title = row_title(app.email())};
 }
 
 View dashboard_row(App& app) {

@@ -252,10 +252,13 @@ View SignIn::legal_line() const {
                      .radius = 4,
                      .child = Text{name, type::footnote, theme().mark}};
     };
-    const auto text = [](std::string text) { return Text{text, type::footnote, theme().soft}; };
+    const auto text = [](std::string text) {
+        return Text{text, type::footnote, theme().soft, any_lines, 0.5};
+    };
     const View line =
-        Row{.children = {link(texts::terms(), "terms"), text(texts::and_the()),
-                         link(texts::privacy(), "privacy"), text(texts::full_stop())}};
+        Flow{.align = 0.5,
+             .children = {link(texts::terms(), "terms"), text(texts::and_the()),
+                          link(texts::privacy(), "privacy"), text(texts::full_stop())}};
     return Frame{.width = fill,
                  .top = 16,
                  .child = Column{.align = 0.5, .children = {text(texts::by_signing_up()), line}}};

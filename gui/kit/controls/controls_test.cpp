@@ -24,7 +24,7 @@ TEST(Controls, AreToldToWhoDoesNotSeeThem) {
     const auto act = [] {};
     const Stage stage(Column{
         .children = {
-            SectionTitle{"General", RoundButton{"Refresh", glyphs::refresh, act}},
+            SectionTitle{"General", {}, RoundButton{"Refresh", glyphs::refresh, act}},
             Group{{ListRow{.title = Text{"Theme"}, .trail = options("Dark"), .on_tap = act},
                    ListRow{.name = "Berlin",
                            .title = Text{"Berlin (2x)"},
@@ -162,11 +162,16 @@ TEST(ListRow, LeavesAShortTitleAsItIsAndHalfOfTheRowToALongOne) {
     EXPECT_EQ(width_of_title(much + "x"), (340 - 2 * 20 - 16) / 2);
 }
 
-TEST(SectionTitle, StaysWholeBesideMuchElse) {
-    const std::string much(80, 'x');
-    const Stage stage(SectionTitle{"Presets", Text{much}}, {320, 60});
-    EXPECT_EQ(stage.find(Role::heading, "Presets").size.width,
-              text_width("Presets", type::headline));
+TEST(SectionTitle, HasALongNoteBelowIt) {
+    const std::string note = "There was no answer. Check your network, then try again";
+    for (const double width : {700, 500, 300}) {
+        const Stage stage(SectionTitle{"Remaining data", {.text = note}, Gap{36}}, {width, 150});
+        const Box &title = stage.find(Role::heading, "Remaining data"),
+                  &said = stage.find(Role::text, note);
+        const bool is_below = said.origin().y >= title.origin().y + title.size.height;
+        EXPECT_EQ(is_below, width == 300) << width;
+        EXPECT_EQ(title.size.width, text_width("Remaining data", type::headline));
+    }
 }
 
 TEST(ListRow, ChangesItsValueWithoutATrace) {

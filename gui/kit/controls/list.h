@@ -11,6 +11,7 @@
 
 #include "kit/color/scheme.h"
 #include "kit/controls/elastic.h"
+#include "kit/controls/long_name.h"
 #include "kit/controls/switch.h"
 #include "kit/glyphs/glyphs.h"
 #include "toolkit/boxes/arrange.h"
@@ -87,7 +88,7 @@ struct RowParts {
             const double free = width - gap, wanted = text.layout({free, fill}).width;
             const Size end = parts.back()->layout({std::max(free - wanted, free / 2), 56});
             taken = std::max(end.width + gap, 32.0);
-            height = std::max(height, end.height);
+            height = std::max(height, end.height + 12);
         }
         height = std::max(height, text.layout({width - taken, fill}).height + 2 * room);
         if (has_lead)
@@ -173,38 +174,41 @@ struct ValueText {  // another one comes gradually
     static constexpr double blur = 4;
     std::string text;
     struct State {
-        std::string now, before;
+        std::string now;
+        Paragraph shown{{{}}}, before{{{}}};
     };
     bool operator==(const ValueText&) const = default;
     double bleed() const { return 3 * blur; }
     Access access(Box&) const { return {Role::text, text}; }
     Size layout(Box& box, Size offered) const {
         auto& s = box.state<State>();
-        if (s.now.empty()) s.now = text;
-        if (s.now != text) {
-            s.before = std::exchange(s.now, text);
+        if (s.now != text && !s.now.empty()) {
+            s.before = s.shown;
             box.put("shown", 0), box.put("room", 0);
         }
-        double width = text_width(text, scaled(type::body));
+        s.now = text;
+        const TextStyle style = scaled(type::body);
+        const bool fits = text_width(text, style) <= offered.width;  // and begins on a pixel
+        s.shown = Paragraph({{text, style, theme().soft}},
+                            {.width = offered.width, .align = fits ? 0.0 : 1.0});
+        Size size = s.shown.size();
         if (box.animate("room", 1, springs::push) < 1)  // there is some for both
-            width = std::max(width, text_width(s.before, scaled(type::body)));
-        return {std::min(offered.width, width), scaled(type::body).line};
+            size.width = std::max(size.width, s.before.size().width);
+        return {std::min(offered.width, size.width), size.height};
     }
     void paint(Box& box, Canvas& canvas) const {
         const auto& s = box.state<State>();
-        const auto write = [&](const std::string& text, double part) {
-            const double width = std::min(text_width(text, scaled(type::body)), box.size.width);
-            const Rect area{box.size.width - width, 0, width + 1, box.size.height};
-            const auto draw = [&](Canvas& canvas) {
-                canvas.text(text, area, scaled(type::body), theme().soft);
-            };
+        const auto write = [&](const Paragraph& text, double part) {
+            const Size size = text.size();
+            const Point at{box.size.width - size.width, (box.size.height - size.height) / 2};
+            const auto draw = [&](Canvas& canvas) { canvas.paragraph(text, at); };
             if (part == 1) return draw(canvas);
-            canvas.filtered(area.grown(3 * blur), {.opacity = part, .blur = blur * (1 - part)},
-                            draw);
+            canvas.filtered(Rect{at.x, at.y, size.width, size.height}.grown(3 * blur),
+                            {.opacity = part, .blur = blur * (1 - part)}, draw);
         };
         const double shown = box.animate("shown", 1, springs::push);
         if (shown < 1) write(s.before, 1 - shown);
-        write(s.now, shown);
+        write(s.shown, shown);
     }
 };
 
@@ -219,22 +223,45 @@ struct Heading {
     Color color = theme().text;
     int lines = 1;
     Access access(Box&) const { return {Role::heading, text}; }
-    View build() const { return Text{text, style, color, lines}; }
+    View build() const {
+        const Text all{text, style, color, lines};
+        return lines == 1 ? View(LongName{all}) : all;
+    }
+};
+
+struct Noted {  // a title with a note at its end, or below it where that would be a long column
+    std::vector<View> children;
+    Size layout(Box& box, Size offered) const {
+        Box &title = *box.children[0], &note = *box.children[1];
+        const double height = title.layout({offered.width, fill}).height;
+        const Size beside = note.layout({offered.width - title.size.width - 12, fill});
+        if (beside.height > 2 * height) {
+            title.at = {}, note.at = {0, height};
+            return {offered.width, height + note.layout({offered.width, fill}).height};
+        }
+        const double highest = std::max(height, beside.height);
+        title.at = {0, (highest - height) / 2};
+        note.at = {offered.width - beside.width, (highest - beside.height) / 2};
+        return {offered.width, highest};
+    }
 };
 
 struct SectionTitle {
     std::string text;
+    Text note = {};  // how what follows came about
     View action = {};
     View build() const {
         const double room = action ? 28 : 35, side = above<ListInsets>().row;
-        const View beside = Frame{.width = fill, .align = {1, 0.5}, .child = action};
-        return Frame{.left = side,
-                     .top = room,
-                     .right = side,
-                     .bottom = 6,
-                     .child = Row{.gap = 12,
-                                  .children = {Heading{text, type::headline, theme().soft},
-                                               when(bool(action), beside)}}};
+        const Heading title{text, type::headline, theme().soft, any_lines};
+        const Text said{note.text, type::footnote, note.color, any_lines, 1};
+        return Frame{
+            .left = side,
+            .top = room,
+            .right = side,
+            .bottom = 6,
+            .child = Row{.gap = 12,
+                         .children = {wide(note.text.empty() ? View(title) : Noted{{title, said}}),
+                                      action}}};
     }
 };
 

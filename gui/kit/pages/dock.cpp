@@ -6,12 +6,13 @@
 
 #include "kit/controls/elastic.h"
 #include "kit/glass/glass.h"
+#include "kit/layers/tooltip.h"
 #include "toolkit/view/ui.h"
 
 namespace torvale {
 namespace {
 
-constexpr double kEdge = 4, kHeight = Dock::height - 2 * kEdge;  // of the lens, inside the bar
+constexpr double kEdge = 4;  // around the lens, inside the bar
 constexpr double kLens = Dock::cell + 8, kNameRoom = Dock::cell - 4;
 
 const Spring kHover = Spring::lasting(0.26, 0.18);
@@ -42,21 +43,24 @@ double lean(double place) {  // from the middle of an item towards the mouse
 
 std::vector<View> Dock::make_keys() const {
     std::vector<View> keys;
-    for (size_t i = 0; i < items.size(); ++i)
-        keys.push_back(KeyTarget{.name = items[i].name,
-                                 .on_tap = [select = on_select, i] { select(i); },
-                                 .radius = kHeight / 2,
-                                 .role = Role::tab,
-                                 .checked = i == selected});
+    for (size_t i = 0; i < items.size(); ++i) {
+        const bool is_cut = text_width(items[i].name, name_style()) > kNameRoom;
+        keys.push_back(Tooltip{is_cut ? items[i].name : "",
+                               KeyTarget{.name = items[i].name,
+                                         .on_tap = [select = on_select, i] { select(i); },
+                                         .radius = height() / 2 - kEdge,
+                                         .role = Role::tab,
+                                         .checked = i == selected}});
+    }
     return keys;
 }
 
 Size Dock::layout(Box& box, Size) const {
     for (size_t i = 0; i < items.size(); ++i) {
-        box.children[i]->layout({cell, kHeight});
+        box.children[i]->layout({cell, height() - 2 * kEdge});
         box.children[i]->at = {middle_of(double(i)) - cell / 2, kEdge};
     }
-    return {cell * double(items.size()) + 4 * kEdge, height};
+    return {cell * double(items.size()) + 4 * kEdge, height()};
 }
 
 TextStyle Dock::name_style() const {  // a little smaller for all when one needs it
@@ -70,14 +74,17 @@ TextStyle Dock::name_style() const {  // a little smaller for all when one needs
 
 void Dock::paint_items(Canvas& canvas, const std::vector<double>& shifts, Color color,
                        double zoom) const {
+    constexpr double icon = 28;
     const TextStyle style = name_style();
+    const double top = (height() - icon - style.line) / 2 - 1;
     for (size_t i = 0; i < items.size(); ++i) {
         const double x = middle_of(double(i)) + shifts[i];
         canvas.save();
-        canvas.zoom({x - cell / 2, kEdge, cell, kHeight}, zoom);
-        canvas.glyph(items[i].glyph, {x - 14, 10, 28, 28}, color, 1);
+        canvas.zoom({x - cell / 2, 0, cell, height()}, zoom);
+        canvas.glyph(items[i].glyph, {x - icon / 2, top, icon, icon}, color, 1);
         const double width = std::min(text_width(items[i].name, style), kNameRoom);
-        canvas.text(items[i].name, {x - width / 2, 39, width + 1, 12}, style, color);
+        canvas.text(items[i].name, {x - width / 2, top + icon + 1, width + 1, style.line}, style,
+                    color);
         canvas.restore();
     }
 }
@@ -90,6 +97,7 @@ void Dock::paint(Box& box, Canvas& canvas) const {
     auto& s = box.state<State>();
     const Theme& t = theme();
     const Rect bar = box.area();
+    const double round = bar.height / 2, inner = bar.height - 2 * kEdge;
     const bool hovers = s.hover && !s.down, leans = hovers && std::round(*s.hover) == selected;
     const double rest = leans ? lean(*s.hover) : double(selected);
     const double goal = s.slides ? s.place : s.down ? double(s.target) : rest;
@@ -105,7 +113,7 @@ void Dock::paint(Box& box, Canvas& canvas) const {
         0.2 * std::tanh(std::abs(speed) / 3) - 0.15 * std::tanh(std::max(brake, 0.0) / 25);
     const double jelly = box.animate("jelly", place == goal ? 0 : wobble, springs::jelly);
     const double width = (kLens + 16 * lift) * (1 + jelly);
-    const double height = (kHeight + 16 * lift) * (1 - 1.4 * jelly);
+    const double height = (inner + 16 * lift) * (1 - 1.4 * jelly);
     const Rect lens{middle_of(place) - width / 2, (bar.height - height) / 2, width, height};
 
     const double mark = box.animate("mark", hovers, springs::fade, 0);
@@ -114,8 +122,8 @@ void Dock::paint(Box& box, Canvas& canvas) const {
                           : mark ? box.value("marked")
                                  : 0;
     const auto paint_mark = [&] {
-        const Rect area{middle_of(marked) - kLens / 2, kEdge, kLens, kHeight};
-        if (mark > 0) canvas.fill(area, t.text.fade(0.08 * mark), kHeight / 2);
+        const Rect area{middle_of(marked) - kLens / 2, kEdge, kLens, inner};
+        if (mark > 0) canvas.fill(area, t.text.fade(0.08 * mark), inner / 2);
     };
 
     std::vector<double> shifts;  // of what is on the bar, a little after the mouse
@@ -137,12 +145,12 @@ void Dock::paint(Box& box, Canvas& canvas) const {
     if (glass) {
         const double glow = box.animate("glow", s.down, s.down ? springs::lift : springs::settle);
         const double spread = box.animate("spread", !s.down, springs::settle);
-        s.bar.paint(box, canvas, {bar, 31}, GlassStyle::pill(canvas.dark),
+        s.bar.paint(box, canvas, {bar, round}, GlassStyle::pill(canvas.dark),
                     {s.pointer, 28 * (1 + 3 * spread), 0.06 * glow * glow});
     } else {
-        canvas.shadow(bar, 31, 8, 24, t.shadow);
-        canvas.shadow(bar, 31, 1, 3, t.shadow.fade(0.5));
-        canvas.fill(bar, t.pop, 31);
+        canvas.shadow(bar, round, 8, 24, t.shadow);
+        canvas.shadow(bar, round, 1, 3, t.shadow.fade(0.5));
+        canvas.fill(bar, t.pop, round);
     }
     const Path outline = Path::box(lens, height / 2);
     const Goo lens_shape{lens, height / 2};
@@ -206,8 +214,8 @@ Claim Dock::input(Box& box, const Input& input) const {
         s.slides |= std::abs(input.moved.x) >= 18;
         if (!s.slides) return Claim::maybe;
         s.place = place_at(input.at.x);
-        s.pull =
-            rubber_band(input.at.x - std::clamp(input.at.x, 0.0, box.size.width), 0.21875 * height);
+        s.pull = rubber_band(input.at.x - std::clamp(input.at.x, 0.0, box.size.width),
+                             0.21875 * box.size.height);
         s.target = nearest(place);
         return Claim::sure;
     }

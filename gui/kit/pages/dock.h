@@ -13,7 +13,8 @@ namespace torvale {
 // selected one. It can be pressed, dragged along and thrown.
 struct Dock {
     static constexpr std::string_view name = "Dock";
-    static constexpr double height = 62, above_edge = 21, cell = 86;
+    static constexpr double above_edge = 21, cell = 86;
+    static double height() { return 52 + 10 * above<TextSize>().factor; }
     static constexpr double slop = 8;
     struct Item {
         std::string name;

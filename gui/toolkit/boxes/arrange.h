@@ -52,6 +52,32 @@ struct Row {  // children with `width = fill` share what the others leave
     }
 };
 
+struct Flow {  // as wide as it may be; what has no more room in a row goes on below
+    double gap = 0, below = 0, align = 0;
+    std::vector<View> children;
+    Size layout(Box& box, Size offered) const {
+        std::vector<Box*> row;
+        double width = -gap, y = 0;
+        const auto end_row = [&] {
+            double x = (offered.width - width) * align, height = 0;
+            for (const Box* child : row)
+                height = std::max(height, child->size.height);
+            for (Box* child : row) {
+                child->at = {x, y + (height - child->size.height) / 2};
+                x += child->size.width + gap;
+            }
+            y += height + below, width = -gap, row.clear();
+        };
+        for (auto& child : box.children) {
+            const double own = child->layout({offered.width, fill}).width;
+            if (!row.empty() && width + gap + own > offered.width) end_row();
+            row.push_back(child.get()), width += gap + own;
+        }
+        end_row();
+        return {offered.width, y - below};
+    }
+};
+
 struct Stack {  // one above the other
     std::vector<View> children;
 };

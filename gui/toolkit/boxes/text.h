@@ -20,11 +20,12 @@ struct Prose {  // on as many lines as it needs, perhaps in several styles
     int lines = any_lines;  // at most
     double align = 0;
     bool operator==(const Prose&) const = default;
-    Access access(Box&) const {
+    Access access(Box& box) const {
         std::string text;
         for (const Span& span : spans)
             text += span.text;
-        return {Role::text, text};
+        const auto& laid = box.state<std::optional<Paragraph>>();
+        return {.role = Role::text, .name = text, .is_cut = laid && laid->is_cut()};
     }
     Size layout(Box& box, Size offered) const {
         auto& laid = box.state<std::optional<Paragraph>>();
@@ -38,6 +39,11 @@ struct Prose {  // on as many lines as it needs, perhaps in several styles
     }
 };
 
+inline Access text_access(const Box& box, const std::string& text, TextStyle style) {
+    const bool is_cut = box.size.width < text_width(text, scaled(style, &box));
+    return {.role = Role::text, .name = text, .is_cut = is_cut};
+}
+
 struct Text {
     std::string text;
     TextStyle style = type::body;
@@ -45,7 +51,10 @@ struct Text {
     int lines = 1;
     double align = 0;
     bool operator==(const Text&) const = default;
-    Access access(Box&) const { return {Role::text, text}; }
+    Access access(Box& box) const {
+        if (lines != 1) return prose().access(box);
+        return text_access(box, text, style);
+    }
     Size layout(Box& box, Size offered) const {
         if (lines != 1) return prose().layout(box, offered);
         const TextStyle now = scaled(style);

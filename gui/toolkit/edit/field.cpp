@@ -276,10 +276,13 @@ void Field::paint(Box& box, Canvas& canvas) const {
     const bool has_focus = box.has_focus();
     canvas.save();
     canvas.clip(box.area());
-    if (s.editor.text().empty() && !s.is_composing())
-        canvas.paragraph(Paragraph({{hint, scaled(style), theme().soft}},
+    if (s.editor.text().empty() && !s.is_composing()) {
+        TextStyle look = scaled(style);  // smaller where that shows all of it
+        if (least_lines == 1) look.size *= std::min(box.size.width / text_width(hint, look), 1.0);
+        canvas.paragraph(Paragraph({{hint, look, theme().soft}},
                                    {.width = box.size.width, .lines = least_lines}),
                          {});
+    }
     canvas.move(s.scrolled * -1);
     const size_t start = to_shown(*this, s.editor.text(), s.editor.start());
     const size_t end = to_shown(*this, s.editor.text(), s.editor.end());

@@ -39,6 +39,7 @@ struct Access {
     bool enabled = true, checked = false;
     std::string details = {};  // what is in it besides its name
     double most = 0;           // a slider's value, which is a number from 0 on
+    bool is_cut = false;       // a text of which less is seen
 
     bool operator==(const Access&) const = default;
 };

@@ -8,7 +8,19 @@
 
 namespace torvale {
 
+namespace {
+
 constexpr double kFrame = 1.0 / 60;
+
+void find_cut_texts(Box& box, std::vector<std::string>& found) {
+    if (box.hidden || box.view->hovers) return;
+    const Access access = box.view->access(box);
+    if (access.is_cut) found.push_back(access.name);
+    for (const auto& child : box.children)
+        find_cut_texts(*child, found);
+}
+
+}  // namespace
 
 Stage::Stage(View root, Size size, double scale) : ui(std::move(root)), size_(size) {
     ui.resize(size, scale);
@@ -61,6 +73,12 @@ bool Stage::is_painted_right() {
 
 void Stage::paint(Rect part) {
     shown.record(size_, ui.scale, [this](Canvas& canvas) { ui.paint(canvas); }, part);
+}
+
+std::vector<std::string> cut_texts(const Ui& ui) {
+    std::vector<std::string> found;
+    find_cut_texts(*ui.access().box.lock(), found);
+    return found;
 }
 
 }  // namespace torvale

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "toolkit/canvas/canvas.h"
 #include "toolkit/view/ui.h"
 
@@ -32,5 +36,8 @@ class Stage {
 
     const Size size_;
 };
+
+// The texts that are cut, though no tooltip tells all of them.
+std::vector<std::string> cut_texts(const Ui& ui);
 
 }  // namespace torvale
