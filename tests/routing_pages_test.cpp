@@ -6,6 +6,7 @@
 #include "account_test.h"
 #include "async/task_scope.h"
 #include "toolkit/boxes/pages.h"
+#include "toolkit/boxes/theme.h"
 #include "toolkit/view/stage.h"
 
 // The pages for the routing, as somebody uses them.
@@ -93,6 +94,23 @@ TEST(RoutingPages, LeadToWhatIsWrong) {
         window.stage->frame();
         Box& name = window.stage->find(Role::field, "Name");  // it's in sight again
         EXPECT_EQ(name.view->access(name).value, "Home");
+    });
+}
+
+TEST(RoutingPages, ShowLargeTextWhole) {
+    run_in_world([](World* world) -> Task<> {
+        Window window(world);
+        co_await window.choice.load();
+        window.stage = std::make_unique<Stage>(window.view(), Size{420, 960}, 1);
+        for (const char* next : {"", "Add from a Zemra link", "Add custom"}) {
+            if (*next) co_await window.tap(next);
+            Ui large(Offer{TextSize{1.4}, window.route->back()});
+            large.resize({360, 2500}, 1);
+            large.frame(1);
+            EXPECT_THAT(cut_texts(large), ::testing::IsEmpty());
+            if (*next) window.back();
+            co_await window.wait();
+        }
     });
 }
 

@@ -5,6 +5,7 @@
 
 #include "account_test.h"
 #include "async/task_scope.h"
+#include "toolkit/boxes/theme.h"
 #include "toolkit/view/stage.h"
 
 // The pages for signing in, as somebody uses them, against the small account service.
@@ -123,6 +124,24 @@ TEST(SignIn, LetsPeopleInWhoSolveThePuzzle) {
         window.press("Enter");
         co_await window.wait();
         EXPECT_TRUE(window.tells("Network error. Check your connection and try again."));
+    });
+}
+
+TEST(SignIn, ShowsLargeTextWhole) {
+    run_in_world([](World* world) -> Task<> {
+        Window window(world);
+        co_await window.account->start();
+        co_await window.site.load();
+        for (const char* next : {"No account yet? Sign up", "Forgot password?"}) {
+            co_await window.wait();
+            window.stage.tap(Role::button, next);
+            co_await window.wait();
+            Ui large(Offer{TextSize{1.4}, window.sign_in.view()});
+            large.resize({360, 1500}, 1);
+            large.frame(1);
+            EXPECT_THAT(cut_texts(large), ::testing::IsEmpty());
+            window.stage.tap(Role::button, "Back");
+        }
     });
 }
 

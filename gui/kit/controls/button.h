@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <string>
 
@@ -21,12 +22,13 @@ struct Label {  // what all of them have on them
     double width = 0, side = 24;
     static inline const TextStyle usual = type::subheadline.strong().figures();
     TextStyle style = usual;
-    View build() const {
-        return Frame{.width = width,
-                     .height = 40,
-                     .left = side,
-                     .right = side,
-                     .child = Text{text, style, color}};
+    View child = Text{text, style, color, any_lines, 0.5};
+    Size layout(Box& box, Size offered) const {
+        const double room = width ? std::min(width, offered.width) : offered.width;
+        const Size own = box.children[0]->layout({room - 2 * side, fill});
+        const Size size{width ? room : own.width + 2 * side, std::max(40.0, own.height + 12)};
+        box.children[0]->at = {(size.width - own.width) / 2, (size.height - own.height) / 2};
+        return size;
     }
 };
 

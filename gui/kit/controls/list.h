@@ -187,10 +187,8 @@ struct ValueText {  // another one comes gradually
             box.put("shown", 0), box.put("room", 0);
         }
         s.now = text;
-        const TextStyle style = scaled(type::body);
-        const bool fits = text_width(text, style) <= offered.width;  // and begins on a pixel
-        s.shown = Paragraph({{text, style, theme().soft}},
-                            {.width = offered.width, .align = fits ? 0.0 : 1.0});
+        s.shown = Paragraph({{text, scaled(type::body), theme().soft}},
+                            {.width = offered.width, .align = 1});
         Size size = s.shown.size();
         if (box.animate("room", 1, springs::push) < 1)  // there is some for both
             size.width = std::max(size.width, s.before.size().width);

@@ -146,8 +146,10 @@ void Paragraph::Laid::add_row(const TextSource& source, int part, int start, int
 
 void Paragraph::Laid::align(const TextRoom& room) {
     size.width = std::max(std::ceil(size.width * 2) / 2, room.least_width);
-    for (Placed& row : rows)
-        row.left = (size.width - row.width) * (row.leftward ? 1 - room.align : room.align);
+    for (Placed& row : rows) {
+        const double left = (size.width - row.width) * (row.leftward ? 1 - room.align : room.align);
+        row.left = rows.size() == 1 && !room.least_width ? 0 : left;  // it has the width it needs
+    }
 }
 
 Paragraph::Paragraph(std::vector<Span> spans, TextRoom room)
