@@ -1,6 +1,7 @@
 """The network device, between this machine and an internet of two servers in another network."""
 import contextlib
 import os
+import signal
 import socket
 import subprocess
 import threading
@@ -186,6 +187,18 @@ class NetworkDevice(MachineWithInternet):
                 self.assertEqual(core.log.count("[fdfe:dcba:9876::1]"), times)
                 shell("ip -6 route del default")
                 until(lambda: not is_taken_in())
+
+            shell("ip -6 route add default via fd77::1")
+            until(is_taken_in)
+            with socket.create_connection(("2001:db8::7", 80), 60) as running:
+                shell("ip -6 route del default")
+                until(lambda: not is_taken_in())
+                core.process.send_signal(signal.SIGSTOP)  # as if it were slow to notice
+                shell("ip -6 route add default via fd77::1")
+                running.sendall(b"GET / HTTP/1.0\r\n\r\n")
+                core.process.send_signal(signal.SIGCONT)
+                self.assertIn(b" 200 ", running.recv(100))
+            shell("ip -6 route del default")
             core.process.kill()
             core.process.wait()
             shell("ip -6 route add default via fd77::1")

@@ -4,7 +4,6 @@
 #include <functional>
 #include <optional>
 #include <set>
-#include <string>
 #include <utility>
 
 #include "base/address.h"
@@ -26,12 +25,12 @@ class RoutingMarks {
     const std::set<uint32_t>& all() const { return all_; }
 
     // Marks lead past a device only where the core itself leads the traffic into it. Past another,
-    // each socket has to be bound to an interface: `find` says to which, empty for none. Null:
+    // each socket has to be bound to an interface: `find` says to which, 0 for none. Null:
     // there is no such device.
-    using FindInterface = std::function<Result<std::string>(std::optional<IpAddress> toward)>;
+    using FindInterface = std::function<Result<uint32_t>(std::optional<IpAddress> toward)>;
     void bind_sockets(FindInterface find) { find_interface_ = std::move(find); }
-    Result<std::string> interface_toward(std::optional<IpAddress> ip) const {
-        return find_interface_ ? find_interface_(std::move(ip)) : std::string();
+    Result<uint32_t> interface_toward(std::optional<IpAddress> ip) const {
+        return find_interface_ ? find_interface_(std::move(ip)) : 0;
     }
 
     // `added` is called for each mark that was never used before. Null: nobody wants to know.

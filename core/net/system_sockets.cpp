@@ -205,9 +205,10 @@ Result<> SystemSockets::bind(int fd, const std::optional<IpAddress>& toward,
                              const SocketOptions& options) {
     // Packets to the others never leave the machine or the link.
     if (toward && !toward->is_of_one_host()) return {};
-    std::string interface = options.interface_name;
-    if (interface.empty() && marks_) interface = TRY(marks_->interface_toward(toward));
-    return interface.empty() ? Result<>() : bind_to_interface(fd, interface);
+    if (!options.interface_name.empty()) return bind_to_interface(fd, options.interface_name);
+    const uint32_t interface = marks_ ? TRY(marks_->interface_toward(toward)) : 0;
+    if (!interface) return {};
+    return set_option(fd, SOL_SOCKET, SO_BINDTOIFINDEX, int(interface), "bind to interface");
 }
 
 SocketAddress SystemSockets::map_address(SocketAddress address) const {

@@ -1,6 +1,5 @@
 #include "net/udp_socket.h"
 
-#include <net/if.h>
 #include <netinet/in.h>
 #include <netinet/udp.h>
 #include <sys/socket.h>
@@ -216,13 +215,15 @@ int UdpSocket::send_run(const std::optional<IpAddress>& source, std::span<const 
     if (run.size() > 1) add_note(message, SOL_UDP, UDP_SEGMENT, uint16_t(run[0].data.size()));
     unsigned interface = 0;
     if (marks_ && to->ip.is_of_one_host()) {
-        const auto name = marks_->interface_toward(to->ip);
-        if (name && !name->empty()) interface = if_nametoindex(name->c_str());
-        if (!name || (!name->empty() && !interface)) return ENETUNREACH;
+        const auto found = marks_->interface_toward(to->ip);
+        if (!found) return ENETUNREACH;
+        interface = *found;
     }
     if (interface || (source && !source->is_unspecified()))
         add_way(message, source.value_or(IpAddress{to->ip.family}), interface);
-    return sendmsg(fd_.get(), &message, 0) < 0 ? errno : 0;
+    if (sendmsg(fd_.get(), &message, 0) >= 0) return 0;
+    const bool has_lost_way = interface && errno == ENODEV;  // others may still be there
+    return has_lost_way ? ENETUNREACH : errno;
 }
 
 Task<Result<>> UdpSocket::send(DatagramBatch batch) {

@@ -1,5 +1,7 @@
 #include "tun/bypass.h"
 
+#include <net/if.h>
+
 #include <utility>
 
 #include "async/runtime.h"
@@ -20,12 +22,25 @@ Result<std::unique_ptr<Bypass>> Bypass::start(std::string device,
 }
 
 void Bypass::use(Result<std::vector<SystemRoute>> routes) {
+    found_.clear();
     if (!routes) return log_warning("[TUN] read the system's routes: {}", routes.error().text());
     std::erase_if(*routes, [&](const SystemRoute& route) { return route.interface == device_; });
     others_ = std::move(*routes);
 }
 
-Result<std::string> Bypass::interface_toward(const std::optional<IpAddress>& ip) const {
+// Asking the system takes longer than sending a datagram does.
+Result<uint32_t> Bypass::interface_toward(const std::optional<IpAddress>& ip) {
+    constexpr size_t kMostFound = 4096;
+    if (const auto found = found_.find(ip); found != found_.end()) return found->second;
+    const std::string name = TRY(find_interface(ip));
+    const uint32_t interface = if_nametoindex(name.c_str());
+    if (!interface && !name.empty()) return fail(ErrorKind::Unreachable, name + " has gone");
+    if (found_.size() == kMostFound) found_.clear();
+    found_.emplace(ip, interface);
+    return interface;
+}
+
+Result<std::string> Bypass::find_interface(const std::optional<IpAddress>& ip) const {
     if (ip) {
         std::string usual = present_interface_toward(*ip, RoutingMarks::kUsual);
         if (usual != device_) return usual;

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "net/routing_marks.h"
@@ -28,12 +29,14 @@ class Bypass {
         : device_(std::move(device)), marks_(std::move(marks)), notices_(std::move(notices)) {}
 
     void use(Result<std::vector<SystemRoute>> routes);
-    Result<std::string> interface_toward(const std::optional<IpAddress>& ip) const;
+    Result<uint32_t> interface_toward(const std::optional<IpAddress>& ip);
+    Result<std::string> find_interface(const std::optional<IpAddress>& ip) const;
 
     const std::string device_;
     const std::shared_ptr<RoutingMarks> marks_;
     const std::unique_ptr<NetworkNotices> notices_;
-    std::vector<SystemRoute> others_;  // that lead elsewhere
+    std::vector<SystemRoute> others_;                               // that lead elsewhere
+    std::unordered_map<std::optional<IpAddress>, uint32_t> found_;  // until the network changes
 };
 
 }  // namespace torvale

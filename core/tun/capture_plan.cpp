@@ -26,6 +26,7 @@ constexpr uint32_t kExceptions = kFirstCaptureRule + 3;
 constexpr uint32_t kLoopbackInterface = 1;
 constexpr uint16_t kDnsPort = 53;
 constexpr int32_t kBeforeTracking = -300;  // of connections
+constexpr uint32_t kEstablished = 2, kRelated = 4;
 
 std::vector<IpNetwork> networks_of(const TunOptions& options) {
     std::vector<IpNetwork> networks;
@@ -343,19 +344,16 @@ std::vector<PacketFilter::Chain> plan_wait_for_ipv6(uint32_t device,
         out.rules.push_back(pass_own_mark(mark));
     for (const uint32_t interface : {kLoopbackInterface, device})
         out.rules.push_back(FilterRule().where(NFT_META_OIF, interface).accept());
-    for (const uint8_t first : {0xFC, 0xFD, 0xFE, 0xFF})  // private networks and neighbours
-        out.rules.push_back(FilterRule()
-                                .where_family(AF_INET6)
-                                .where_bytes(NFT_PAYLOAD_NETWORK_HEADER, 24, {&first, 1})
-                                .accept());
-    out.rules.push_back(
-        FilterRule().where_family(AF_INET6).where_protocol(IPPROTO_TCP).refuse_tcp());
-    out.rules.push_back(FilterRule().where_family(AF_INET6).drop());
+    const FilterRule internet =
+        FilterRule().where_family(AF_INET6).where_destination_in(kInternetV6);
+    out.rules.push_back(  // which goes on through the device in a moment
+        FilterRule(internet).where_tracked(NFT_CT_STATE, kEstablished).drop());
+    out.rules.push_back(FilterRule(internet).where_protocol(IPPROTO_TCP).refuse_tcp());
+    out.rules.push_back(FilterRule(internet).drop());
     return {std::move(out)};
 }
 
 std::vector<PacketFilter::Chain> plan_hold(const std::set<uint32_t>& own_marks) {
-    constexpr uint32_t kEstablished = 2, kRelated = 4;
     PacketFilter::Chain out{"out", "filter", 0, {}};
     for (const uint32_t mark : own_marks)
         out.rules.push_back(pass_own_mark(mark));

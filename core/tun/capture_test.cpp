@@ -119,7 +119,8 @@ Task<> follow_ipv6_as_it_comes_and_goes() {
     for (const char* packet : {"2001:db8::1", "2001:db8::1 from fdfe:dcba:9876::1"})
         EXPECT_TRUE(way_of(packet).contains("unreachable")) << way_of(packet);
     shell("ip -6 route add default via fd77::1");
-    for (const auto& [host, is_allowed] : {std::pair("2001:db8::1", false), {"fd77::9", true}}) {
+    for (const auto& [host, is_allowed] :
+         {std::pair("2001:db8::1", false), {"fd77::9", true}, {"201::9", true}}) {
         const auto sent = output_of(fmt::format("bash -c 'echo > /dev/udp/{}/9'", host));
         EXPECT_EQ(!sent.contains("not permitted"), is_allowed) << sent;  // nothing leaks meanwhile
     }

@@ -137,17 +137,40 @@ FilterRule& FilterRule::where_protocol(uint8_t is) {
     return compare_meta(NFT_META_L4PROTO, NFT_CMP_EQ, raw(is));
 }
 
+FilterRule& FilterRule::load(nft_payload_bases base, uint32_t offset, size_t size) {
+    return add("payload", NetlinkAttributes()
+                              .put_value(NFTA_PAYLOAD_DREG, network_order(kRegister))
+                              .put_value(NFTA_PAYLOAD_BASE, network_order(base))
+                              .put_value(NFTA_PAYLOAD_OFFSET, network_order(offset))
+                              .put_value(NFTA_PAYLOAD_LEN, network_order(uint32_t(size))));
+}
+
+FilterRule& FilterRule::mask(Bytes bits) {
+    const std::vector<uint8_t> none(bits.size());
+    return add("bitwise", NetlinkAttributes()
+                              .put_value(NFTA_BITWISE_SREG, network_order(kRegister))
+                              .put_value(NFTA_BITWISE_DREG, network_order(kRegister))
+                              .put_value(NFTA_BITWISE_LEN, network_order(uint32_t(bits.size())))
+                              .put(NFTA_BITWISE_MASK, value(bits))
+                              .put(NFTA_BITWISE_XOR, value(none)));
+}
+
 FilterRule& FilterRule::where_bytes(nft_payload_bases base, uint32_t offset, Bytes are) {
-    add("payload", NetlinkAttributes()
-                       .put_value(NFTA_PAYLOAD_DREG, network_order(kRegister))
-                       .put_value(NFTA_PAYLOAD_BASE, network_order(base))
-                       .put_value(NFTA_PAYLOAD_OFFSET, network_order(offset))
-                       .put_value(NFTA_PAYLOAD_LEN, network_order(uint32_t(are.size()))));
-    return compare(NFT_CMP_EQ, are);
+    return load(base, offset, are.size()).compare(NFT_CMP_EQ, are);
 }
 
 FilterRule& FilterRule::where_destination(const IpAddress& is) {
     return where_bytes(NFT_PAYLOAD_NETWORK_HEADER, is.is_v4() ? 16 : 24, is.octets());
+}
+
+FilterRule& FilterRule::where_destination_in(const IpNetwork& is) {
+    const Bytes address = is.address.octets();
+    std::vector<uint8_t> bits(address.size());
+    for (size_t i = 0; i < is.prefix_length; ++i)
+        bits[i / 8] |= uint8_t(0x80 >> i % 8);
+    return load(NFT_PAYLOAD_NETWORK_HEADER, is.address.is_v4() ? 16 : 24, bits.size())
+        .mask(bits)
+        .compare(NFT_CMP_EQ, address);
 }
 
 FilterRule& FilterRule::where_port(uint16_t is) {
@@ -159,13 +182,7 @@ FilterRule& FilterRule::where_tracked(nft_ct_keys what, uint32_t has_bits) {
     add("ct", NetlinkAttributes()
                   .put_value(NFTA_CT_KEY, network_order(what))
                   .put_value(NFTA_CT_DREG, network_order(kRegister)));
-    add("bitwise", NetlinkAttributes()
-                       .put_value(NFTA_BITWISE_SREG, network_order(kRegister))
-                       .put_value(NFTA_BITWISE_DREG, network_order(kRegister))
-                       .put_value(NFTA_BITWISE_LEN, network_order(sizeof has_bits))
-                       .put(NFTA_BITWISE_MASK, value(raw(has_bits)))
-                       .put(NFTA_BITWISE_XOR, value(raw(kNone))));
-    return compare(NFT_CMP_NEQ, raw(kNone));
+    return mask(raw(has_bits)).compare(NFT_CMP_NEQ, raw(kNone));
 }
 
 FilterRule& FilterRule::where_answer() {

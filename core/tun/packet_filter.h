@@ -25,7 +25,8 @@ class FilterRule {
     FilterRule& where_protocol(uint8_t is);
     FilterRule& where_bytes(nft_payload_bases base, uint32_t offset, Bytes are);
     FilterRule& where_destination(const IpAddress& is);  // of packets of its family
-    FilterRule& where_port(uint16_t is);                 // the destination's
+    FilterRule& where_destination_in(const IpNetwork& is);
+    FilterRule& where_port(uint16_t is);  // the destination's
     FilterRule& where_tracked(nft_ct_keys what, uint32_t has_bits);
     FilterRule& where_answer();  // to a connection that others have opened
     FilterRule& where_from(std::string_view interface);
@@ -45,6 +46,8 @@ class FilterRule {
   private:
     FilterRule& add(std::string_view name, const NetlinkAttributes& data);
     FilterRule& compare_meta(nft_meta_keys what, nft_cmp_ops how, Bytes value);
+    FilterRule& load(nft_payload_bases base, uint32_t offset, size_t size);
+    FilterRule& mask(Bytes bits);
     FilterRule& compare(nft_cmp_ops how, Bytes value);
     FilterRule& end(int verdict, std::string_view chain);
 
