@@ -3,11 +3,12 @@
 #include "base/ascii_domain.h"
 #include "base/character.h"
 #include "base/text.h"
+#include "base/utf8.h"
 
 namespace torvale {
 
 std::string normalize_domain_name(std::string_view name) {
-    return to_lower(to_ascii_labels(name.substr(0, name.find_last_not_of('.') + 1)));
+    return to_lower_utf8(to_ascii_labels(name.substr(0, name.find_last_not_of('.') + 1)));
 }
 
 bool is_in_domain(std::string_view name, std::string_view domain) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/ascii_domain.h"
+#include "base/domain_name.h"
 #include "base/wildcard.h"
 
 namespace torvale {
@@ -46,6 +47,7 @@ TEST(AsciiDomain, LeavesWhatIsNoNameAsItIs) {
     };
     for (const auto& [text, ascii] : cases)
         EXPECT_EQ(to_ascii_labels(text), ascii);
+    EXPECT_EQ(normalize_domain_name("Ä-.Example."), "ä-.example");  // which it can't know
 }
 
 TEST(Wildcard, MatchesTheWholeText) {

@@ -17,7 +17,7 @@ namespace {
 
 bool is_host(std::string_view text) {
     return std::ranges::all_of(text, [](char c) {
-        return is_letter_or_digit(c) || std::string_view("!$%&'()*+,-.:;=[]_~").contains(c);
+        return is_letter_or_digit(c) || std::string_view("!\"$%&'()*+,-.:;=[]_`{}~").contains(c);
     });
 }
 
