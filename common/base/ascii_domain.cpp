@@ -9,15 +9,26 @@
 
 namespace torvale {
 
-std::optional<std::string> to_ascii_domain(std::string_view name) {
+namespace {
+
+const icu::IDNA* idna() {
     UErrorCode status = U_ZERO_ERROR;
-    static const std::unique_ptr<const icu::IDNA> idna(icu::IDNA::createUTS46Instance(
-        UIDNA_NONTRANSITIONAL_TO_ASCII | UIDNA_CHECK_BIDI | UIDNA_CHECK_CONTEXTJ, status));
-    if (!idna) return {};
+    static const std::unique_ptr<const icu::IDNA> made(icu::IDNA::createUTS46Instance(
+        UIDNA_NONTRANSITIONAL_TO_ASCII | UIDNA_NONTRANSITIONAL_TO_UNICODE | UIDNA_CHECK_BIDI |
+            UIDNA_CHECK_CONTEXTJ,
+        status));
+    return made.get();
+}
+
+}  // namespace
+
+std::optional<std::string> to_ascii_domain(std::string_view name) {
+    if (!idna()) return {};
+    UErrorCode status = U_ZERO_ERROR;
     std::string ascii;
     icu::StringByteSink<std::string> sink(&ascii);
     icu::IDNAInfo info;
-    idna->nameToASCII_UTF8({name.data(), int32_t(name.size())}, sink, info, status);
+    idna()->nameToASCII_UTF8({name.data(), int32_t(name.size())}, sink, info, status);
     if (U_FAILURE(status) || info.hasErrors()) return {};
     return ascii;
 }
@@ -33,6 +44,16 @@ std::string to_ascii_labels(std::string_view text) {
         text.remove_prefix(std::min(end + 1, text.size()));
     }
     return ascii;
+}
+
+std::string to_unicode_domain(std::string_view name) {
+    if (!idna()) return std::string(name);
+    UErrorCode status = U_ZERO_ERROR;
+    std::string written;
+    icu::StringByteSink<std::string> sink(&written);
+    icu::IDNAInfo info;
+    idna()->nameToUnicodeUTF8({name.data(), int32_t(name.size())}, sink, info, status);
+    return U_FAILURE(status) ? std::string(name) : written;
 }
 
 }  // namespace torvale

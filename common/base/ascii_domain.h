@@ -14,4 +14,7 @@ std::optional<std::string> to_ascii_domain(std::string_view name);
 // port. What can't be called so stays as it is.
 std::string to_ascii_labels(std::string_view text);
 
+// The name as people write it. Labels that stand for nothing else stay as they are.
+std::string to_unicode_domain(std::string_view name);
+
 }  // namespace torvale

@@ -1,7 +1,9 @@
 #include "rules/evaluation.h"
 
 #include <algorithm>
+#include <string>
 
+#include "base/ascii_domain.h"
 #include "base/domain_name.h"
 #include "base/text.h"
 #include "base/utf8.h"
@@ -52,7 +54,9 @@ bool has_same_end(const IpNetwork& pattern, const IpAddress& address) {
 class Evaluator {
   public:
     Evaluator(const RuleMatchInput& input, AddressLookups& lookups, uint32_t unanswered)
-        : input_(input), lookups_(lookups), keep_(unanswered) {}
+        : input_(input), lookups_(lookups), keep_(unanswered) {
+        if (input.host.contains("xn--")) written_host_ = to_unicode_domain(input.host);
+    }
 
     Evaluation evaluate(const RuleProgram& program, uint32_t lowest, const RulesOff& off) {
         bool is_open = false;    // a rule, for want of the request
@@ -145,6 +149,8 @@ class Evaluator {
         if (swapped_ && input_.destination_ip)
             best = program.source_networks.find(*input_.destination_ip, lowest, best);
         best = program.hosts.find(input_.host, lowest, best, program.rules);
+        if (!written_host_.empty())
+            best = program.hosts.find(written_host_, lowest, best, program.rules);
         if (program.all_hosts.size() > 0)
             for_names(true, [&](std::string_view name) {
                 best = program.all_hosts.find(name, lowest, best, program.rules);
@@ -199,7 +205,7 @@ class Evaluator {
     // Whether the test holds for the name that routes the connection or, if wanted, for another.
     template <class Test>
     bool for_names(bool any_name, Test test) {
-        if (test(input_.host)) return true;
+        if (test(input_.host) || (!written_host_.empty() && test(written_host_))) return true;
         if (!any_name) return false;
         std::string_view request_host = input_.http ? input_.http->host : std::string_view();
         for (std::string_view other : {input_.other_host, request_host})
@@ -231,7 +237,8 @@ class Evaluator {
             for_names(test.any_name, [&](std::string_view name) { return host_fits(test, name); }));
     }
     Answer try_test(const criterion::HostPattern& test) {
-        return answer(test.pattern.matches(input_.host));
+        return answer(
+            for_names(false, [&](std::string_view name) { return test.pattern.matches(name); }));
     }
     Answer try_test(const criterion::DomainList& test) {
         return answer(test.list->matches(input_.host));
@@ -377,6 +384,7 @@ class Evaluator {
     Answer try_test(const criterion::SubRule& test) { return try_condition(*test.condition); }
 
     const RuleMatchInput& input_;
+    std::string written_host_;  // as people write it; empty: as it is
     AddressLookups& lookups_;
     uint32_t keep_;         // tests that are still to do without the destination's address
     bool swapped_ = false;  // in a rule set that is tried on the source

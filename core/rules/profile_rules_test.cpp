@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/ascii_domain.h"
 #include "base/text.h"
 #include "geo/sample_files.h"
 #include "rules/rule_set_compiler.h"
@@ -156,6 +157,11 @@ TEST_F(ProfileRules, TestWhatTheirTypesSay) {
 TEST_F(ProfileRules, KnowsNamesOfEveryScriptAsTheNetworkDoes) {
     auto rules = compile({"DOMAIN-SUFFIX,ÄÖ.example,X"}).value().programs;
     EXPECT_EQ(target(*rules, "a.xn--4ca0b.example"), "X");
+    for (const char* part : {"DOMAIN-KEYWORD,Größe,X", "DOMAIN-REGEX,^größe,X",
+                             "AND,((DOMAIN-KEYWORD,größe),(NETWORK,tcp)),X"}) {
+        rules = compile({part}).value().programs;
+        EXPECT_EQ(target(*rules, to_ascii_domain("größenwahn.example").value()), "X") << part;
+    }
 }
 
 // They take longer than all else.

@@ -187,9 +187,11 @@ Result<void> read_payload(RuleTerm& term, size_t depth) {
     switch (term.type) {
         case RuleType::Domain:
         case RuleType::DomainSuffix:
-        case RuleType::DomainKeyword:
         case RuleType::DomainWildcard:
             payload = to_lower_utf8(to_ascii_labels(payload));
+            break;
+        case RuleType::DomainKeyword:  // a part of a label has no other form
+            payload = to_lower_utf8(payload);
             break;
         case RuleType::DomainRegex:
         case RuleType::ProcessNameRegex:
