@@ -169,6 +169,12 @@ TEST(Tabs, ArePaintedWhileTheyChange) {
     }
 }
 
+TEST(Scroll, PaintsALongTextWithEmptyLinesWithoutComplaint) {
+    testing::internal::CaptureStderr();
+    const Stage stage(Scroll{.children = std::vector<View>(31, Text{""})}, {100, 100});
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
 TEST(Scroll, BringsEachRowIntoSightThatKeysReach) {
     int tapped = 0;
     Stage stage(rows(count_to(2000), &tapped));

@@ -270,6 +270,7 @@ bool Box::collect(Point origin, Rect clip, Rect& damage, const Rect* warp) {
 void Box::paint(Canvas& canvas) {
     bool outside = !canvas.damage.empty() && canvas.damage.cut(painted_).empty();
     if (hidden || (outside && (layered || children.empty()))) return;
+    if (layered && area().empty()) return;
     Now now(this, Phase::paint);
     canvas.move(at);
     if (view->clips) canvas.save(), canvas.clip(area());
