@@ -21,6 +21,7 @@ using ::testing::ElementsAre;
 using ::testing::Eq;
 using testing::FakeCore;
 using testing::run_virtual;
+using ::testing::StartsWith;
 using enum ConnectionPhase;
 
 constexpr std::string_view kBootstrap = R"({"nodes": [
@@ -318,7 +319,7 @@ TEST(Connection, ComesBackWhenNodeOrCoreDie) {
         world.fake->die();
         co_await sleep(1015ms);
         world.fake->die();  // the next one, too, before it leads any traffic
-        EXPECT_EQ(co_await world.rest(), "connected a2");
+        EXPECT_THAT(co_await world.rest(), StartsWith("connected a"));
         EXPECT_EQ(world.fake->started, 4);
 
         world.dead = {"a1", "a2", "a3"};

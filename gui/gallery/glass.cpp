@@ -140,6 +140,8 @@ Picture draw_glass(Look look) {
               banner(BannerLevel::info),
               banner(BannerLevel::warning),
               {"button", {90, 60}, on_glass(BarButton{"Back", glyphs::back, act})},
+              {"in a colour", {90, 60}, on_glass(BarDeed{later, act})},
+              {"disabled", {90, 60}, on_glass(BarDeed{later})},
               {"switch, held",
                {90, 60},
                on_glass(alone(Switch{true, act})),

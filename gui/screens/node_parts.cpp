@@ -7,6 +7,7 @@
 #include <charconv>
 
 #include "base/text.h"
+#include "kit/controls/long_name.h"
 #include "kit/layers/tooltip.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
@@ -55,6 +56,17 @@ struct LoadBars {  // the more, the better
     }
 };
 
+struct Priced {  // a name that gives way to what it costs
+    std::vector<View> children;
+    Size layout(Box& box, Size offered) const {
+        Box &name = *box.children[0], &price = *box.children[1];
+        const double taken = price.layout({offered.width / 2, offered.height}).width;
+        const Size own = name.layout({offered.width - taken, offered.height});
+        price.at = {own.width, own.height - price.size.height};
+        return {own.width + taken, own.height};
+    }
+};
+
 View load_bars(NodeLoad load) {
     return Tooltip{name_of(load), LoadBars{load}};
 }
@@ -83,8 +95,8 @@ View node_flag(const NodeInfo& node) {
 }
 
 View node_title(const NodeInfo& node) {
-    return Prose{
-        {{node.name, type::body, theme().text}, {" " + rate_of(node), type::body, theme().soft}}};
+    return Priced{{LongName{Text{node.name, type::body, theme().text, 2}},
+                   Text{" " + rate_of(node), type::body, theme().soft}}};
 }
 
 View node_details(const NodeInfo& node, std::string note) {

@@ -117,6 +117,15 @@ TEST(Screens, CutNoText) {
     language = Language::English;
 }
 
+TEST(Screens, CutTheNameOfANodeRatherThanItsRate) {
+    const NodeInfo node{.name = "A node with a name that is longer than the two lines of its row",
+                        .rate = "2.5"};
+    const Stage stage([&] { return node_title(node); }, {200, 60});
+    const Box& rate = stage.find(Role::text, " (2.5x)");
+    EXPECT_EQ(rate.size.width, text_width(" (2.5x)", type::body));
+    EXPECT_LE(rate.origin().x + rate.size.width, 200);
+}
+
 TEST(Screens, LetANodeBeChosen) {
     Window w;
     w.tap("Tokyo 01");

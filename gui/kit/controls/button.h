@@ -22,11 +22,12 @@ struct Label {  // what all of them have on them
     double width = 0, side = 24;
     static inline const TextStyle usual = type::subheadline.strong().figures();
     TextStyle style = usual;
+    double height = 40;
     View child = Text{text, style, color, any_lines, 0.5};
     Size layout(Box& box, Size offered) const {
         const double room = width ? std::min(width, offered.width) : offered.width;
         const Size own = box.children[0]->layout({room - 2 * side, fill});
-        const Size size{width ? room : own.width + 2 * side, std::max(40.0, own.height + 12)};
+        const Size size{width ? room : own.width + 2 * side, std::max(height, own.height + 12)};
         box.children[0]->at = {(size.width - own.width) / 2, (size.height - own.height) / 2};
         return size;
     }
@@ -102,6 +103,15 @@ struct IconButton {
 };
 
 // Floats on a page, on a pane of glass where that's on.
+inline View afloat(Press button, std::function<GlassStyle(bool dark)> glass) {
+    button.look = PressLook::none;
+    if (above<GlassRoom>().on) {
+        button.color = button.color.fade(0);
+        button.child = OnGlass{std::move(glass), button.radius, button.child};
+    }
+    return Elastic{.child = std::move(button)};
+}
+
 struct RoundButton {
     std::string name;
     Glyph glyph;
@@ -110,18 +120,13 @@ struct RoundButton {
     double size = 36, icon = 20;
     View build() const {
         const Color color = ink_of(on_tap, theme().text);
-        const bool glass = above<GlassRoom>().on;
         const View sign = is_busy ? View(Activity{}) : Icon{glyph, icon, color, 1};
-        View face = Frame{.width = size, .height = size, .child = sign};
-        if (glass) face = OnGlass{GlassStyle::regular, size / 2, face};
-        return Tooltip{name, Elastic{.child = Press{
-                                         .name = name,
-                                         .on_tap = is_busy ? nullptr : on_tap,
-                                         .look = PressLook::none,
-                                         .color = theme().card.fade(!glass),
-                                         .radius = size / 2,
-                                         .child = face,
-                                     }}};
+        return Tooltip{name, afloat({.name = name,
+                                     .on_tap = is_busy ? nullptr : on_tap,
+                                     .color = theme().card,
+                                     .radius = size / 2,
+                                     .child = Frame{.width = size, .height = size, .child = sign}},
+                                    GlassStyle::regular)};
     }
 };
 

@@ -8,7 +8,7 @@
 
 namespace torvale {
 
-// A name on one line, as long as others have made it. Where it's cut, a tooltip tells all of it.
+// A name as long as others have made it. Where it's cut, a tooltip tells all of it.
 struct LongName {
     Text text;
     View child = text;

@@ -47,7 +47,7 @@ struct Sharpness {  // offered to panes of glass: how clearly one sees what lies
 
 // What is in it lies on a pane of glass.
 struct OnGlass {
-    GlassStyle (*style)(bool dark);
+    std::function<GlassStyle(bool dark)> style;
     double radius;
     View child;
 

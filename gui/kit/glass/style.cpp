@@ -41,6 +41,16 @@ GlassStyle GlassStyle::regular(bool dark) {
     return style;
 }
 
+GlassStyle GlassStyle::tinted(bool dark, uint32_t color) {
+    return {.tint = {color, 0.82},
+            .saturation = 1.2,
+            .rim = dark ? 0.14 : 0.2,
+            .rim_width = 1.2,
+            .shade = 0.17,
+            .hairline = dark ? 0 : 0.34,
+            .hairline_side = dark ? 0.73 : 0.5};
+}
+
 GlassStyle GlassStyle::pill(bool dark) {
     return {.tint = dark ? Tint{dark_tint(), 0.48} : Tint{0xF4F4F4, 0.576},
             .contrast = dark ? -0.4 : 0.4,

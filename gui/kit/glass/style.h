@@ -41,8 +41,10 @@ struct GlassStyle {
         bool operator==(const Shadow&) const = default;
     } shadow = {};
 
-    // Of what floats on a page, of the dock, of menus and dialogs, of banners, and of a lens.
+    // Of what floats on a page, also in a colour, of the dock, of menus and dialogs, of banners,
+    // and of a lens.
     static GlassStyle regular(bool dark);
+    static GlassStyle tinted(bool dark, uint32_t color);
     static GlassStyle pill(bool dark);
     static GlassStyle menu(bool dark);
     static GlassStyle dialog(bool dark);

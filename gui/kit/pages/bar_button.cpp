@@ -33,13 +33,13 @@ std::vector<Box*> all_here(const Box& button, const std::vector<Box*>& boxes) {
 
 }  // namespace
 
-Size BarButton::layout(Box& box, Size offered) const {
+Size BarItem::layout(Box& box, Size offered) const {
     const Size own = box.children[0]->layout(offered);
     box.children[0]->at.x = -above<PageMotion>().x;
     return own;
 }
 
-void BarButton::paint(Box& box, Canvas& canvas) const {
+void BarItem::paint(Box& box, Canvas& canvas) const {
     if (above<PageMotion>().rests()) {
         box.offer(Sharpness());
         return box.paint_children(canvas);
@@ -70,6 +70,23 @@ void BarButton::paint(Box& box, Canvas& canvas) const {
     };
     paint_down_from(here.size() - 1);
     canvas.restore();
+}
+
+View BarDeed::build() const {
+    const Theme& t = theme();
+    const auto glass = [enabled = bool(on_tap), color = t.primary](bool dark) {
+        return enabled ? GlassStyle::tinted(dark, dark ? color.dark : color.light)
+                       : GlassStyle::regular(dark);
+    };
+    const Label label{
+        .text = name, .color = ink_of(on_tap, t.on_primary), .side = 14, .height = BarButton::size};
+    return BarItem{name, afloat({.name = name,
+                                 .on_tap = on_tap,
+                                 .color = on_tap ? t.primary : t.text.fade(0.12),
+                                 .radius = BarButton::size / 2,
+                                 .ring_outside = true,
+                                 .child = label},
+                                glass)};
 }
 
 }  // namespace torvale

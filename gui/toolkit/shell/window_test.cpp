@@ -11,6 +11,7 @@
 #include <QWindow>
 #include <cstdlib>
 #include <fstream>
+#include <memory>
 #include <thread>
 
 #include "async/loop.h"
@@ -194,7 +195,7 @@ Task<void> touch_the_screen() {
     Window window(ui, "Test", {200, 100});
     co_await sleep(milliseconds(20));
     QWindow* target = QGuiApplication::topLevelWindows().front();
-    const QPointingDevice* screen = QTest::createTouchDevice();
+    const std::unique_ptr<QPointingDevice> screen(QTest::createTouchDevice());
     using enum QEventPoint::State;
     struct Finger {
         int id;
@@ -221,11 +222,11 @@ Task<void> touch_the_screen() {
             QList<QEventPoint> points;
             for (const auto& [id, state, x] : fingers)
                 points.append({id, state, {x, 50}, target->mapToGlobal(QPointF(x, 50))});
-            QTouchEvent taken(QEvent::TouchCancel, screen);
+            QTouchEvent taken(QEvent::TouchCancel, screen.get());
             if (points.empty())
                 QCoreApplication::sendEvent(target, &taken);
             else
-                qt_handleTouchEventv2(target, screen, points);
+                qt_handleTouchEventv2(target, screen.get(), points);
         }
         co_await sleep(milliseconds(50));
         EXPECT_EQ(seen, expected);
