@@ -245,9 +245,16 @@ class Journey(MachineWithInternet):
             export XDG_DATA_HOME={disk}""")
         inside = f"nsenter --mount=/proc/{program.pid}/ns/mnt"
         self.sign_in()
-        shell(f"{inside} dd if=/dev/zero of={disk}/all bs=4k || true")
+        fill = f"dd if=/dev/zero of={disk}/all bs=4k oflag=append conv=notrunc status=none"
+        filler = subprocess.Popen(  # what is let go of meanwhile, too
+            f"exec {inside} sh -c 'while :; do {fill}; sleep 0.1; done'", shell=True,
+            stderr=subprocess.DEVNULL)
+        self.addCleanup(filler.wait)
+        self.addCleanup(filler.kill)
         self.press("Not connected")
         self.read("There is no space left on the disk.")
+        filler.kill()
+        filler.wait()
         shell(f"{inside} rm {disk}/all")
         self.press("Not connected")
         self.find("push button", "Connected")

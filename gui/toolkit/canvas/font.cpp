@@ -3,6 +3,7 @@
 #include <fontconfig/fontconfig.h>
 #include <hb-ot.h>
 
+#include <array>
 #include <filesystem>
 #include <iterator>
 #include <map>
@@ -42,7 +43,7 @@ size_t step_of(int weight) {
 
 const std::vector<Font*>& own_fonts(size_t step) {
     constexpr unsigned kSimplifiedChinese = 2;
-    static std::vector<Font*> known[std::size(kWeights)];
+    static auto& known = *new std::array<std::vector<Font*>, std::size(kWeights)>;
     auto& fonts = known[step];
     if (fonts.empty()) {
         constexpr const char* kNames[] = {"Regular", "Medium", "SemiBold", "Bold"};
