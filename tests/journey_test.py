@@ -251,6 +251,7 @@ class Journey(MachineWithInternet):
             stderr=subprocess.DEVNULL)
         self.addCleanup(filler.wait)
         self.addCleanup(filler.kill)
+        time.sleep(1)
         self.press("Not connected")
         self.read("There is no space left on the disk.")
         filler.kill()
