@@ -99,8 +99,11 @@ std::optional<FontFile> find_file(const std::string& family, int weight) {
                                        FcTypeDouble, FcWeightFromOpenTypeDouble(weight), FC_SLANT,
                                        FcTypeInteger, FC_SLANT_ROMAN, FC_WIDTH, FcTypeInteger,
                                        FC_WIDTH_NORMAL, FC_OUTLINE, FcTypeBool, FcTrue, nullptr);
+    const std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> fonts(FcInitLoadConfigAndFonts(),
+                                                                      FcConfigDestroy);
+    if (!fonts) return FcPatternDestroy(wanted), std::nullopt;
     FcResult result{};
-    FcPattern* found = FcFontMatch(nullptr, wanted, &result);  // perhaps of another family
+    FcPattern* found = FcFontMatch(fonts.get(), wanted, &result);  // perhaps of another family
     FcPatternDestroy(wanted);
     if (!found) return {};
     const auto named = reinterpret_cast<const FcChar8*>(family.c_str());

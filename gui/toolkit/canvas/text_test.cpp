@@ -1,8 +1,8 @@
 #include "toolkit/canvas/text.h"
 
-#include <fontconfig/fontconfig.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <filesystem>
 
 #include "platform/testing.h"
@@ -47,7 +47,10 @@ TEST(Text, CanDoWithoutABrokenFont) {
     const std::string file = folder.path / "font.ttf";
     const auto own = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "fonts";
     std::filesystem::copy_file(own / "Twemoji.ttf", file);
-    ASSERT_TRUE(FcConfigAppFontAddFile(nullptr, reinterpret_cast<const FcChar8*>(file.c_str())));
+    const std::string here = folder.path.string();
+    folder.write("fonts.conf", "<fontconfig><dir>" + here + "</dir><cachedir>" + here +
+                                   "/cache</cachedir></fontconfig>");
+    setenv("FONTCONFIG_FILE", (here + "/fonts.conf").c_str(), 1);
     TextStyle wanted = kStyle;
     wanted.family = find_font_family("Twemoji Mozilla");
     ASSERT_TRUE(wanted.family);
@@ -55,6 +58,7 @@ TEST(Text, CanDoWithoutABrokenFont) {
     EXPECT_EQ(text_width("Text 1", wanted), text_width("Text 1", kStyle));
     std::filesystem::remove(file);
     EXPECT_EQ(text_width("Text 1", wanted.strong()), text_width("Text 1", kStyle.strong()));
+    unsetenv("FONTCONFIG_FILE");
 }
 
 TEST(Text, RunsLeftwardWhereTheScriptDoes) {
