@@ -76,14 +76,9 @@ Result<> bind_to_interface(int fd, const std::string& name) {
 
 // The helper service and the GUI serve this user alone, and know him by his sockets. Who connects
 // through the core may be anybody.
-std::vector<uint16_t> ports_of_own_services() {
-    auto ports = ipc::ports_with_guards();
-    std::erase_if(ports, [](uint16_t port) {
-        const auto guard = connect_locally(ipc::guard_of_port(port));
-        return !guard && guard.error().os_code != EAGAIN;  // which says that many ask
-    });
-    if (const auto helper = read_helper_port()) ports.push_back(*helper);
-    return ports;
+bool is_guarded(uint16_t port) {
+    const auto guard = connect_locally(ipc::guard_of_port(port));
+    return guard || guard.error().os_code == EAGAIN;  // which says that many ask
 }
 
 bool leads_to_this_machine(const std::optional<IpAddress>& ip) {
@@ -91,14 +86,16 @@ bool leads_to_this_machine(const std::optional<IpAddress>& ip) {
 }
 
 Result<> spare_own_services(const SocketAddress& to) {
-    if (!leads_to_this_machine(to.ip) || !std::ranges::count(ports_of_own_services(), to.port))
-        return {};
+    if (!leads_to_this_machine(to.ip)) return {};
+    if (!is_guarded(to.port) && read_helper_port() != to.port) return {};
     return fail(ErrorKind::PermissionDenied, "only this user's own programs may connect there");
 }
 
 // The same where only its owner knows the port: no answer of theirs reaches the socket.
 Result<> spare_own_services(int fd) {
-    const auto ports = ports_of_own_services();
+    auto ports = ipc::ports_with_guards();
+    std::erase_if(ports, [](uint16_t port) { return !is_guarded(port); });
+    if (const auto helper = read_helper_port()) ports.push_back(*helper);
     if (ports.empty()) return {};
     std::vector<sock_filter> program{BPF_STMT(BPF_LD | BPF_H | BPF_ABS, 0)};  // the sender's port
     for (const uint16_t port : ports) {
