@@ -34,7 +34,7 @@ std::string_view fault_of(const RequestHead& head) {
     const auto host = head.headers.find("Host");
     if (host) return is_host(*host) ? "" : "400 Bad Request: malformed Host header";
     const bool needs_host = head.minor_version > 0 && head.method != "CONNECT";
-    return !needs_host ? "" : "400 Bad Request: missing required Host header";
+    return needs_host ? "400 Bad Request: missing required Host header" : "";
 }
 
 std::string write_head(const Reply& reply, const BodyFraming& framing, bool keep_alive) {
