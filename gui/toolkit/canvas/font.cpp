@@ -88,22 +88,14 @@ hb_draw_funcs_t* make_pen() {
     return pen;
 }
 
-struct FontFile {
-    std::string path;
-    unsigned index;
-};
-
 // The machine's upright font of this family whose weight is nearest.
-std::optional<FontFile> find_file(const std::string& family, int weight) {
+std::optional<FontFile> find_file(FcConfig* fonts, const std::string& family, int weight) {
     FcPattern* wanted = FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, family.c_str(), FC_WEIGHT,
                                        FcTypeDouble, FcWeightFromOpenTypeDouble(weight), FC_SLANT,
                                        FcTypeInteger, FC_SLANT_ROMAN, FC_WIDTH, FcTypeInteger,
                                        FC_WIDTH_NORMAL, FC_OUTLINE, FcTypeBool, FcTrue, nullptr);
-    const std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> fonts(FcInitLoadConfigAndFonts(),
-                                                                      FcConfigDestroy);
-    if (!fonts) return FcPatternDestroy(wanted), std::nullopt;
     FcResult result{};
-    FcPattern* found = FcFontMatch(fonts.get(), wanted, &result);  // perhaps of another family
+    FcPattern* found = FcFontMatch(fonts, wanted, &result);  // perhaps of another family
     FcPatternDestroy(wanted);
     if (!found) return {};
     const auto named = reinterpret_cast<const FcChar8*>(family.c_str());
@@ -122,13 +114,25 @@ std::optional<FontFile> find_file(const std::string& family, int weight) {
     return file;
 }
 
+std::unique_ptr<FontFamily> open_family(const std::string& name) {
+    const std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> fonts(FcInitLoadConfigAndFonts(),
+                                                                      FcConfigDestroy);
+    if (!fonts) return nullptr;
+    FontFamily::Files files;
+    for (size_t step = 0; step < files.size(); ++step)
+        if (auto file = find_file(fonts.get(), name, kWeights[step]))
+            files[step] = std::move(*file);
+        else
+            return nullptr;
+    return std::make_unique<FontFamily>(std::move(files));
+}
+
 }  // namespace
 
 FontFamily* find_font_family(const std::string& name) {
     static auto& known = *new std::map<std::string, std::unique_ptr<FontFamily>>;
     const auto [it, is_new] = known.try_emplace(name);
-    if (is_new && !name.empty() && find_file(name, kWeights[0]))
-        it->second = std::make_unique<FontFamily>(name);
+    if (is_new && !name.empty()) it->second = open_family(name);
     return it->second.get();
 }
 
@@ -136,8 +140,7 @@ const std::vector<Font*>& FontFamily::fonts(size_t step) {
     auto& fonts = fonts_[step];
     if (fonts.empty()) {
         fonts = own_fonts(step);
-        const auto file = find_file(name_, kWeights[step]);
-        if (hb_font_t* font = file ? open_font(file->path, file->index) : nullptr) {
+        if (hb_font_t* font = open_font(files_[step].path, files_[step].index)) {
             const hb_variation_t weight{HB_TAG('w', 'g', 'h', 't'), float(kWeights[step])};
             hb_font_set_variations(font, &weight, 1);  // where it has that axis
             fonts.insert(fonts.begin(), new Font(font));

@@ -44,13 +44,19 @@ class Font {
     std::unordered_map<uint32_t, Layers> layers_;
 };
 
+struct FontFile {
+    std::string path;
+    unsigned index = 0;
+};
+
 class FontFamily {
   public:
-    explicit FontFamily(std::string name) : name_(std::move(name)) {}
-    const std::vector<Font*>& fonts(size_t step);  // from regular to bold
+    using Files = std::array<FontFile, 4>;  // from regular to bold
+    explicit FontFamily(Files files) : files_(std::move(files)) {}
+    const std::vector<Font*>& fonts(size_t step);
 
   private:
-    const std::string name_;
+    const Files files_;
     std::array<std::vector<Font*>, 4> fonts_;
 };
 
