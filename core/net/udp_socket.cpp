@@ -279,7 +279,6 @@ Result<DatagramBatch> UdpSocket::receive_now() {
         message.msg_controllen = sizeof control;
         const ssize_t received = recvmsg(fd_.get(), &message, 0);
         if (received < 0) {
-            if (errno == ECONNREFUSED) continue;  // the only peer isn't there yet
             if (errno == EAGAIN)
                 fd_.mark_drained();
             else if (batch.empty())
