@@ -26,11 +26,11 @@ class LateOutcome final : public PassingStream {
         return report(below_->write_buffer(std::move(buffer)));
     }
 
-    // Until it has reported, nobody may go past it.
-    Fd* tcp_socket() override { return report_ ? nullptr : below_->tcp_socket(); }
-    bool leave_loop() override { return !report_ && below_->leave_loop(); }
+    bool leave_loop() override { return is_done() && below_->leave_loop(); }
 
   private:
+    bool is_done() const override { return !report_; }
+
     Task<Result<>> report(Task<Result<>> write) {
         auto written = co_await std::move(write);
         if (auto report = std::exchange(report_, nullptr))

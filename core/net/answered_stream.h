@@ -45,17 +45,16 @@ class AnsweredStream final : public PassingStream {
 
     Task<Result<Buffer>> read() override {
         return [this]() -> Task<Result<Buffer>> {
-            if (is_bare()) return below_->read();
+            if (is_done()) return below_->read();
             return read_first();
         };
     }
     bool is_outcome_pending() const override {
         return (read_answer_ && tells_ == Tells::Outcome) || below_->is_outcome_pending();
     }
-    Fd* tcp_socket() override { return is_bare() ? below_->tcp_socket() : nullptr; }
 
   private:
-    bool is_bare() const { return !read_answer_ && reader_.buffered().empty(); }
+    bool is_done() const override { return !read_answer_ && reader_.buffered().empty(); }
 
     Task<Result<Buffer>> read_first() {
         CO_TRY(co_await wait_for_answer());

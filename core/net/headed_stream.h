@@ -32,9 +32,10 @@ class HeadedStream final : public PassingStream {
     }
 
     bool holds_back() const override { return !head_.empty() || below_->holds_back(); }
-    Fd* tcp_socket() override { return head_.empty() ? below_->tcp_socket() : nullptr; }
 
   private:
+    bool is_done() const override { return head_.empty(); }
+
     Task<Result<>> write_first(Bytes data) {
         const Buffer head = std::exchange(head_, {});
         Buffer first = Buffer::take(head.size() + data.size());

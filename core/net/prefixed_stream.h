@@ -19,9 +19,10 @@ class PrefixedStream final : public PassingStream {
             return below_->read();
         };
     }
-    Fd* tcp_socket() override { return prefix_.empty() ? below_->tcp_socket() : nullptr; }
 
   private:
+    bool is_done() const override { return prefix_.empty(); }
+
     Buffer prefix_;
 };
 

@@ -29,11 +29,12 @@ class FollowedClient final : public PassingStream {
     FollowedClient(std::unique_ptr<Stream> client, std::shared_ptr<RouteFollower> follower)
         : PassingStream(std::move(client)), follower_(std::move(follower)) {}
 
-    Task<Result<Buffer>> read() override { return follower_ ? read_first() : below_->read(); }
-    Fd* tcp_socket() override { return follower_ ? nullptr : below_->tcp_socket(); }
-    bool leave_loop() override { return !follower_ && below_->leave_loop(); }
+    Task<Result<Buffer>> read() override { return is_done() ? below_->read() : read_first(); }
+    bool leave_loop() override { return is_done() && below_->leave_loop(); }
 
   private:
+    bool is_done() const override { return !follower_; }
+
     Task<Result<Buffer>> read_first() {
         constexpr uint8_t kHandshakeRecord = 22;
         auto data = co_await below_->read();
