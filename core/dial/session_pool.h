@@ -36,14 +36,15 @@ class SessionPool {
     using OpenStream = std::function<Task<Result<std::unique_ptr<Stream>>>(std::shared_ptr<T>)>;
 
     SessionPool(TaskScope scope, const Settings& settings, Dial dial)
-        : scope_(std::move(scope)), settings_(settings), dial_(std::move(dial)) {}
+        : way_(std::make_shared<const Way>(std::move(scope), settings.dial_limit, std::move(dial))),
+          settings_(settings) {}
 
     // Opens a stream in one of them. Should that one have gone just now, another does better.
     Task<Result<std::unique_ptr<Stream>>> open(DialContext context, OpenStream open_stream) {
         for (bool is_second = false;; is_second = true) {
             const auto carrier = choose(context.barred_node.has_value());
             const Opening opening(*carrier);
-            const auto session = CO_TRY(co_await connect(carrier, context));
+            const auto session = CO_TRY(co_await carrier->session.acquire(context));
             auto stream = co_await within(context.deadline, open_stream(session));
             if (stream || is_second || stream.error().kind == ErrorKind::TimedOut) co_return stream;
         }
@@ -56,8 +57,15 @@ class SessionPool {
     }
 
   private:
+    struct Way {
+        TaskScope scope;
+        Clock::duration limit;
+        Dial dial;
+    };
+
     struct Carrier {
-        explicit Carrier(TaskScope scope) : session(std::move(scope)) {}
+        explicit Carrier(const std::shared_ptr<const Way>& way)
+            : session(way->scope, way, connect) {}
 
         size_t streams() const {
             const auto open = session.current();
@@ -79,7 +87,7 @@ class SessionPool {
     };
 
     std::shared_ptr<Carrier> choose(bool is_private) {
-        if (is_private) return std::make_shared<Carrier>(scope_);
+        if (is_private) return std::make_shared<Carrier>(way_);
         std::erase_if(carriers_, [](const auto& carrier) {
             return carrier->opening == 0 && !carrier->session.current();
         });
@@ -88,7 +96,7 @@ class SessionPool {
             if (has_room(*carrier) && (!best || carrier->streams() < best->streams()))
                 best = carrier;
         if (best && takes_one_more(*best)) return best;
-        return carriers_.emplace_back(std::make_shared<Carrier>(scope_));
+        return carriers_.emplace_back(std::make_shared<Carrier>(way_));
     }
 
     bool has_room(const Carrier& carrier) const {
@@ -106,15 +114,13 @@ class SessionPool {
                streams < settings_.max_streams;
     }
 
-    Task<Result<std::shared_ptr<T>>> connect(std::shared_ptr<Carrier> carrier,
-                                             DialContext context) {
-        auto dial = timeout(settings_.dial_limit, dial_(shared_dial(context)));
-        return carrier->session.acquire(std::move(context), std::move(dial));
+    static Task<Result<std::shared_ptr<T>>> connect(std::shared_ptr<const Way> way,
+                                                    DialContext context) {
+        return timeout(way->limit, way->dial(std::move(context)));
     }
 
-    const TaskScope scope_;
+    const std::shared_ptr<const Way> way_;
     const Settings settings_;
-    const Dial dial_;
     std::vector<std::shared_ptr<Carrier>> carriers_;
 };
 

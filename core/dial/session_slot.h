@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <type_traits>
 #include <utility>
 
 #include "async/race.h"
@@ -30,40 +31,49 @@ inline DialContext shared_dial(DialContext context) {
 
 // The one session that all connections through a node share. Whoever needs it first has it dialed,
 // and the others wait for the same outcome. A dial goes on when those who wait for it have gone, so
-// that the next one finds it done. Belongs to one loop.
+// that the next one finds it done, and may outlive the slot with everything around it. Belongs to
+// one loop.
 template <Session T>
 class SessionSlot {
   public:
     using Dialed = Result<std::shared_ptr<T>>;
 
-    explicit SessionSlot(TaskScope scope) : scope_(std::move(scope)) {}
+    template <class Way>
+    using DialBy = std::type_identity_t<Task<Dialed> (*)(std::shared_ptr<Way>, DialContext)>;
+
+    // Sessions are dialed by a plain function, which has nothing but `way`, which lives as long,
+    // and a context. It must bring a time limit of its own.
+    template <class Way>
+    SessionSlot(TaskScope scope, std::shared_ptr<Way> way, DialBy<Way> dial)
+        : scope_(std::move(scope)), dial_([way = std::move(way), dial](const DialContext& context) {
+              return dial_by(dial, way, shared_dial(context));
+          }) {}
     ~SessionSlot() { state_->flight.reset(); }
 
-    // The dial runs only where it is needed. It must bring a time limit of its own; the wait for it
-    // ends at the context's deadline. A dial that mustn't pass through some node gets a session of
-    // its own, and so does a script's that would have to wait for others.
-    Task<Dialed> acquire(DialContext context, Task<Dialed> dial) {
-        if (context.barred_node) co_return co_await std::move(dial);
+    // The wait for a dial ends at the context's deadline. Whoever mustn't pass through some node
+    // gets a session of his own, and so does a script that would have to wait for others.
+    Task<Dialed> acquire(DialContext context) {
+        if (context.barred_node) co_return co_await dial_(context);
         for (;;) {
             if (auto session = current()) co_return session;
             auto flight = state_->flight;
             if (!flight) break;
-            if (context.for_script) co_return co_await std::move(dial);
+            if (context.for_script) co_return co_await dial_(context);
             auto dialed = co_await within(context.deadline, outcome_of(flight));
             if (!flight->is_called_off) co_return dialed;
         }
         const auto flight = state_->flight = std::make_shared<Flight>();
-        scope_.start_until_cancelled(run(Landing{state_, flight}, std::move(dial)));
+        scope_.start_until_cancelled(run(Landing{state_, flight}, dial_(context)));
         co_return co_await within(context.deadline, outcome_of(flight));
     }
 
     // Makes something of the session. Where that fails the session may have died without a sign,
-    // and a new one gets a try. `dial` is asked each time.
+    // and a new one gets a try.
     template <class Made>
-    Task<Result<Made>> use(DialContext context, std::function<Task<Dialed>()> dial,
+    Task<Result<Made>> use(DialContext context,
                            std::function<Task<Result<Made>>(std::shared_ptr<T>)> make) {
         for (bool is_second = false;; is_second = true) {
-            const auto session = CO_TRY(co_await acquire(context, dial()));
+            const auto session = CO_TRY(co_await acquire(context));
             auto made = co_await within(context.deadline, make(session));
             if (made || is_second || made.error().kind == ErrorKind::TimedOut) co_return made;
             discard(session);
@@ -119,6 +129,11 @@ class SessionSlot {
         }
     };
 
+    template <class Way>
+    static Task<Dialed> dial_by(DialBy<Way> dial, std::shared_ptr<Way> way, DialContext context) {
+        co_return co_await dial(way, std::move(context));
+    }
+
     static Task<> run(Landing landing, Task<Dialed> dial) {
         Dialed dialed = co_await std::move(dial);
         if (dialed && landing.state->flight != landing.flight) {
@@ -140,6 +155,7 @@ class SessionSlot {
     }
 
     const TaskScope scope_;
+    const std::function<Task<Dialed>(const DialContext&)> dial_;
     const std::shared_ptr<State> state_ = std::make_shared<State>();
 };
 

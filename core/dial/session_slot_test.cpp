@@ -28,80 +28,88 @@ struct Server {
     }
 };
 
-Task<Slot::Dialed> ask(Slot* slot, Server* server, DialContext context = {}) {
-    return slot->acquire(std::move(context), server->dial());
+Task<Slot::Dialed> dial(std::shared_ptr<Server> server, DialContext) {
+    return server->dial();
+}
+
+TaskScope scope(Token closed = {}) {
+    return TaskScope(Loop::here(), std::make_shared<TaskTracker>(), std::move(closed));
 }
 
 TEST(SessionSlot, DialsOnceForAllWhoNeedIt) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        Server server;
-        Slot slot(TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token()));
+        const auto server = std::make_shared<Server>();
+        Slot slot(scope(), server, dial);
         // The first one gives up early; its dial goes on for the others.
-        auto both = co_await race(ask(&slot, &server), sleep(1ms));
+        auto both = co_await race(slot.acquire({}), sleep(1ms));
         EXPECT_EQ(both.index(), 1u);
         DialContext hasty;
         hasty.deadline = Clock::now();
-        EXPECT_EQ((co_await ask(&slot, &server, hasty)).error().kind, ErrorKind::TimedOut);
-        const auto first = *co_await ask(&slot, &server);
-        EXPECT_EQ(*co_await ask(&slot, &server), first);
-        EXPECT_EQ(server.dials, 1);
+        EXPECT_EQ((co_await slot.acquire(hasty)).error().kind, ErrorKind::TimedOut);
+        const auto first = *co_await slot.acquire({});
+        EXPECT_EQ(*co_await slot.acquire({}), first);
+        EXPECT_EQ(server->dials, 1);
 
         DialContext barred;
         barred.barred_node = "a";
-        EXPECT_NE(*co_await ask(&slot, &server, barred), first);
-        EXPECT_EQ(*co_await ask(&slot, &server), first);
+        EXPECT_NE(*co_await slot.acquire(barred), first);
+        EXPECT_EQ(*co_await slot.acquire({}), first);
 
         first->open = false;  // the server has closed it
-        const auto second = *co_await ask(&slot, &server);
+        const auto second = *co_await slot.acquire({});
         EXPECT_NE(second, first);
         slot.discard(second);
-        EXPECT_NE(*co_await ask(&slot, &server), second);
-        EXPECT_EQ(server.dials, 4);
+        EXPECT_NE(*co_await slot.acquire({}), second);
+        EXPECT_EQ(server->dials, 4);
     }());
 }
 
 // The user's script that finds the server of a node may ask others through that node.
 TEST(SessionSlot, LetsNoDialWaitForItself) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        Server server;
-        Slot slot(TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token()));
-        const auto dial = [](Slot* slot, Server* server) -> Task<Slot::Dialed> {
-            EXPECT_TRUE(co_await ask(slot, server, {.for_script = true}));
-            co_return co_await server->dial();
+        struct Scripted : Server {
+            Slot* slot = nullptr;
         };
-        EXPECT_TRUE(co_await timeout(1s, slot.acquire({}, dial(&slot, &server))));
+        const auto server = std::make_shared<Scripted>();
+        Slot slot(scope(), server,
+                  [](std::shared_ptr<Scripted> server, DialContext context) -> Task<Slot::Dialed> {
+                      if (!context.for_script)
+                          EXPECT_TRUE(co_await server->slot->acquire({.for_script = true}));
+                      co_return co_await server->dial();
+                  });
+        server->slot = &slot;
+        EXPECT_TRUE(co_await timeout(1s, slot.acquire({})));
     }());
 }
 
 TEST(SessionSlot, KeepsNothingFromBeforeAChangeOfTheNetwork) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        Server server;
+        const auto server = std::make_shared<Server>();
         const Token closed;
-        Slot slot(TaskScope(Loop::here(), std::make_shared<TaskTracker>(), closed));
+        Slot slot(scope(closed), server, dial);
         const auto change = [](Slot* slot) -> Task<Result<>> {
             co_await sleep(1ms);
             slot->reset();
             co_return Result<>{};
         };
-        const auto old = *co_await ask(&slot, &server);
+        const auto old = *co_await slot.acquire({});
         slot.reset();
         EXPECT_FALSE(old->open);
         std::optional<Slot::Dialed> dialed, waited;
-        const auto dial = [](Slot* slot, Server* server,
-                             std::optional<Slot::Dialed>* dialed) -> Task<Result<>> {
-            *dialed = co_await ask(slot, server);
+        const auto ask = [](Slot* slot, std::optional<Slot::Dialed>* dialed) -> Task<Result<>> {
+            *dialed = co_await slot->acquire({});
             co_return Result<>{};
         };
-        EXPECT_TRUE(co_await try_both(dial(&slot, &server, &dialed),
-                                      try_both(dial(&slot, &server, &waited), change(&slot))));
+        EXPECT_TRUE(
+            co_await try_both(ask(&slot, &dialed), try_both(ask(&slot, &waited), change(&slot))));
         EXPECT_EQ(dialed->error().text(), "the network changed while connecting");
         EXPECT_EQ(slot.current(), waited->value());  // dialed anew
         slot.reset();
 
-        server.refuses = ErrorKind::ConnectionRefused;
-        EXPECT_EQ((co_await ask(&slot, &server)).error().kind, ErrorKind::ConnectionRefused);
+        server->refuses = ErrorKind::ConnectionRefused;
+        EXPECT_EQ((co_await slot.acquire({})).error().kind, ErrorKind::ConnectionRefused);
         closed.cancel();
-        EXPECT_EQ((co_await ask(&slot, &server)).error().kind, ErrorKind::Cancelled);
+        EXPECT_EQ((co_await slot.acquire({})).error().kind, ErrorKind::Cancelled);
     }());
 }
 

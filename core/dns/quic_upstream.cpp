@@ -73,11 +73,11 @@ class FallbackUpstream final : public Upstream {
 
 Task<Result<Message>> QuicUpstream::exchange(Message query, Asker asker) {
     const uint16_t id = std::exchange(query.id, 0);
-    CO_TRY(dialer_->refuse_circle(asker));  // it would wait for itself
+    CO_TRY(way_->dialer->refuse_circle(asker));  // it would wait for itself
     for (;;) {
         const bool is_reused = session_.current() != nullptr;
-        const auto session = CO_TRY(co_await session_.acquire({.deadline = asker.deadline},
-                                                              timeout(kDialLimit, dial(asker))));
+        const auto session = CO_TRY(co_await session_.acquire(
+            {.chain = asker.chain, .deadline = asker.deadline, .purpose = asker.purpose}));
         auto answer = is_reused ? co_await timeout(kPatience, ask(session.get(), &query))
                                 : co_await ask(session.get(), &query);
         if (answer) {
@@ -89,22 +89,30 @@ Task<Result<Message>> QuicUpstream::exchange(Message query, Asker asker) {
     }
 }
 
-Task<Result<std::shared_ptr<QuicUpstream::Session>>> QuicUpstream::dial(Asker asker) {
-    Result<std::shared_ptr<quic::Connection>> connection = fail(ErrorKind::NotFound);
-    for (const SocketAddress& address : CO_TRY(co_await dialer_->addresses_of(server_, asker))) {
-        auto way = co_await dialer_->open_udp(address, asker);
-        connection =
-            way ? co_await quic::connect(std::move(*way), address,
-                                         {.tls = tls_, .host = server_.host_text()}, {}, scope_)
-                : fail(way.error());
-        if (connection) break;
-    }
-    co_return co_await begin(CO_TRY(std::move(connection)));
+Task<Result<std::shared_ptr<QuicUpstream::Session>>> QuicUpstream::dial(
+    std::shared_ptr<const Way> way, DialContext context) {
+    return timeout(kDialLimit, connect(std::move(way), {.purpose = context.purpose,
+                                                        .chain = std::move(context.chain)}));
 }
 
-Task<Result<std::shared_ptr<QuicUpstream::Session>>> BareQuicUpstream::begin(
-    std::shared_ptr<quic::Connection> connection) {
-    co_return std::make_shared<Session>(std::move(connection));
+Task<Result<std::shared_ptr<QuicUpstream::Session>>> QuicUpstream::connect(
+    std::shared_ptr<const Way> way, Asker asker) {
+    Result<std::shared_ptr<quic::Connection>> connection = fail(ErrorKind::NotFound);
+    for (const SocketAddress& address :
+         CO_TRY(co_await way->dialer->addresses_of(way->server, asker))) {
+        auto socket = co_await way->dialer->open_udp(address, asker);
+        connection =
+            socket ? co_await quic::connect(std::move(*socket), address,
+                                            {.tls = way->tls, .host = way->server.host_text()}, {},
+                                            way->scope)
+                   : fail(socket.error());
+        if (connection) break;
+    }
+    CO_TRY(connection);
+    std::shared_ptr<http::Http3Client> http;
+    if (way->speaks_http)
+        http = CO_TRY(co_await http::Http3Client::start(*connection, {}, way->scope));
+    co_return std::make_shared<Session>(std::move(*connection), std::move(http));
 }
 
 Task<Result<Message>> BareQuicUpstream::ask(const Session* session, const Message* query) {
@@ -116,12 +124,6 @@ Task<Result<Message>> BareQuicUpstream::ask(const Session* session, const Messag
     if (!is_answer_to(*query, answer))
         co_return fail(ErrorKind::InvalidData, "dns response does not match its query");
     co_return answer;
-}
-
-Task<Result<std::shared_ptr<QuicUpstream::Session>>> Http3Upstream::begin(
-    std::shared_ptr<quic::Connection> connection) {
-    auto http = CO_TRY(co_await http::Http3Client::start(connection, {}, scope_));
-    co_return std::make_shared<Session>(std::move(connection), std::move(http));
 }
 
 Task<Result<Message>> Http3Upstream::ask(const Session* session, const Message* query) {

@@ -19,15 +19,6 @@ namespace torvale::dns {
 // own. What goes wrong with one of them ends none of the others.
 class QuicUpstream : public Upstream {
   public:
-    // Shared connections run in `scope`.
-    QuicUpstream(Address server, std::shared_ptr<TlsConnector> tls,
-                 std::shared_ptr<UpstreamDialer> dialer, TaskScope scope)
-        : server_(std::move(server)),
-          tls_(std::move(tls)),
-          dialer_(std::move(dialer)),
-          scope_(scope),
-          session_(std::move(scope)) {}
-
     Task<Result<Message>> exchange(Message query, Asker asker) final;
     void drop_connections() final { session_.reset(); }
 
@@ -40,17 +31,27 @@ class QuicUpstream : public Upstream {
         void close() { connection->close(0); }
     };
 
-    virtual Task<Result<std::shared_ptr<Session>>> begin(
-        std::shared_ptr<quic::Connection> connection) = 0;
+    // How to reach the server. Shared connections run in `scope`.
+    struct Way {
+        Address server;
+        std::shared_ptr<TlsConnector> tls;
+        std::shared_ptr<UpstreamDialer> dialer;
+        TaskScope scope;
+        bool speaks_http;
+    };
+
+    explicit QuicUpstream(Way way)
+        : way_(std::make_shared<const Way>(std::move(way))), session_(way_->scope, way_, dial) {}
+
     virtual Task<Result<Message>> ask(const Session* session, const Message* query) = 0;
 
-    const Address server_;
-    const std::shared_ptr<TlsConnector> tls_;
-    const std::shared_ptr<UpstreamDialer> dialer_;
-    const TaskScope scope_;
+    const std::shared_ptr<const Way> way_;
 
   private:
-    Task<Result<std::shared_ptr<Session>>> dial(Asker asker);
+    static Task<Result<std::shared_ptr<Session>>> dial(std::shared_ptr<const Way> way,
+                                                       DialContext context);
+    static Task<Result<std::shared_ptr<Session>>> connect(std::shared_ptr<const Way> way,
+                                                          Asker asker);
 
     SessionSlot<Session> session_;
 };
@@ -58,13 +59,14 @@ class QuicUpstream : public Upstream {
 // With the messages bare on their streams.
 class BareQuicUpstream final : public QuicUpstream {
   public:
-    using QuicUpstream::QuicUpstream;
+    BareQuicUpstream(Address server, std::shared_ptr<TlsConnector> tls,
+                     std::shared_ptr<UpstreamDialer> dialer, TaskScope scope)
+        : QuicUpstream({std::move(server), std::move(tls), std::move(dialer), std::move(scope),
+                        /*speaks_http=*/false}) {}
 
-    std::string name() const override { return "quic://" + server_.text(); }
+    std::string name() const override { return "quic://" + way_->server.text(); }
 
   private:
-    Task<Result<std::shared_ptr<Session>>> begin(
-        std::shared_ptr<quic::Connection> connection) override;
     Task<Result<Message>> ask(const Session* session, const Message* query) override;
 };
 
@@ -73,14 +75,13 @@ class Http3Upstream final : public QuicUpstream {
   public:
     Http3Upstream(http::Url server, std::shared_ptr<TlsConnector> tls,
                   std::shared_ptr<UpstreamDialer> dialer, TaskScope scope)
-        : QuicUpstream(server.address(), std::move(tls), std::move(dialer), std::move(scope)),
+        : QuicUpstream({server.address(), std::move(tls), std::move(dialer), std::move(scope),
+                        /*speaks_http=*/true}),
           url_(std::move(server)) {}
 
-    std::string name() const override { return "https://" + server_.text(); }
+    std::string name() const override { return "https://" + way_->server.text(); }
 
   private:
-    Task<Result<std::shared_ptr<Session>>> begin(
-        std::shared_ptr<quic::Connection> connection) override;
     Task<Result<Message>> ask(const Session* session, const Message* query) override;
 
     const http::Url url_;

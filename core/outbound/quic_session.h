@@ -25,28 +25,26 @@ class QuicSession {
         TaskScope scope;
     };
 
-    explicit QuicSession(std::shared_ptr<const Way> way)
-        : way_(std::move(way)), slot_(way_->scope) {}
+    explicit QuicSession(std::shared_ptr<const Way> way) : slot_(way->scope, way, dial) {}
 
     Task<Result<std::shared_ptr<T>>> open(DialContext context) {
-        auto dialed = dial(shared_dial(context));
-        return slot_.acquire(std::move(context), std::move(dialed));
+        return slot_.acquire(std::move(context));
     }
 
     // Makes something of a session, of a new one if the first doesn't serve.
     template <class Made>
     Task<Result<Made>> use(DialContext context,
                            std::function<Task<Result<Made>>(std::shared_ptr<T>)> make) {
-        const auto own = shared_dial(context);
-        return slot_.template use<Made>(
-            std::move(context), [this, own] { return dial(own); }, std::move(make));
+        return slot_.template use<Made>(std::move(context), std::move(make));
     }
 
     void reset() { slot_.reset(); }
 
   private:
-    Task<Result<std::shared_ptr<T>>> dial(DialContext context) const {
-        return timeout(way_->limit, connect(way_, std::move(context)));
+    static Task<Result<std::shared_ptr<T>>> dial(std::shared_ptr<const Way> way,
+                                                 DialContext context) {
+        const auto limit = way->limit;
+        return timeout(limit, connect(std::move(way), std::move(context)));
     }
 
     static Task<Result<std::shared_ptr<T>>> connect(std::shared_ptr<const Way> way,
@@ -56,7 +54,6 @@ class QuicSession {
         co_return co_await way->log_in(std::move(connection), way->scope);
     }
 
-    const std::shared_ptr<const Way> way_;  // a dial may outlive this object
     SessionSlot<T> slot_;
 };
 

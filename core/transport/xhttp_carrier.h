@@ -25,7 +25,7 @@ class XhttpCarrier {
         Version version = Version::Http2;
         std::chrono::seconds keep_alive{0};  // 0: as usual
     };
-    static std::shared_ptr<XhttpCarrier> make(const Server& server, TaskScope scope);
+    static std::shared_ptr<XhttpCarrier> make(const Server& server, const TaskScope& scope);
 
     virtual ~XhttpCarrier() = default;
 

@@ -34,7 +34,9 @@ DialContext inside(const VpnSession& session, DialContext context) {
 class VpnOutbound final : public Outbound {
   public:
     VpnOutbound(VpnNode node, OpenVpnSession open, TaskScope scope)
-        : node_(std::move(node)), open_(std::move(open)), session_(std::move(scope)) {}
+        : node_(std::move(node)),
+          session_(std::move(scope), std::make_shared<const OpenVpnSession>(std::move(open)),
+                   open_anew) {}
 
     const NodeInfo& node_info() const override { return node_.info; }
     bool dials_addresses() const override { return true; }
@@ -107,12 +109,15 @@ class VpnOutbound final : public Outbound {
         if (!node_.has_detour && (!open || !open->has_detour())) context.barred_node.reset();
         if (open && !context.barred_node) co_return open;
         context.for_script = false;
-        auto opened = open_(shared_dial(context));
-        co_return co_await session_.acquire(std::move(context), std::move(opened));
+        co_return co_await session_.acquire(std::move(context));
+    }
+
+    static Task<Result<SessionPtr>> open_anew(std::shared_ptr<const OpenVpnSession> open,
+                                              DialContext context) {
+        return (*open)(std::move(context));
     }
 
     const VpnNode node_;
-    const OpenVpnSession open_;
     SessionSlot<VpnSession> session_;
     std::weak_ptr<VpnSession> left_;  // to its connections
 };

@@ -41,14 +41,14 @@ Task<Result<std::unique_ptr<Stream>>> connect(ClientPtr client, SocketAddress to
 class Relay final : public Outbound, public std::enable_shared_from_this<Relay> {
   public:
     Relay(std::shared_ptr<const Node> node, NodeInfo info)
-        : node_(std::move(node)), info_(std::move(info)), session_(node_->scope) {}
+        : node_(std::move(node)), info_(std::move(info)), session_(node_->scope, node_, dial) {}
 
     const NodeInfo& node_info() const override { return info_; }
     bool supports_udp(const Address&) const override { return false; }
     bool dials_addresses() const override { return true; }
 
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override {
-        const ClientPtr client = CO_TRY(co_await open_session(context));
+        const ClientPtr client = CO_TRY(co_await session_.acquire(context));
         const auto deadline = context.deadline;
         if (const SocketAddress* address = to.socket())
             co_return co_await within(deadline, connect(client, *address));
@@ -97,12 +97,11 @@ class Relay final : public Outbound, public std::enable_shared_from_this<Relay> 
             [&client](SocketAddress address) { return connect(client, address); });
     }
 
-    Task<Result<ClientPtr>> open_session(DialContext context) {
+    static Task<Result<ClientPtr>> dial(std::shared_ptr<const Node> node, DialContext context) {
         constexpr auto kUsualLimit = std::chrono::seconds(10);
-        const auto limit = node_->settings->handshake_limit;
-        auto dialed = timeout(limit.count() ? limit : kUsualLimit,
-                              connect_http3(node_, shared_dial(context), false));
-        return session_.acquire(std::move(context), std::move(dialed));
+        const auto limit = node->settings->handshake_limit;
+        return timeout(limit.count() ? limit : kUsualLimit,
+                       connect_http3(std::move(node), std::move(context), false));
     }
 
     const std::shared_ptr<const Node> node_;

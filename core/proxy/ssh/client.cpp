@@ -126,20 +126,22 @@ Task<Result<std::shared_ptr<ssh::Session>>> connect(NodePtr node, DialContext co
     co_return session;
 }
 
+Task<Result<std::shared_ptr<ssh::Session>>> dial(NodePtr node, DialContext context) {
+    return timeout(kDialLimit, connect(std::move(node), std::move(context)));
+}
+
 class SshOutbound final : public Outbound {
   public:
     SshOutbound(const NodeConfig& node, Node parts)
         : info_(node_info_of(node, parts.stack, false)),
           node_(std::make_shared<const Node>(std::move(parts))),
-          sessions_(node_->scope) {}
+          sessions_(node_->scope, node_, dial) {}
 
     const NodeInfo& node_info() const override { return info_; }
 
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override {
         const auto deadline = context.deadline;
-        auto dial = timeout(kDialLimit, connect(node_, shared_dial(context)));
-        const auto session =
-            CO_TRY(co_await sessions_.acquire(std::move(context), std::move(dial)));
+        const auto session = CO_TRY(co_await sessions_.acquire(std::move(context)));
         auto stream = co_await within(deadline, session->connect(std::move(to)));
         if (stream) co_return stream;
         const Error error = stream.error().while_doing("ssh");
