@@ -45,7 +45,9 @@ class SessionPool {
             const auto carrier = choose(context.barred_node.has_value());
             const Opening opening(*carrier);
             const auto session = CO_TRY(co_await carrier->session.acquire(context));
+            const auto began = Clock::now();
             auto stream = co_await within(context.deadline, open_stream(session));
+            carrier->session.judge(session, stream, began);
             if (stream || is_second || stream.error().kind == ErrorKind::TimedOut) co_return stream;
         }
     }

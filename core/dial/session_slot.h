@@ -6,6 +6,7 @@
 #include <optional>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 #include "async/race.h"
 #include "async/sync.h"
@@ -74,10 +75,25 @@ class SessionSlot {
                            std::function<Task<Result<Made>>(std::shared_ptr<T>)> make) {
         for (bool is_second = false;; is_second = true) {
             const auto session = CO_TRY(co_await acquire(context));
+            const auto began = Clock::now();
             auto made = co_await within(context.deadline, make(session));
+            judge(session, made, began);
             if (made || is_second || made.error().kind == ErrorKind::TimedOut) co_return made;
             discard(session);
         }
+    }
+
+    // Of a session that somebody has tried to make something of since `began`. One of which nobody
+    // gets anything any more isn't for the next user: its streams may all be taken, for good.
+    template <class Made>
+    void judge(const std::shared_ptr<T>& session, const Result<Made>& made,
+               Clock::time_point began) {
+        constexpr auto kPatience = std::chrono::seconds(2);
+        if (made)
+            state_->last_made = Clock::now();
+        else if (made.error().kind == ErrorKind::TimedOut && state_->last_made <= began &&
+                 Clock::now() - began >= kPatience)
+            discard(session);
     }
 
     // Null when there is none that takes one more.
@@ -98,7 +114,9 @@ class SessionSlot {
             flight->outcome = network_changed();
             flight->landed.wake_all();
         }
-        if (const auto session = std::exchange(state_->session, nullptr)) session->close();
+        for (const auto& known : std::exchange(state_->known, {}))
+            if (const auto session = known.lock()) session->close();
+        state_->session.reset();
     }
 
   private:
@@ -109,6 +127,8 @@ class SessionSlot {
     };
     struct State {
         std::shared_ptr<T> session;
+        std::vector<std::weak_ptr<T>> known;  // also those that others have followed
+        Clock::time_point last_made{};
         std::shared_ptr<Flight> flight;  // the dial under way, if its session is still wanted
     };
 
@@ -140,7 +160,11 @@ class SessionSlot {
             (*dialed)->close();
             dialed = network_changed();
         }
-        if (dialed) landing.state->session = *dialed;
+        if (dialed) {
+            std::erase_if(landing.state->known, [](const auto& old) { return old.expired(); });
+            landing.state->known.push_back(*dialed);
+            landing.state->session = *dialed;
+        }
         landing.flight->outcome = std::move(dialed);
     }
 

@@ -64,6 +64,51 @@ TEST(SessionSlot, DialsOnceForAllWhoNeedIt) {
     }());
 }
 
+// A reload may come at any time.
+TEST(SessionSlot, LetsADialOutliveEverythingAroundIt) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto server = std::make_shared<Server>();
+        const std::weak_ptr<Server> known = server;
+        auto slot = std::make_unique<Slot>(scope(), std::move(server), dial);
+        (void)co_await race(slot->acquire({}), sleep(1ms));
+        slot.reset();
+        EXPECT_EQ(known.lock()->dials, 1);
+        co_await sleep(10ms);  // the dial goes on with what it has
+        EXPECT_TRUE(known.expired());
+    }());
+}
+
+Task<Result<int>> one_after(Clock::duration length) {
+    co_await sleep(length);
+    co_return 1;
+}
+
+// Makes something that takes so long, within the time that there is.
+Task<Result<>> use(Slot* slot, Clock::duration needed, Clock::duration limit = 5s) {
+    DialContext context;
+    context.deadline = Clock::now() + limit;
+    const auto made = co_await slot->use<int>(
+        context, [needed](std::shared_ptr<Line>) { return one_after(needed); });
+    EXPECT_EQ(made.has_value(), needed < limit);
+    co_return Result<>{};
+}
+
+// All streams that the server takes may be held by uploads that are stuck.
+TEST(SessionSlot, KeepsNoSessionOfWhichNobodyGetsAnything) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto server = std::make_shared<Server>();
+        Slot slot(scope(), server, dial);
+        EXPECT_TRUE(co_await use(&slot, 1s));
+        const auto first = slot.current();
+        EXPECT_TRUE(co_await try_both(use(&slot, 1h), use(&slot, 1s)));  // one of two got something
+        EXPECT_TRUE(co_await use(&slot, 1h, 100ms));                     // which says little
+        EXPECT_EQ(slot.current(), first);
+        EXPECT_TRUE(co_await use(&slot, 1h));
+        EXPECT_EQ(slot.current(), nullptr);
+        EXPECT_TRUE(first->is_open()) << "others still use it";
+    }());
+}
+
 // The user's script that finds the server of a node may ask others through that node.
 TEST(SessionSlot, LetsNoDialWaitForItself) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {

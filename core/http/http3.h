@@ -126,7 +126,9 @@ class Http3Client {
         std::shared_ptr<quic::Connection> connection, Http3Settings own, TaskScope scope);
     ~Http3Client() { over_.cancel(); }
 
-    bool is_open() const { return connection_->is_open() && !server_->is_leaving(); }
+    bool is_open() const {
+        return connection_->is_open() && connection_->has_room() && !server_->is_leaving();
+    }
     void close() { connection_->close(kNoError); }
     quic::Connection& connection() const { return *connection_; }
 

@@ -452,6 +452,39 @@ TEST(Quic, KeepsLittleThatNobodyTakes) {
     }());
 }
 
+TEST(Quic, LetsUnreadStreamsNeitherStopOthersNorTakeAllMemory) {
+    Runtime().run([]() -> Task<> {
+        QuicEnds ends;
+        ServerOptions options = ends.server_options();
+        options.transport.connection_window = 1'000'000;
+        ends.listen(std::move(options));
+        const auto client = must(co_await ends.dial());
+        const auto server = must(co_await ends.listener->accept());
+
+        std::vector<std::unique_ptr<QuicStream>> unread;
+        const auto get_stuck = [](Connection* client, size_t count,
+                                  std::vector<std::unique_ptr<QuicStream>>* unread) -> Task<> {
+            const std::string much(2'000'000, 'x');
+            for (size_t i = 0; i < count; ++i) {
+                unread->push_back(must(co_await client->open()));
+                EXPECT_FALSE(co_await timeout(100ms, unread->back()->write(as_bytes(much))));
+            }
+        };
+        co_await get_stuck(client.get(), 3, &unread);
+        for (int i = 0; i < 3; ++i)
+            unread.push_back(must(co_await server->accept()));
+        const auto page = must(co_await client->open());
+        must(co_await page->write(as_bytes("a page")));
+        const auto heard = must(co_await timeout(5s, server->accept()));
+        EXPECT_EQ(as_text(must(co_await timeout(5s, heard->read())).data()), "a page");
+
+        co_await get_stuck(client.get(), 20, &unread);
+        EXPECT_LT(client->packets().sent, 8'000u);  // of some 1,400 bytes
+        co_await sleep(2s);
+        EXPECT_FALSE(client->has_room());
+    }());
+}
+
 TEST(Quic, LetsClientsProveTheirAddress) {
     Runtime().run([]() -> Task<> {
         QuicEnds ends;

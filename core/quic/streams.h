@@ -24,6 +24,8 @@ class Streams {
 
     // For their users.
     Task<Result<std::shared_ptr<StreamState>>> open(bool one_way);
+    bool has_room() const;  // or had it a moment ago
+    uint64_t one_way_room() const { return ngtcp2_conn_get_streams_uni_left(conn_); }
     Task<Result<std::shared_ptr<StreamState>>> accept();
     Task<Result<Buffer>> read(std::shared_ptr<StreamState> stream);
     Task<Result<>> write(std::shared_ptr<StreamState> stream, Buffer data);
@@ -47,7 +49,7 @@ class Streams {
     void received(StreamState& stream, Bytes data, bool is_last);
     void acked(StreamState& stream, uint64_t up_to);
     void got_credit(StreamState& stream) { turns_.add(stream); }
-    void got_room() { room_.wake_all(); }  // for more streams
+    void got_room();  // for more streams
 
     void end(Error error);  // what lies ready is still given out
 
@@ -56,7 +58,9 @@ class Streams {
     void admit_another(int64_t id);  // from the peer, in place of this one
     bool can_read(int64_t id) const;
     bool can_write(int64_t id) const;
+    bool is_from_peer(const StreamState& stream) const;
     void credit(uint64_t count);  // to the peer, for all streams together
+    void have_read(const StreamState& stream, uint64_t count);
 
     Bell& writer_;
     ngtcp2_conn* conn_ = nullptr;
@@ -66,10 +70,16 @@ class Streams {
     std::deque<std::shared_ptr<StreamState>> opened_;  // by the peer
     WaitList acceptable_;
     WaitList room_;
+    std::optional<Clock::time_point> full_since_;     // of streams
+    std::optional<Clock::time_point> blocked_since_;  // all of them together
     const uint64_t send_window_;
+    const uint64_t stream_window_;
+    const uint64_t most_unread_;
     const uint64_t report_after_;  // bytes read
     uint64_t unacked_ = 0;         // bytes sent
     uint64_t unreported_ = 0;
+    uint64_t unread_ = 0;    // bytes of streams that the peer has opened
+    uint64_t withheld_ = 0;  // credit for some of them
 };
 
 }  // namespace torvale::quic

@@ -18,7 +18,7 @@ class ClientSession : public std::enable_shared_from_this<ClientSession> {
         std::shared_ptr<quic::Connection> connection, Login login, TaskScope scope);
     ~ClientSession() { over_.cancel(); }
 
-    bool is_open() const { return connection_->is_open(); }
+    bool is_open() const { return connection_->is_open() && connection_->has_room(); }
     void close() { connection_->close(0); }
 
     quic::Connection& connection() const { return *connection_; }

@@ -25,7 +25,7 @@ class ClientSession : public std::enable_shared_from_this<ClientSession> {
         std::shared_ptr<quic::Connection> connection, ClientLogin login, TaskScope scope);
     ~ClientSession() { over_.cancel(); }
 
-    bool is_open() const { return connection_->is_open(); }
+    bool is_open() const { return connection_->is_open() && connection_->has_room(); }
     void close() { connection_->close(0); }
 
     // Nothing has been sent when it returns: the request leaves with the first bytes.

@@ -98,10 +98,10 @@ class TuicOutbound final : public Outbound {
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(DialContext context, Address to) override {
         const Version version = settings_.version;
         Buffer request = CO_TRY(connect_request(version, to));
-        const auto deadline = context.deadline;
         auto use = streams_.pick();
-        const auto session = CO_TRY(co_await use->slot->session.open(std::move(context)));
-        auto stream = CO_TRY(co_await within(deadline, session->connection().open()));
+        auto stream = CO_TRY(co_await use->slot->session.use<std::unique_ptr<quic::QuicStream>>(
+            std::move(context),
+            [](std::shared_ptr<ClientSession> session) { return session->connection().open(); }));
         stream->hold(std::move(use));
         if (version == Version::V5)
             co_return std::make_unique<HeadedStream>(std::move(request), std::move(stream));
