@@ -28,12 +28,11 @@ class Association final : public PacketSession {
   private:
     struct Outgoing {
         uint16_t context;
-        std::unique_ptr<Stream> stream = nullptr;  // null on the way of datagrams
         bool is_announced = false;
     };
     struct Incoming;
 
-    Task<Result<Outgoing*>> find(const Address* peer);
+    Task<Result<uint16_t>> context_of(const Address* peer);
 
     const std::shared_ptr<quic::Connection> connection_;
     const std::shared_ptr<Contexts> contexts_;

@@ -1,6 +1,7 @@
 #include "proxy/shadowquic/contexts.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/big_endian.h"
 #include "net/stream_reader.h"
@@ -31,6 +32,33 @@ std::optional<uint16_t> Contexts::take() {
     while (!taken_.insert(next_).second)
         ++next_;
     return next_++;
+}
+
+void Contexts::give_back(uint16_t context) {
+    taken_.erase(context);
+    if (const auto place = places_.find(context); place != places_.end()) {
+        streams_.erase(place->second);
+        places_.erase(place);
+    }
+}
+
+Task<Result<std::shared_ptr<Stream>>> Contexts::stream_of(uint16_t context,
+                                                          quic::Connection* connection) {
+    if (const auto place = places_.find(context); place != places_.end()) {
+        streams_.splice(streams_.end(), streams_, place->second);
+        co_return place->second->stream;
+    }
+    // The peer takes a moment to admit another one, so some places are free already.
+    if (connection->one_way_room() < streams_.size() / 8 + 1 && !streams_.empty()) {
+        places_.erase(streams_.front().context);
+        streams_.pop_front();
+    }
+    std::shared_ptr<Stream> stream = CO_TRY(co_await connection->open_one_way());
+    std::array<uint8_t, 2> number;
+    write_big_endian(context, number);
+    CO_TRY(co_await stream->write(number));
+    places_[context] = streams_.insert(streams_.end(), {context, stream});
+    co_return stream;
 }
 
 void Contexts::arrive(uint16_t context, Buffer payload) {

@@ -2,10 +2,12 @@
 
 #include <cstdint>
 #include <deque>
+#include <list>
 #include <map>
 #include <memory>
 #include <optional>
 #include <set>
+#include <unordered_map>
 #include <utility>
 
 #include "async/sync.h"
@@ -38,7 +40,12 @@ class Contexts {
   public:
     // A number for an address of ours; absent when all are in use.
     std::optional<uint16_t> take();
-    void give_back(uint16_t context) { taken_.erase(context); }
+    void give_back(uint16_t context);
+
+    // The stream that carries datagrams to an address of ours, where streams do. The peer takes
+    // only so many: who has been silent for longest gives his place to others, and gets another
+    // stream when he speaks again.
+    Task<Result<std::shared_ptr<Stream>>> stream_of(uint16_t context, quic::Connection* connection);
 
     // The peer's numbers. What comes before one is known waits for a while.
     void arrive(uint16_t context, Buffer payload);
@@ -60,8 +67,15 @@ class Contexts {
 
     Task<bool> wait_for(uint16_t context);  // false: nobody will announce it any more
 
+    struct Outgoing {
+        uint16_t context;
+        std::shared_ptr<Stream> stream;
+    };
+
     std::set<uint16_t> taken_;
     uint16_t next_ = 0;
+    std::list<Outgoing> streams_;  // the latest used at the end
+    std::unordered_map<uint16_t, std::list<Outgoing>::iterator> places_;
     std::map<uint16_t, Announced> announced_;
     std::deque<std::pair<uint16_t, Buffer>> waiting_;
     size_t waiting_bytes_ = 0;
