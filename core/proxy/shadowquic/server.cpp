@@ -154,6 +154,7 @@ Result<InboundServer> build_shadowquic_server(const ListenerOptions* options,
         .quic = {.transport = {.most_streams = 1024,
                                .idle_timeout = own.max_idle_time.count() ? own.max_idle_time
                                                                          : std::chrono::seconds(30),
+                               .keep_alive = std::chrono::seconds(10),
                                .stream_window = or_usual(own.stream_window, 15 << 20),
                                .connection_window = or_usual(own.connection_window, 64 << 20),
                                .largest_datagram = or_usual(own.max_datagram_frame, 1400),
