@@ -452,7 +452,7 @@ listeners:
                              ("gzip", b"page " * 10_000))
             seen.clear()
             self.assertEqual(self.ask(client, "/ HTTP/1.1\r\nHost: a\r\n\r\nGET /hidden")[0][":status"],
-                             "400")
+                             "502")
             self.assertEqual(seen, [])
             fields, page = self.ask(client, "/sum")
             self.assertEqual((fields["x-sum"], page), ("7", b"page"))

@@ -96,11 +96,16 @@ std::vector<uint8_t> JlsChoice::write_hello(const ClientHello& client) const {
     return hello;
 }
 
-std::vector<uint8_t> JlsChoice::write_extensions(const ClientHello& client) const {
+std::vector<uint8_t> JlsChoice::write_extensions(const ClientHello& client,
+                                                 std::optional<Bytes> quic_parameters) const {
     TlsWriter out;
     if (!alpn.empty()) {
         out.number(2, uint16_t(HelloExtension::Alpn));
         out.block(2, [&] { out.block(2, [&] { out.block(1, as_bytes(alpn)); }); });
+    }
+    if (quic_parameters) {
+        out.number(2, uint16_t(HelloExtension::QuicParameters));
+        out.block(2, *quic_parameters);
     }
     if (client.server_name()) out.number(4, 0);  // it is taken
     return out.take();

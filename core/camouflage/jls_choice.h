@@ -19,7 +19,10 @@ struct JlsChoice {
     static std::optional<JlsChoice> make(const JlsListener& options, const ClientHello& hello);
 
     std::vector<uint8_t> write_hello(const ClientHello& client) const;
-    std::vector<uint8_t> write_extensions(const ClientHello& client) const;  // the encrypted ones
+
+    // The encrypted ones, with those of QUIC where it is spoken.
+    std::vector<uint8_t> write_extensions(const ClientHello& client,
+                                          std::optional<Bytes> quic_parameters = {}) const;
 
     Credential user;
     const RecordSuite* suite;

@@ -176,13 +176,9 @@ class Server final : public JlsHandshake {
         carrier.read_with(Level::Handshake, keys_->handshake_secret(TlsSide::Client));
         carrier.write_with(Level::Handshake, keys_->handshake_secret(TlsSide::Server));
 
-        TlsWriter extensions;
-        extensions.bytes(choice->write_extensions(*client));
-        extensions.number(2, uint16_t(HelloExtension::QuicParameters));
-        extensions.block(2, own_);
         const Bytes certificate = pair_->certificate();
         const auto flight = write_server_flight(
-            &*keys_, extensions.take(),
+            &*keys_, choice->write_extensions(*client, own_),
             {{certificate.begin(), certificate.end()}, kEcdsaP256Sha256, pair_->key()});
         for (const auto& part : flight)
             carrier.say(Level::Handshake, part);

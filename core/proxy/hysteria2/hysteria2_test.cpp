@@ -94,5 +94,12 @@ TEST(Hysteria2, AnAnswerIsTakenWholeOrNotAtAll) {
     EXPECT_EQ(read_connect_answer(kLongMessage).error().text(), "invalid message length");
 }
 
+TEST(Hysteria2, CutsDatagramsHoweverLittleFitsIn) {
+    const Datagram datagram{Buffer::copy_of(as_bytes("four")), DomainAddress{"a.test", 80}};
+    const size_t head = pack(1, 1, datagram, 1000).at(0).size() - 4;
+    EXPECT_EQ(pack(1, 1, datagram, head + 2).size(), 2u);
+    EXPECT_EQ(pack(1, 1, datagram, head - 5).size(), 4u);  // of one byte each
+}
+
 }  // namespace
 }  // namespace torvale::hysteria2

@@ -92,8 +92,8 @@ std::vector<Buffer> pack(uint32_t session, uint16_t number, const Datagram& data
     write_big_endian(session, std::span(head).first(4));
     write_big_endian(number, std::span(head).subspan(4, 2));
     add_text(datagram.peer.text(), head);
-    if (payload.size() > kLongestPayload || head.size() >= limit) return {};
-    const size_t room = limit - head.size();
+    if (payload.size() > kLongestPayload) return {};
+    const size_t room = limit > head.size() ? limit - head.size() : 1;
     const size_t count = std::max<size_t>((payload.size() + room - 1) / room, 1);
     if (count > kMostPieces) return {};
     head[7] = uint8_t(count);

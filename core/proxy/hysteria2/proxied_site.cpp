@@ -14,7 +14,8 @@
 namespace torvale::hysteria2 {
 namespace {
 
-constexpr auto kHeadLimit = std::chrono::seconds(15);  // to the head of the site's answer
+constexpr auto kHeadLimit = std::chrono::seconds(15);  // from connecting to the answer's head
+constexpr auto kTlsLimit = std::chrono::seconds(10);   // of that
 constexpr size_t kLongestHead = 64 * 1024;
 
 // Headers that are between two neighbours only.
@@ -77,13 +78,15 @@ Result<Question> ask_site(const http::Url& site, const http::Headers& request) {
     const bool has_body = is_asking ? length.value_or(0) > 0 : length != 0;
     if (has_body) question.body = length ? Form::Sized : Form::Chunked;
 
-    http::Headers headers;
-    for (const auto& [name, value] : request)
-        if (!is_for_hop(request, name) && !is_private(name)) headers.add(name, value);
-    if (request.has_token("te", "trailers")) headers.add("te", "trailers");
     question.wants_gzip = question.method != "HEAD" &&
                           request.find("accept-encoding").value_or("").empty() &&
                           request.find("range").value_or("").empty();
+    http::Headers headers;
+    for (const auto& [name, value] : request)
+        if (!is_for_hop(request, name) && !is_private(name) &&
+            !(question.wants_gzip && name == "accept-encoding"))
+            headers.add(name, value);
+    if (request.has_token("te", "trailers")) headers.add("te", "trailers");
     if (question.wants_gzip) headers.add("accept-encoding", "gzip");
     const std::string_view host = request.find(":authority").value_or("");
     question.head = TRY(http::write_request(
@@ -104,7 +107,7 @@ class ProxiedSite final : public WebSite {
         const Result<Question> question = ask_site(site_, *request);
         const bool is_askable = question && question->method != "CONNECT";
         if (is_askable && co_await relay(&*question, stream, std::move(context))) co_return;
-        (void)co_await write_answer(stream, {.status = uint16_t(question ? 502 : 400)},
+        (void)co_await write_answer(stream, {.status = 502},
                                     request->find(":method") == "HEAD");  // or gone
     }
 
@@ -112,12 +115,13 @@ class ProxiedSite final : public WebSite {
     // False: the site has said nothing yet.
     Task<bool> relay(const Question* question, http::Http3Stream* client,
                      std::shared_ptr<const ServerContext> context) const {
-        auto site = co_await timeout(kHeadLimit, connect(std::move(context)));
+        const auto until = Clock::now() + kHeadLimit;
+        auto site = co_await connect(std::move(context));
         if (!site) co_return false;
         StreamReader reader(**site);
         // The client's body goes on while the site answers.
         const auto outcome = co_await race(send_question(question, client, site->get()),
-                                           take_answer(question, &reader, client));
+                                           take_answer(question, &reader, client, until));
         if (outcome.index() == 1) co_return std::get<1>(outcome);
         client->reset();  // he may have half an answer
         co_return true;
@@ -127,7 +131,8 @@ class ProxiedSite final : public WebSite {
         std::shared_ptr<const ServerContext> context) const {
         auto stream = connect_through_tunnel(*context, site_.address());
         if (!tls_) co_return stream;
-        auto secured = CO_TRY(co_await tls_->connect(std::move(stream), site_.host, {}));
+        auto secured =
+            CO_TRY(co_await timeout(kTlsLimit, tls_->connect(std::move(stream), site_.host, {})));
         co_return std::move(secured.stream);
     }
 
@@ -148,8 +153,7 @@ class ProxiedSite final : public WebSite {
     }
 
     static Task<bool> take_answer(const Question* question, StreamReader* reader,
-                                  http::Http3Stream* client) {
-        const auto until = Clock::now() + kHeadLimit;
+                                  http::Http3Stream* client, Clock::time_point until) {
         Result<http::ResponseHead> head = fail(ErrorKind::Other);
         do {
             head = co_await timeout(until - Clock::now(),

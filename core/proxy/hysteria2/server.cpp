@@ -70,7 +70,7 @@ class Client : public QuicClient<Settings> {
 
     static Task<> take_stream(std::shared_ptr<Client> self,
                               std::unique_ptr<quic::QuicStream> stream) {
-        auto read = co_await timeout(kHandshakeLimit, self->begin_stream(std::move(stream)));
+        auto read = co_await self->begin_stream(std::move(stream));
         if (!read) co_return;
         if (auto* request = std::get_if<ClientRequest>(&*read))
             co_return co_await serve_request(std::move(*request), self->addresses_, self->context_);
@@ -104,17 +104,24 @@ class Client : public QuicClient<Settings> {
     Task<Result<std::variant<ClientRequest, PageRequest>>> begin_stream(
         std::unique_ptr<quic::QuicStream> stream) {
         StreamReader reader(*stream);
-        const uint8_t first = CO_TRY(co_await reader.need(1))[0];
-        const size_t size = size_t{1} << (first >> 6);
-        QuicReader kind(CO_TRY(co_await reader.need(size)).first(size));
-        if (kind.number() != kConnect)
+        const size_t size = CO_TRY(co_await timeout(kHandshakeLimit, see_number(&reader)));
+        if (QuicReader(reader.buffered()).number() != kConnect)
             co_return std::make_unique<http::Http3Stream>(std::move(stream), reader.take_rest());
         if (!user_) co_return fail(ErrorKind::PermissionDenied);
         reader.consume(size);
-        Address destination = CO_TRY(co_await read_connect_request(&reader));
+        Address destination =
+            CO_TRY(co_await timeout(kHandshakeLimit, read_connect_request(&reader)));
         auto rest = with_prefix(reader.take_rest(), std::move(stream));
         co_return ClientRequest{std::make_unique<HeadedStream>(connect_answer(), std::move(rest)),
                                 std::move(destination), *user_, nullptr};
+    }
+
+    // Waits for the number that comes next, and gives its length.
+    static Task<Result<size_t>> see_number(StreamReader* reader) {
+        const uint8_t first = CO_TRY(co_await reader->need(1))[0];
+        const size_t size = size_t{1} << (first >> 6);
+        CO_TRY(co_await reader->need(size));
+        co_return size;
     }
 
     static Task<Result<>> finish(http::Http3Stream* stream, http::Headers answer) {
