@@ -56,6 +56,12 @@ std::optional<Datagram> FragmentTable::take(Fragment fragment) {
     return datagram;
 }
 
+void FragmentTable::end(uint32_t flow) {
+    for (auto partial = partials_.lower_bound({flow, 0});
+         partial != partials_.end() && partial->first.first == flow;)
+        forget(partial++);
+}
+
 void FragmentTable::forget(Partials::iterator partial) {
     const Partial& old = partial->second;
     size_ -= old.size + kPieceCost * (old.pieces.size() - old.missing);

@@ -32,6 +32,8 @@ class FragmentTable {
     // the peer.
     std::optional<Datagram> take(Fragment fragment);
 
+    void end(uint32_t flow);  // with what has come of its datagrams
+
   private:
     using Key = std::pair<uint32_t, uint16_t>;
     struct Partial {

@@ -137,6 +137,7 @@ std::vector<Buffer> pack(Version version, uint32_t flow, uint16_t number, const 
     const size_t overhead = 2 + head_size(version) + AddrCodec::encoded_length(datagram.peer);
     const Bytes payload = datagram.data.data();
     if (version == Version::V4) {
+        if (payload.size() > piece) return {};
         auto whole = pack_whole(version, flow, number, datagram);
         std::vector<Buffer> messages;
         if (whole) messages.push_back(std::move(*whole));

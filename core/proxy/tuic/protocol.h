@@ -30,6 +30,10 @@ Result<std::vector<uint8_t>> proof_of(const quic::Connection& connection, const 
 std::vector<uint8_t> login_by_token(Bytes proof);
 std::vector<uint8_t> login_of(const Uuid& user, Bytes proof);
 
+// How a server closes the connection of a client that hasn't logged in.
+inline constexpr uint64_t kLoginFailed = 0xffff'fff1;
+inline constexpr uint64_t kLoginTimedOut = 0xffff'fff2;
+
 // On a stream of its own.
 Task<Result<>> send_command(std::shared_ptr<quic::Connection> connection, Buffer command);
 
@@ -45,8 +49,8 @@ size_t flow_number_size(Version version);
 
 inline constexpr size_t kLongestPiece = 1168;  // of a datagram, with version 5
 
-// The messages that carry a datagram through QUIC's own. Version 5 cuts it into pieces no longer
-// than `piece`, so that no message has more than `largest` bytes. Empty: it can't be sent.
+// The messages that carry a datagram through QUIC's own. None of its pieces is longer than `piece`,
+// and no message than `largest`; version 4 can't cut it. Empty: it can't be sent.
 std::vector<Buffer> pack(Version version, uint32_t flow, uint16_t number, const Datagram& datagram,
                          size_t piece, size_t largest);
 

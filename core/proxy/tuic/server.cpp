@@ -10,6 +10,7 @@
 #include "async/sync.h"
 #include "base/byte_reader.h"
 #include "crypto/blake3.h"
+#include "log/log.h"
 #include "net/prefixed_stream.h"
 #include "proxy/tuic/listener.h"
 #include "proxy/tuic/protocol.h"
@@ -25,8 +26,6 @@ namespace {
 
 using namespace tuic;
 
-constexpr uint64_t kLoginFailed = 0xffff'fff1;
-constexpr uint64_t kLoginTimedOut = 0xffff'fff2;
 constexpr auto kLeastIdle = std::chrono::minutes(5);  // clients say which flows are over
 
 struct Settings {
@@ -125,7 +124,9 @@ class Client : public QuicClient<Settings> {
     }
 
     void refuse(uint64_t code, const char* reason) {
-        if (settle(std::nullopt)) connection_->close(code, reason);
+        if (!settle(std::nullopt)) return;
+        log_debug("tuic: refused {}: {}", connection_->peer_address().text(), reason);
+        connection_->close(code, reason);
     }
 
     static Task<std::optional<User>> logged_in(std::shared_ptr<Client> self) {
@@ -202,8 +203,13 @@ class Client : public QuicClient<Settings> {
         } else if (command == Command::EndFlow) {
             const size_t size = flow_number_size(version);
             const auto number = co_await timeout(kHandshakeLimit, reader.need(size));
-            if (number && self->flows_) self->flows_->end(ByteReader(*number).big(size));
+            if (number) self->end_flow(ByteReader(*number).big(size));
         }
+    }
+
+    void end_flow(uint32_t flow) {
+        fragments_.end(flow);
+        if (flows_) flows_->end(flow);
     }
 
     // Nobody: it is no user.

@@ -6,6 +6,7 @@
 
 #include "async/race.h"
 #include "base/random.h"
+#include "log/log.h"
 
 namespace torvale::tuic {
 namespace {
@@ -14,6 +15,14 @@ constexpr auto kPacketLimit = std::chrono::seconds(15);
 
 Task<> end_flow_there(std::shared_ptr<quic::Connection> connection, std::vector<uint8_t> command) {
     (void)co_await send_command(std::move(connection), Buffer::copy_of(command));  // else it idles
+}
+
+// The server has no other answer to a wrong password.
+Task<> tell_refusal(std::shared_ptr<quic::Connection> connection) {
+    const Error error = co_await connection->closed();
+    const auto* end = error.find<quic::ConnectionEnd>();
+    if (end && end->by == quic::ConnectionEnd::By::Peer && end->code == kLoginFailed)
+        log_warning("[TUIC] authentication rejected");
 }
 
 struct Arrivals {
@@ -124,6 +133,7 @@ Task<Result<std::shared_ptr<ClientSession>>> ClientSession::log_in(
     std::shared_ptr<ClientSession> session(new ClientSession(connection, login.version, scope));
     const TaskScope tasks = scope.with_token(session->over_);
     const auto arrivals = std::make_shared<Arrivals>(session->flows_);
+    tasks.spawn_until_cancelled(tell_refusal(connection));
     tasks.spawn_until_cancelled(sort_datagrams(connection, login.version, arrivals));
     tasks.spawn_until_cancelled(take_streams(connection, login.version, arrivals, tasks));
     co_return session;
