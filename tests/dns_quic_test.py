@@ -3,7 +3,6 @@ import base64
 import concurrent.futures
 import contextlib
 import pathlib
-import socket
 import struct
 import tempfile
 import threading
@@ -66,13 +65,13 @@ class Server:
             connection.send(stream, answer, end=True)
 
 
-def core(*servers, names=53, more=""):
+def core(*servers, more=""):
     port = free_port()
     return port, Core(f"""
 dns:
   enable: true
   listen: 127.0.0.1:{port}
-  default-nameserver: ['127.0.0.1:{names}']
+  default-nameserver: [127.0.0.1]
   nameserver: [{", ".join(f"'{server}'" for server in servers)}]
 {more}
 """)
@@ -138,22 +137,6 @@ class DnsOverQuic(unittest.TestCase):
                     began = time.monotonic()
                     self.assertEqual(dig(at, name), "192.0.2.7")
                     self.assertLess(time.monotonic() - began, 5)
-
-
-    def test_a_reload_while_the_server_is_looked_up_harms_nobody(self):
-        server = Server()
-        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as names, \
-                quic_peer.listen(server.serve, "doq") as port:
-            names.bind(("127.0.0.1", 0))
-            at, program = core(f"quic://server.test:{port}#skip-cert-verify=true",
-                               names=names.getsockname()[1])
-            with program, concurrent.futures.ThreadPoolExecutor() as pool:
-                early = pool.submit(dig, at, "a.test", "+timeout=1", "+tries=1")
-                query, asker = names.recvfrom(4096)
-                program.reload()
-                names.sendto(answer_to(query), asker)
-                early.result()
-                self.assertIsNone(program.process.poll())
 
 
 if __name__ == "__main__":

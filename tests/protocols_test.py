@@ -310,9 +310,9 @@ def download(proxy, port, size, host="127.0.0.1"):
         return receive(connection, 32) == digest.digest()
 
 
-def ends(protocol, files, more=""):
+def ends(protocol, files, more="", lead_to=lambda server: server):
     """A node, of whose ports one is used, a core whose traffic all goes through it, and the port of
-    that one."""
+    that one. `lead_to` may give another port that leads to the node's."""
     listener, node = PROTOCOLS[protocol]
     kind, server, port = protocol.split(",")[0], free_port(), free_port()
     node_kind = "ss" if kind == "shadowsocks" else kind
@@ -323,7 +323,7 @@ listeners:
     listen: 127.0.0.1
     port: {server}/{free_port()}{listener}{more}""", files), Core(f"""
 mixed-port: {port}
-proxies: [{{name: node, type: {node_kind}, server: 127.0.0.1, port: {server}, {node}}}]
+proxies: [{{name: node, type: {node_kind}, server: 127.0.0.1, port: {lead_to(server)}, {node}}}]
 rules: ["MATCH,node"]
 """), port
 
