@@ -177,7 +177,7 @@ Task<void> write_by_keys_and_by_an_input_method() {
 }
 
 Task<void> meet_a_screen_reader_late() {
-    Cell<std::string> text = "Please wait";
+    Cell<std::string> text(std::string("Please wait"));
     Ui ui([&] { return Text{*text}; });
     Window window(ui, "Test", {200, 100});
     co_await sleep(milliseconds(20));
@@ -185,7 +185,8 @@ Task<void> meet_a_screen_reader_late() {
     text = "Hello";
     co_await sleep(milliseconds(50));
     QAccessible::setActive(true);
-    EXPECT_EQ(root->child(0)->text(QAccessible::Name), "Hello");
+    const auto* read = root->child(0);
+    EXPECT_TRUE(read && read->text(QAccessible::Name) == "Hello");
     QAccessible::setActive(false);
 }
 
