@@ -63,16 +63,6 @@ class RedirectedSession final : public PacketSession {
     const Address to_;
 };
 
-Task<Result<std::unique_ptr<PacketSession>>> open_session(DialJob job, Clock::time_point deadline) {
-    DialTarget target = CO_TRY(co_await find_target(job));
-    DialContext context = CO_TRY(start_dial(job, target, deadline));
-    Outbound& outbound = *job.entry->decision.route.outbound;
-    auto session = CO_TRY(co_await outbound.open_udp(std::move(context), target.address));
-    if (target.address == job.asked->to) co_return session;
-    co_return std::make_unique<RedirectedSession>(std::move(session), job.asked->to,
-                                                  std::move(target.address));
-}
-
 }  // namespace
 
 Task<Result<TunnelStream>> dial_for_core(ConnectionStart start, TunnelDial asked) {
@@ -89,17 +79,16 @@ Task<Result<std::unique_ptr<PacketSession>>> open_udp_for_core(ConnectionStart s
     auto entry = CO_TRY(describe(asked, Network::Udp, *start.snapshot->dns));
     const DialJob job{&start, entry.get(), &asked};
     CO_TRY(co_await find_route(job));
-    ConnectionTrace& trace = *entry->metadata.trace;
-    trace.mark(ConnectionPhase::DialStart);
     auto deadline = Clock::now() + kOpenLimit;
     if (asked.deadline) deadline = std::min(deadline, *asked.deadline);
-    auto session = CO_TRY(co_await timeout(deadline - Clock::now(), open_session(job, deadline)));
-    trace.mark(ConnectionPhase::DialEnd);
-
-    entry->remote = entry->decision.route.outbound->node_info().server;
-    auto guard = CO_TRY(start.connections->add(entry, start.all_closed));
+    DialTarget target = CO_TRY(co_await timeout(deadline - Clock::now(), find_target(job)));
+    const Address to = target.address;
+    auto upstream =
+        CO_TRY(co_await open_udp_upstream(&start, entry, std::move(target), deadline, &asked));
     start.connections->publish(entry);
-    co_return track(std::move(session), std::move(guard));
+    auto session = track(std::move(upstream));
+    if (to == asked.to) co_return session;
+    co_return std::make_unique<RedirectedSession>(std::move(session), asked.to, to);
 }
 
 }  // namespace torvale

@@ -32,7 +32,7 @@ Task<Result<InterceptedUpstream::Dialed>> InterceptedUpstream::dial() {
 }
 
 Error InterceptedUpstream::give_up(Error error) const {
-    if (!start_.all_closed.is_cancelled()) report_failure(*start_.connections, entry_, error);
+    report_failure(start_, entry_, error);
     return error;
 }
 

@@ -32,7 +32,9 @@ std::string_view network_word(const Metadata& metadata) {
 }
 
 void log_route(const RouteDecision& decision, const Metadata& metadata, TunnelMode mode) {
-    if (!Log::wants(LogLevel::Info)) return;
+    // Each question of the core to a DNS server is a flow of its own.
+    const bool is_question = metadata.is_inner() && metadata.request.network == Network::Udp;
+    if (!Log::wants(is_question ? LogLevel::Debug : LogLevel::Info)) return;
     const std::string chain = chain_text(decision.route.chain);
     std::string why;
     if (!metadata.special_proxy.empty())
@@ -46,8 +48,9 @@ void log_route(const RouteDecision& decision, const Metadata& metadata, TunnelMo
         why = "doesn't match any rule using " + chain;
     else
         why = mode == TunnelMode::Global ? "using GLOBAL" : "using DIRECT";
-    log_info("[{}] {} --> {} {}", network_word(metadata), metadata.source_text(),
-             metadata.destination_text(), why);
+    const std::string line = fmt::format("[{}] {} --> {} {}", network_word(metadata),
+                                         metadata.source_text(), metadata.destination_text(), why);
+    is_question ? log_debug("{}", line) : log_info("{}", line);
 }
 
 void log_failed_dial(const RouteDecision& decision, const Metadata& metadata, const Error& error) {

@@ -89,8 +89,7 @@ Task<std::optional<Ready>> set_up(ConnectionStart start, std::shared_ptr<Interce
 
     auto upstream = co_await dial_upstream(&start, entry, nullptr);
     if (!upstream) {
-        if (!start.all_closed.is_cancelled())
-            report_failure(*start.connections, std::move(entry), upstream.error());
+        report_failure(start, std::move(entry), upstream.error());
         co_return std::nullopt;
     }
     start.connections->publish(entry);

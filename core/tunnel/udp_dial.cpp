@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "base/host_port.h"
 #include "dial/own_sockets.h"
 #include "dial/plan.h"
 #include "tunnel/route_log.h"
@@ -39,30 +40,34 @@ Task<Result<DialTarget>> find_udp_target(DialJob job, Clock::time_point deadline
     co_return target;
 }
 
-Task<Result<std::unique_ptr<PacketSession>>> open_udp_route(const ConnectionStart* start,
-                                                            std::shared_ptr<ConnectionEntry> entry,
-                                                            DialTarget target,
-                                                            Clock::time_point deadline) {
-    const Metadata& metadata = entry->metadata;
+Task<Result<UdpUpstream>> open_udp_upstream(const ConnectionStart* start,
+                                            std::shared_ptr<ConnectionEntry> entry,
+                                            DialTarget target, Clock::time_point deadline,
+                                            const TunnelDial* asked) {
+    Metadata& metadata = entry->metadata;
     const Route& route = entry->decision.route;
     if (const auto& own_sockets = start->snapshot->dial_services->own_sockets)
         CO_TRY(own_sockets->refuse_own_datagram(metadata.request.source));
-    const DialJob job{start, entry.get()};
+    const DialJob job{start, entry.get(), asked};
     DialContext context = CO_TRY(start_dial(job, target, deadline));
 
     const DialAttempt attempt = begin_attempt(job);
     metadata.trace->mark(ConnectionPhase::DialStart);
-    auto session =
-        co_await timeout(deadline - Clock::now(),
-                         route.outbound->open_udp(std::move(context), std::move(target.address)));
-    if (session) {
-        metadata.trace->mark(ConnectionPhase::DialEnd);
-        co_return session;
+    auto session = co_await timeout(deadline - Clock::now(),
+                                    route.outbound->open_udp(std::move(context), target.address));
+    if (!session) {
+        attempt.report_failure(route, session.error());
+        log_failed_dial(entry->decision, metadata, session.error());
+        co_return fail(std::move(session).error());
     }
-    attempt.report_failure(route, session.error());
-    log_failed_dial(entry->decision, metadata, session.error());
-    report_failure(*start->connections, std::move(entry), session.error());
-    co_return session;
+    metadata.trace->mark(ConnectionPhase::DialEnd);
+
+    if (const SocketAddress* address = target.address.socket())
+        metadata.destination_ip = address->ip;
+    const auto server = parse_host_port(route.outbound->node_info().server);
+    auto guard =
+        CO_TRY(enter_table(*start, std::move(entry), std::string(server ? server->host : "")));
+    co_return UdpUpstream{std::move(*session), std::move(guard)};
 }
 
 }  // namespace torvale

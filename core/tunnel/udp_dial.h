@@ -13,11 +13,18 @@ namespace torvale {
 // it stay a name, lest the network here learn what goes through them.
 Task<Result<DialTarget>> find_udp_target(DialJob job, Clock::time_point deadline);
 
-// A packet session through the outbound of the client's route. A flow that comes from one of the
-// core's own sockets is refused. Groups, the log and the observer learn when the outbound fails.
-Task<Result<std::unique_ptr<PacketSession>>> open_udp_route(const ConnectionStart* start,
-                                                            std::shared_ptr<ConnectionEntry> entry,
-                                                            DialTarget target,
-                                                            Clock::time_point deadline);
+// The way out of datagrams, open and in the table.
+struct UdpUpstream {
+    std::unique_ptr<PacketSession> session;
+    ConnectionGuard guard;
+};
+
+// Opens a packet session through the outbound that the route led to. A flow that comes from one of
+// the core's own sockets is refused. Groups and the log learn when the outbound fails; the
+// connection isn't listed yet. `asked` as in a `DialJob`.
+Task<Result<UdpUpstream>> open_udp_upstream(const ConnectionStart* start,
+                                            std::shared_ptr<ConnectionEntry> entry,
+                                            DialTarget target, Clock::time_point deadline,
+                                            const TunnelDial* asked);
 
 }  // namespace torvale

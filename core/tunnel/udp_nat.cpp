@@ -7,10 +7,8 @@
 
 #include "async/race.h"
 #include "async/wait_for.h"
-#include "base/host_port.h"
 #include "log/log.h"
 #include "tunnel/destination.h"
-#include "tunnel/route_log.h"
 #include "tunnel/sniffer.h"
 #include "tunnel/udp_dial.h"
 
@@ -238,14 +236,14 @@ Task<Result<std::shared_ptr<UdpLink>>> UdpNat::find_link(const ConnectionStart* 
         }
     } opening{*this, key};
     links_.emplace(key, opening.slot);
-    auto session = CO_TRY(co_await open_udp_route(start, entry, std::move(target), deadline));
-    log_route(entry->decision, entry->metadata, start->snapshot->policy->mode);
-    if (to.socket()) entry->metadata.destination_ip = to.socket()->ip;
-    if (const auto server = parse_host_port(outbound.node_info().server))
-        entry->remote = server->host;
-    auto guard = CO_TRY(start->connections->add(entry, start->all_closed));
-    auto link = std::make_shared<UdpLink>(key, std::move(session), std::move(guard),
-                                          client->replies, DatagramQueue(space_));
+    auto upstream = co_await open_udp_upstream(start, entry, std::move(target), deadline, nullptr);
+    if (!upstream) {
+        report_failure(*start, entry, upstream.error());
+        co_return fail(std::move(upstream).error());
+    }
+    auto link =
+        std::make_shared<UdpLink>(key, std::move(upstream->session), std::move(upstream->guard),
+                                  client->replies, DatagramQueue(space_));
     start->connections->publish(entry);
     opening.slot->link = link;
     scope_.with_token(entry->closed)

@@ -8,6 +8,7 @@
 #include "dial/refusal.h"
 #include "log/log.h"
 #include "tunnel/destination.h"
+#include "tunnel/route_log.h"
 #include "tunnel/router.h"
 
 namespace torvale {
@@ -138,19 +139,23 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
 }
 
 DialAttempt begin_attempt(const DialJob& job) {
-    return {*job.start->snapshot->outbounds, flow_of(job.entry->metadata),
-            [connections = job.start->connections.get()] {
-                return connections->totals(TrafficScope::Proxied).download;
-            }};
+    return {*job.start->snapshot->outbounds, flow_of(job.entry->metadata)};
 }
 
-void report_failure(ConnectionTable& connections, std::shared_ptr<ConnectionEntry> entry,
+Result<ConnectionGuard> enter_table(const ConnectionStart& start,
+                                    std::shared_ptr<ConnectionEntry> entry, std::string remote) {
+    log_route(entry->decision, entry->metadata, start.snapshot->policy->mode);
+    entry->remote = std::move(remote);
+    return start.connections->add(std::move(entry), start.all_closed);
+}
+
+void report_failure(const ConnectionStart& start, std::shared_ptr<ConnectionEntry> entry,
                     const Error& error) {
-    if (!connections.is_observed()) return;
+    if (start.all_closed.is_cancelled() || !start.connections->is_observed()) return;
     entry->failure = describe_failure(error);
     const Outbound* outbound = entry->decision.route.outbound.get();  // null when there is no route
     if (outbound) entry->remote = outbound->node_info().server;
-    connections.report_failure(std::move(entry));
+    start.connections->report_failure(std::move(entry));
 }
 
 }  // namespace torvale

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "async/event.h"
 #include "async/task.h"
@@ -52,8 +53,13 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
 // For the groups on the way, one for each try.
 DialAttempt begin_attempt(const DialJob& job);
 
-// Shows those who watch a client's connection that could not be made.
-void report_failure(ConnectionTable& connections, std::shared_ptr<ConnectionEntry> entry,
+// Takes a connection that was dialed into the table, and tells its way in the log. It isn't listed
+// yet. `remote` is what the outbound really dialed.
+Result<ConnectionGuard> enter_table(const ConnectionStart& start,
+                                    std::shared_ptr<ConnectionEntry> entry, std::string remote);
+
+// Shows those who watch a client's connection that could not be made, unless all were closed.
+void report_failure(const ConnectionStart& start, std::shared_ptr<ConnectionEntry> entry,
                     const Error& error);
 
 }  // namespace torvale
