@@ -73,9 +73,10 @@ void ConnectionLesson::judge_silence(bool remote_closed) {
 
 void ConnectionLesson::fail(SmartBook::Blame blame) {
     is_over_ = true;
-    const auto waited = start_ ? Clock::now() - *start_ : Clock::duration::zero();
+    const auto now = Clock::now();
     for (const Learner& one : learners_)
-        one.group->group()->book()->failed({one.member, destination_, waited, blame});
+        one.group->group()->book()->failed(
+            {one.member, destination_, start_.value_or(now), now, blame, true});
 }
 
 }  // namespace torvale

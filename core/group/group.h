@@ -42,6 +42,7 @@ class Group {
     const std::string& url() const { return settings_.probe.url; }
     const EntryPtr& empty_fallback() const { return settings_.empty_fallback; }
     const std::vector<EntryPtr>& members() const;
+    uint64_t content_version() const;  // another one means other members
 
     // The member that a connection takes now; without members the empty fallback. Fails when there
     // is a refusal.
@@ -73,7 +74,6 @@ class Group {
 
   private:
     ChoiceInput input(const FlowKey* flow) const;
-    uint64_t content_version() const;
     void collect_members() const;
     void warn_of_missing_nodes();
     bool is_sweep_due();

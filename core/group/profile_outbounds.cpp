@@ -123,19 +123,20 @@ Route ProfileOutbounds::join(Route member, const Route& failed, const SmartStep&
     return member;
 }
 
-void ProfileOutbounds::dial_failed(const Route& route, const FlowKey& flow, const Error& error,
-                                   Millis elapsed, bool network_alive) {
+void ProfileOutbounds::dial_failed(const Route& route, const FlowKey& flow,
+                                   const DialFailure& failure) {
     using Blame = SmartBook::Blame;
     Blame blame = Blame::MemberOrNetwork;
-    if (is_refused_by_server(error))
+    if (is_refused_by_server(failure.error))
         blame = Blame::Destination;
-    else if (!tells_of_member(error))
+    else if (!tells_of_member(failure.error))
         return;
-    else if (network_alive || is_connection_refused(error))
+    else if (failure.was_overtaken || is_connection_refused(failure.error))
         blame = Blame::Member;
     const std::string destination = destination_key(flow);
     for (const SmartStep& step : smart_steps(route))
-        step.group->group()->book()->failed({step.member, destination, elapsed, blame});
+        step.group->group()->book()->failed(
+            {step.member, destination, failure.began, failure.ended, blame});
     if (blame != Blame::Destination) count_dial(route.chain, false);
     choices_stirred_.wake_all();
 }

@@ -13,6 +13,7 @@
 #include "async/sync.h"
 #include "async/task_scope.h"
 #include "base/core_events.h"
+#include "group/doubts.h"
 #include "group/group.h"
 #include "group/type_names.h"
 #include "options/warning.h"
@@ -85,8 +86,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     RouteResolution resolve(std::string_view target, const FlowKey& flow, Use use) override;
     std::optional<Route> next_member(std::span<const Route> tried, const FlowKey& flow,
                                      const Error& error) override;
-    void dial_failed(const Route& route, const FlowKey& flow, const Error& error,
-                     std::chrono::milliseconds elapsed, bool network_alive) override;
+    void dial_failed(const Route& route, const FlowKey& flow, const DialFailure& failure) override;
     std::unique_ptr<Stream> dial_succeeded(const Route& route, std::chrono::milliseconds elapsed,
                                            std::unique_ptr<Stream> stream) override;
     std::shared_ptr<RouteFollower> follow(const Route& route, const FlowKey& flow) override;
@@ -119,13 +119,15 @@ class ProfileOutbounds final : public OutboundRegistry,
     EntryPtr find(std::string_view name) const;
     EntryPtr find_own(std::string_view name) const;  // not among the nodes of providers
     void teach(const EntryPtr& entry, const std::string& url) const;
+    void learn(const EntryPtr& entry, const std::string& url,
+               const Result<Health::Measured>& result, Clock::time_point began);
     std::vector<Group*> testers_of(const EntryPtr& entry, const std::string& url) const;
     std::shared_ptr<HealthCheck> make_check(std::function<HealthCheck::Members()> members,
                                             HealthCheck::Settings settings);
     void add_checks(const GroupConfig& config, Group::Settings& settings);
     std::shared_ptr<HealthCheck> make_sweep(const EntryPtr& group, const Probe& probe);
     static Task<> test_suspects(std::weak_ptr<ProfileOutbounds> weak, EntryPtr group);
-    Task<bool> does_anybody_answer(Group* group, std::set<std::string> suspects);
+    Task<> test_with_another(Group* group, std::set<std::string> suspects);
     std::vector<EntryPtr> listed() const;
     ProxyState state_of(const EntryPtr& entry) const;
     void count_dial(const std::vector<std::string>& chain, bool succeeded);
@@ -145,6 +147,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     std::vector<std::shared_ptr<ProxyProvider>> providers_;
     std::shared_ptr<uint64_t> health_version_ = std::make_shared<uint64_t>(0);
     std::vector<std::shared_ptr<HealthCheck>> checks_;
+    Doubts tests_;             // that have failed
     bool has_warned_ = false;  // of a name that isn't there
     std::vector<ProfileWarning> warnings_;
     std::optional<TaskScope> scope_;  // once started

@@ -168,8 +168,9 @@ std::shared_ptr<HealthCheck> ProfileOutbounds::make_sweep(const EntryPtr& group,
     const auto sweep = make_check(
         [weak = std::weak_ptr(group)] {
             const auto entry = weak.lock();
-            return entry ? HealthCheck::Members{.list = entry->group()->members()}
-                         : HealthCheck::Members();
+            if (!entry) return HealthCheck::Members();
+            const Group& members = *entry->group();
+            return HealthCheck::Members{members.content_version(), members.members()};
         },
         {});
     sweep->add_target({probe}, 0s);

@@ -81,8 +81,6 @@ void SmartBook::record_failure(std::string_view name, Clock::duration cost) {
 }
 
 void SmartBook::succeeded(std::string_view name) {
-    for (const Failure& one : std::exchange(doubtful_, {}))
-        blame(one);  // the network works
     const auto now = Clock::now();
     Member& one = member(name);
     one.settle(now);
@@ -96,14 +94,15 @@ void SmartBook::succeeded(std::string_view name) {
 }
 
 void SmartBook::failed(Failure failure) {
-    constexpr size_t kMostDoubtful = 256;
-    if (!failure.destination.empty()) note(failure.destination, failure.member);
-    if (failure.blame == Blame::Destination) return;
+    if (failure.blame == Blame::Destination) return note(failure.destination, failure.member);
     suspects_.insert(failure.member);
-    if (failure.blame == Blame::Member)
+    if (failure.blame == Blame::Member) {
         blame(failure);
-    else if (doubtful_.size() < kMostDoubtful)
-        doubtful_.push_back(std::move(failure));
+    } else {
+        const auto began = failure.began;
+        const auto until = (failure.had_connected ? failure.ended : began) + Doubts::kInTime;
+        doubts_.failed(began, until, [this, one = std::move(failure)] { blame(one); });
+    }
     if (test_ && !std::exchange(is_testing_, true)) test_();
 }
 
@@ -114,26 +113,42 @@ std::set<std::string> SmartBook::take_suspects() {
 
 void SmartBook::blame(const Failure& failure) {
     if (!failure.destination.empty()) {
+        note(failure.destination, failure.member);
         auto& destinations = member(failure.member).failed_destinations;
         const bool is_new = destinations.size() < kMostDestinations &&
                             destinations.emplace(failure.destination).second;
         if (!is_new || destinations.size() < 2) return;  // it may well be the destination's fault
     }
-    record_failure(failure.member, failure.cost);
+    record_failure(failure.member, failure.ended - failure.began);
 }
 
-void SmartBook::note(std::string_view destination, std::string_view member) {
+SmartBook::Destination& SmartBook::destination(std::string_view name) {
+    const auto now = Clock::now();
+    const auto found = destinations_.find(name);
+    if (found != destinations_.end()) {
+        if (now - found->second.made >= kDestinationLife) found->second = {.made = now};
+        return found->second;
+    }
+    if (destinations_.size() >= kMostDestinations)
+        std::erase_if(destinations_,
+                      [&](const auto& one) { return now - one.second.made >= kDestinationLife; });
+    if (destinations_.size() >= kMostDestinations)
+        destinations_.erase(std::ranges::min_element(
+            destinations_, {}, [](const auto& one) { return one.second.made; }));
+    return destinations_.emplace(name, Destination{.made = now}).first->second;
+}
+
+void SmartBook::note(std::string_view name, std::string_view member) {
     constexpr size_t kEnough = 3;
-    const auto found = destinations_.find(destination);
-    if (found == destinations_.end()) return;
-    Destination& one = found->second;
+    if (name.empty()) return;
+    Destination& one = destination(name);
     if (std::ranges::count(one.failed, member) == 0) one.failed.emplace_back(member);
     if (one.failed.size() < kEnough || one.preferred) return;
     const std::string* best = nullptr;
     double shortest = INFINITY;
-    for (const std::string& name : one.failed)
-        if (const double* latency = find_in(one.latencies, name); latency && *latency < shortest) {
-            best = &name;
+    for (const std::string& other : one.failed)
+        if (const double* latency = find_in(one.latencies, other); latency && *latency < shortest) {
+            best = &other;
             shortest = *latency;
         }
     if (best) one.preferred = *best;
@@ -150,6 +165,7 @@ void SmartBook::connected(std::string_view name, Clock::duration elapsed) {
 
 void SmartBook::answered(std::string_view name, std::string_view destination,
                          std::optional<Clock::duration> elapsed) {
+    network_works(elapsed.value_or(Clock::duration::max()));
     succeeded(name);
     member(name).failed_destinations.clear();
     const auto found = destinations_.find(destination);
@@ -190,25 +206,11 @@ std::optional<Clock::duration> SmartBook::patience(std::string_view name) const 
 
 const SmartBook::Destination* SmartBook::find(std::string_view destination) const {
     const Destination* one = find_in(destinations_, destination);
-    return one && Clock::now() - one->last_use < kDestinationLife ? one : nullptr;
+    return one && Clock::now() - one->made < kDestinationLife ? one : nullptr;
 }
 
-void SmartBook::used(std::string_view destination, std::string_view member) {
-    const auto now = Clock::now();
-    if (destinations_.size() >= kMostDestinations)
-        std::erase_if(destinations_, [&](const auto& one) {
-            return now - one.second.last_use >= kDestinationLife;
-        });
-    if (destinations_.size() >= kMostDestinations && !destinations_.contains(destination))
-        destinations_.erase(std::ranges::min_element(
-            destinations_, {}, [](const auto& one) { return one.second.last_use; }));
-    auto found = destinations_.find(destination);
-    if (found == destinations_.end())
-        found = destinations_.emplace(destination, Destination{}).first;
-    else if (now - found->second.last_use >= kDestinationLife)
-        found->second = {};
-    found->second.last_use = now;
-    found->second.member = member;
+void SmartBook::used(std::string_view name, std::string_view member) {
+    destination(name).member = member;
 }
 
 }  // namespace torvale

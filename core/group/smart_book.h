@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/clock.h"
+#include "group/doubts.h"
 
 namespace torvale {
 
@@ -26,18 +27,20 @@ class SmartBook {
 
     enum class Blame : uint8_t {
         Member,
-        MemberOrNetwork,  // counts against the member as soon as anybody else answers
-        Destination,      // the member's server doesn't take anybody there
+        MemberOrNetwork,
+        Destination,  // the member's server doesn't take anybody there
     };
     struct Failure {
         std::string member;
         std::string destination;  // empty: not known
-        Clock::duration cost{};
+        Clock::time_point began;
+        Clock::time_point ended;
         Blame blame = Blame::Member;
+        bool had_connected = false;  // and then nothing came
     };
     void failed(Failure failure);
 
-    // What a test has shown.
+    // What a test has shown, of the member and not of the network.
     void failed(std::string_view member) { record_failure(member, settings_.failure_cost); }
     void succeeded(std::string_view member);
 
@@ -47,15 +50,17 @@ class SmartBook {
                   std::optional<Clock::duration> elapsed);
 
     // Members that have failed should be tested: `test` is called for the first one, and whoever
-    // does it takes the names until there are none. He also says when nobody answers at all.
+    // does it takes the names until there are none.
     void test_failed_ones_by(std::function<void()> test) { test_ = std::move(test); }
     std::set<std::string> take_suspects();
-    void blame_network() { doubtful_.clear(); }
+
+    // Somebody has answered, whoever it was, this long after he was asked.
+    void network_works(Clock::duration elapsed) { doubts_.answered(elapsed); }
 
     void forget() {
         members_.clear();
         destinations_.clear();
-        doubtful_.clear();
+        doubts_.forget();
     }
 
     // Milliseconds on top of a member's delay.
@@ -66,10 +71,11 @@ class SmartBook {
     // How long a connection through it takes at most, as far as one can tell.
     std::optional<Clock::duration> patience(std::string_view member) const;
 
-    // A destination that was reached lately.
+    // What the last hour has shown of a destination. Then it is forgotten, lest connections stay
+    // where something better has come up since.
     struct Destination {
-        Clock::time_point last_use;
-        std::string member;  // that was used last
+        Clock::time_point made;
+        std::string member;  // that was used last; empty: none yet
         std::vector<std::string> failed;
         std::optional<std::string> preferred;                  // once three have failed
         std::map<std::string, double, std::less<>> latencies;  // milliseconds
@@ -103,12 +109,13 @@ class SmartBook {
     Member& member(std::string_view name);
     void blame(const Failure& failure);
     void record_failure(std::string_view name, Clock::duration cost);
+    Destination& destination(std::string_view name);
     void note(std::string_view destination, std::string_view member);
 
     const Settings settings_;
     std::map<std::string, Member, std::less<>> members_;
     std::map<std::string, Destination, std::less<>> destinations_;
-    std::vector<Failure> doubtful_;  // they may be the network's
+    Doubts doubts_;
     std::set<std::string> suspects_;
     std::function<void()> test_;
     bool is_testing_ = false;

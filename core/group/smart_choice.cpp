@@ -106,12 +106,13 @@ SmartChoice::Measured SmartChoice::measured(const ChoiceInput& input) {
 size_t SmartChoice::choose(const ChoiceInput& input) {
     learn_members(input);
     const auto pinned = input.pinned ? place_of(*input.pinned) : std::nullopt;
-    if (pinned && !book_.rests_for(*input.pinned)) return *pinned;
+    if (pinned) return *pinned;
     const std::string destination = input.flow ? destination_key(*input.flow) : "";
     const size_t chosen = rank(input, destination.empty() ? nullptr : book_.find(destination));
     if (input.flow) {
         best_ = input.members[rank(input, nullptr)]->name;
-        if (!destination.empty()) book_.used(destination, input.members[chosen]->name);
+        const bool is_guess = delays_[by_delay_.front()] == kNone;
+        if (!destination.empty() && !is_guess) book_.used(destination, input.members[chosen]->name);
     }
     return chosen;
 }

@@ -33,9 +33,11 @@ struct Fixture {
         const FlowKey flow{.host = host};
         return members[choice.choose({members, kUrl, pinned, &flow, version})]->name;
     }
-    void fail(std::string_view member, std::initializer_list<const char*> destinations) {
+    void fail(std::string_view member, std::initializer_list<const char*> destinations,
+              SmartBook::Blame blame = SmartBook::Blame::Member) {
+        const auto now = Clock::now();
         for (const char* destination : destinations)
-            choice.book().failed({std::string(member), destination, 100ms});
+            choice.book().failed({std::string(member), destination, now - 100ms, now, blame});
     }
     std::string order(std::vector<std::string> tried) {
         std::string text;
@@ -71,7 +73,7 @@ TEST(SmartChoice, MembersThatFailOnSeveralDestinationsRest) {
         f.fail("a", {"y", "z"});
         EXPECT_EQ(f.pick(), "b");
         const std::string a = "a";
-        EXPECT_EQ(f.pick({}, &a), "b");
+        EXPECT_EQ(f.pick({}, &a), "a");  // whoever chose it wants no other
         EXPECT_EQ(f.order({"b"}), "a");
 
         co_await sleep(31s);
@@ -88,13 +90,32 @@ TEST(SmartChoice, RemembersWhichMemberReachesADestination) {
     in_virtual_time([]() -> Task<> {
         Fixture f({{"a", 10}, {"b", 20}, {"c", 30}});
         EXPECT_EQ(f.pick("www.site.com"), "a");
-        f.choice.book().failed({"a", "site.com", 3s, SmartBook::Blame::Destination});
+        f.fail("a", {"site.com"}, SmartBook::Blame::Destination);
         EXPECT_EQ(f.pick("api.site.com"), "b");
         EXPECT_EQ(f.pick("other.com"), "a");
-        f.choice.book().failed({"b", "site.com", 3s, SmartBook::Blame::Destination});
+        f.fail("b", {"site.com"}, SmartBook::Blame::Destination);
         EXPECT_EQ(f.pick("site.com"), "c");
-        co_await sleep(61min);
+        EXPECT_EQ(f.pick("long.com"), "a");
+        f.test(1, 1);
+        f.test(1, 1);
+        for (int i = 0; i < 5; ++i) {
+            EXPECT_EQ(f.pick("long.com"), "a");
+            EXPECT_EQ(f.pick("site.com"), "c");
+            co_await sleep(13min);  // which makes no record last longer
+        }
+        EXPECT_EQ(f.pick("long.com"), "b");
+        EXPECT_EQ(f.pick("site.com"), "b");
+    });
+}
+
+TEST(SmartChoice, KeepsNoSiteWhereItWentBeforeDelaysWereKnown) {
+    in_virtual_time([]() -> Task<> {
+        Fixture f({{"a", 0}, {"b", 0}});
         EXPECT_EQ(f.pick("site.com"), "a");
+        f.test(0, 500);
+        f.test(1, 20);
+        EXPECT_EQ(f.pick("site.com"), "b");
+        co_return;
     });
 }
 
@@ -104,7 +125,7 @@ TEST(SmartChoice, LeavesMembersThatHaveFailedWithoutKnowingDelays) {
         std::string picked;
         for (int i = 0; i < 4; ++i) {
             const std::string member = f.pick("site.com");
-            f.choice.book().failed({member, "site.com", 3s, SmartBook::Blame::Destination});
+            f.fail(member, {"site.com"}, SmartBook::Blame::Destination);
             picked += member;
         }
         EXPECT_EQ(picked, "abca");
@@ -113,23 +134,32 @@ TEST(SmartChoice, LeavesMembersThatHaveFailedWithoutKnowingDelays) {
     });
 }
 
-TEST(SmartBook, CountsFailuresOnceItIsntTheNetwork) {
+TEST(SmartBook, LearnsNothingWhileNobodyAnswers) {
     in_virtual_time([]() -> Task<> {
         for (const bool network_works : {false, true}) {
             Fixture f({{"a", 10}, {"b", 500}});
-            int tests = 0;
             SmartBook& book = f.choice.book();
+            int tests = 0;
             book.test_failed_ones_by([&] { ++tests; });
-            for (const char* destination : {"x", "y", "z"})
-                book.failed({"a", destination, 5s, SmartBook::Blame::MemberOrNetwork});
+            const auto fail = [&] {
+                const auto now = Clock::now();
+                for (const char* destination : {"x", "y", "z"})
+                    book.failed(
+                        {"a", destination, now - 5s, now, SmartBook::Blame::MemberOrNetwork});
+            };
+            for (int second = 0; second < 30; ++second) {
+                fail();
+                if (network_works) book.answered("b", "w", 10ms);
+                co_await sleep(1s);
+            }
             EXPECT_EQ(tests, 1);
             EXPECT_EQ(book.take_suspects(), std::set<std::string>{"a"});
-            EXPECT_EQ(f.pick(), "a");
-            if (!network_works) book.blame_network();
-            book.succeeded("b");
+            book.answered("b", "w", 10ms);
+            co_await sleep(1s);
+            fail();  // which began before the network was back
             EXPECT_EQ(f.pick(), network_works ? "b" : "a");
+            EXPECT_EQ(f.pick("x"), network_works ? "b" : "a");
         }
-        co_return;
     });
 }
 

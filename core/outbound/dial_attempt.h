@@ -1,8 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <cstdint>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -18,39 +16,28 @@ namespace torvale {
 // them to learn from it.
 class DialAttempt {
   public:
-    // `received` counts what proxied connections have received so far. Where it rises during the
-    // try, the network works and the node is to blame. Null: nobody knows.
-    DialAttempt(OutboundRegistry& outbounds, const FlowKey& flow,
-                std::function<uint64_t()> received = nullptr)
-        : outbounds_(&outbounds),
-          flow_(flow),
-          received_(std::move(received)),
-          received_before_(received_ ? received_() : 0) {}
+    DialAttempt(OutboundRegistry& outbounds, const FlowKey& flow)
+        : outbounds_(&outbounds), flow_(flow) {}
 
-    void end() { elapsed_ = elapsed(); }  // for those who report it later
+    void finish() { end_ = Clock::now(); }  // for those who report it later
 
-    void report_failure(const Route& route, const Error& error, bool network_alive = false) const {
-        outbounds_->dial_failed(route, flow_, error, elapsed(),
-                                network_alive || (received_ && received_() > received_before_));
+    void report_failure(const Route& route, const Error& error, bool was_overtaken = false) const {
+        outbounds_->dial_failed(route, flow_, {error, start_, end(), was_overtaken});
     }
     std::unique_ptr<Stream> report_success(const Route& route,
                                            std::unique_ptr<Stream> stream) const {
-        return outbounds_->dial_succeeded(route, elapsed(), std::move(stream));
+        return outbounds_->dial_succeeded(
+            route, std::chrono::duration_cast<std::chrono::milliseconds>(end() - start_),
+            std::move(stream));
     }
 
   private:
-    using Millis = std::chrono::milliseconds;
-
-    Millis elapsed() const {
-        return elapsed_.value_or(std::chrono::duration_cast<Millis>(Clock::now() - start_));
-    }
+    Clock::time_point end() const { return end_.value_or(Clock::now()); }
 
     OutboundRegistry* outbounds_;
     FlowKey flow_;
-    std::function<uint64_t()> received_;
-    uint64_t received_before_;
     Clock::time_point start_ = Clock::now();
-    std::optional<Millis> elapsed_;
+    std::optional<Clock::time_point> end_;
 };
 
 }  // namespace torvale

@@ -16,6 +16,11 @@ void add(std::deque<DelayRecord>& history, std::chrono::milliseconds delay) {
     history.push_back({Clock::wall(), delay});
 }
 
+// By the last test; what was never tested counts as working.
+bool has_worked(const std::deque<DelayRecord>& history) {
+    return history.empty() || history.back().delay.count() > 0;
+}
+
 std::vector<DelayRecord> list_of(const std::deque<DelayRecord>& history) {
     return {history.begin(), history.end()};
 }
@@ -24,7 +29,7 @@ std::vector<DelayRecord> list_of(const std::deque<DelayRecord>& history) {
 
 void Health::record(const std::string& url, std::optional<Measured> result, bool remember) {
     const std::chrono::milliseconds failed{0};
-    is_alive_ = result.has_value();
+    if (result) is_alive_ = true;
     add(history_, result ? result->delay : failed);
 
     const auto known = std::ranges::find(recent_, url);
@@ -39,8 +44,21 @@ void Health::record(const std::string& url, std::optional<Measured> result, bool
         recent_.push_back(url);
     }
     ForUrl& one = by_url_[url];
-    one.is_alive = result && result->accepted;
-    add(one.history, one.is_alive ? result->delay : failed);
+    const bool is_accepted = result && result->accepted;
+    add(one.history, is_accepted ? result->delay : failed);
+    if (result) {
+        one.is_alive = is_accepted;
+        one.delay = is_accepted ? uint32_t(result->delay.count()) : kNoDelay;
+        ++version_;
+    }
+}
+
+void Health::confirm_failure(const std::string& url) {
+    if (!has_worked(history_)) is_alive_ = false;
+    const auto found = by_url_.find(url);
+    if (found == by_url_.end() || has_worked(found->second.history)) return;
+    found->second.is_alive = false;
+    found->second.delay = kNoDelay;
     ++version_;
 }
 
@@ -51,8 +69,7 @@ bool Health::is_alive(const std::string& url) const {
 
 uint32_t Health::last_delay(const std::string& url) const {
     const auto found = by_url_.find(url);
-    const int64_t delay = found == by_url_.end() ? 0 : found->second.history.back().delay.count();
-    return delay ? uint32_t(std::min<int64_t>(delay, kNoDelay)) : kNoDelay;
+    return found == by_url_.end() ? kNoDelay : found->second.delay;
 }
 
 std::optional<double> Health::usual_delay(const std::string& url) const {
@@ -68,10 +85,10 @@ std::optional<double> Health::usual_delay(const std::string& url) const {
 }
 
 void Health::show(ProxyState& state) const {
-    state.alive = is_alive_;
+    state.alive = has_worked(history_);
     state.history = list_of(history_);
     for (const auto& [url, one] : by_url_)
-        state.extra.push_back({url, one.is_alive, list_of(one.history)});
+        state.extra.push_back({url, has_worked(one.history), list_of(one.history)});
 }
 
 }  // namespace torvale

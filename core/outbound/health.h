@@ -25,6 +25,10 @@ class Health {
     // Absent: the test failed. Tests that somebody asked for keep their address remembered longer.
     void record(const std::string& url, std::optional<Measured> result, bool remember);
 
+    // It wasn't the network that made the last test of this address fail. Lists show failures at
+    // once, but what follows counts them only from now on.
+    void confirm_failure(const std::string& url);
+
     // By the last test of this address, else of any. What was never tested counts as alive.
     bool is_alive(const std::string& url) const;
 
@@ -32,13 +36,14 @@ class Health {
     uint32_t last_delay(const std::string& url) const;
     std::optional<double> usual_delay(const std::string& url) const;  // the median
 
-    uint64_t version() const { return version_; }  // rises with every record
+    uint64_t version() const { return version_; }  // rises with every result that counts
     void show(ProxyState& state) const;
 
   private:
     struct ForUrl {
         std::deque<DelayRecord> history;
         bool is_alive = true;
+        uint32_t delay = kNoDelay;
     };
 
     bool is_alive_ = true;

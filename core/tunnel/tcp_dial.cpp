@@ -35,13 +35,14 @@ class Tries {
     Clock::time_point limit() const { return limit_; }        // of the current one
 
     std::unique_ptr<Stream> succeed(std::unique_ptr<Stream> stream) {
-        report_late_ones(true);
+        // When several were late in a row, the network may have been.
+        report_late_ones(late_.size() == 1);
         return current_.report_success(route_, std::move(stream));
     }
 
     // Goes on to the next member. False: there is none, or no time.
     bool go_on_after(const Error& error) {
-        current_.end();
+        current_.finish();
         const auto now = Clock::now();
         const bool has_time = may_retry() && now < deadline_;
         // One that only took longer than usual is judged when the dial has ended.
@@ -74,9 +75,9 @@ class Tries {
         return std::min(deadline_, Clock::now() + *route_.patience);
     }
 
-    void report_late_ones(bool network_alive) {
+    void report_late_ones(bool were_overtaken) {
         for (const auto& [route, attempt] : std::exchange(late_, {}))
-            attempt.report_failure(route, ErrorKind::TimedOut, network_alive);
+            attempt.report_failure(route, ErrorKind::TimedOut, were_overtaken);
     }
 
     const DialJob job_;
@@ -112,9 +113,8 @@ Task<Result<Upstream>> dial_upstream(const ConnectionStart* start,
                                      std::shared_ptr<ConnectionEntry> entry,
                                      const TunnelDial* asked) {
     const DialJob job{start, entry.get(), asked};
-    const RouteDecision& decision = entry->decision;
     ConnectionTrace& trace = *entry->metadata.trace;
-    if (!decision.route.outbound) CO_TRY(co_await find_route(job));
+    if (!entry->decision.route.outbound) CO_TRY(co_await find_route(job));
 
     trace.mark(ConnectionPhase::DialStart);
     Tries tries(job);
@@ -129,9 +129,8 @@ Task<Result<Upstream>> dial_upstream(const ConnectionStart* start,
     }
     trace.mark(ConnectionPhase::DialEnd);
 
-    log_route(decision, entry->metadata, start->snapshot->policy->mode);
-    entry->remote = remote_text(*stream, *decision.route.outbound);
-    auto guard = CO_TRY(start->connections->add(std::move(entry), start->all_closed));
+    std::string remote = remote_text(*stream, *entry->decision.route.outbound);
+    auto guard = CO_TRY(enter_table(*start, std::move(entry), std::move(remote)));
     co_return Upstream{std::move(stream), std::move(guard)};
 }
 

@@ -54,7 +54,7 @@ TEST(Dialer, TriesOtherMembersAndReportsEach) {
         EXPECT_EQ(co_await dial_to(&test, to, "late"), "good");
         EXPECT_EQ(Clock::now() - start, 300ms);
         EXPECT_THAT(test.outbounds->reports,
-                    ElementsAre("broken connection refused 0", "late timed out 300 alive",
+                    ElementsAre("broken connection refused 0", "late timed out 300 overtaken",
                                 "good connected"));
 
         test.outbounds->reports.clear();
@@ -183,6 +183,8 @@ TEST(CoreDial, OpensUdpToWhereTheHostsSay) {
         EXPECT_EQ((co_await test.tunnel.open_udp({.to = to, .through = "A"})).error().kind,
                   ErrorKind::TimedOut);
         EXPECT_EQ(Clock::now() - start, 5s);
+        EXPECT_THAT(test.outbounds->reports,
+                    ElementsAre("A " + Error(ErrorKind::TimedOut).text() + " 5000"));
     }());
 }
 
