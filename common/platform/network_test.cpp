@@ -95,6 +95,7 @@ TEST(ProcessFinder, FindsWhoHoldsASocket) {
     const auto [any, any_own] = open_socket(SOCK_DGRAM, "0.0.0.0");
     const auto [any6, any6_own] = open_socket(SOCK_DGRAM, "::");
     const auto [connected, connected_own] = open_socket(SOCK_DGRAM, "127.0.0.1", udp_own);
+    const IpAddress elsewhere = *IpAddress::parse("192.0.2.1");
     const SocketAddress from_any{kLoopback, any_own.port}, from_any6{kLoopback, any6_own.port};
     struct Case {
         const char* what;
@@ -115,6 +116,8 @@ TEST(ProcessFinder, FindsWhoHoldsASocket) {
         {"on every IPv6 address", Network::Udp, from_any6, {}, true},
         {"connected UDP", Network::Udp, connected_own, udp_own, true},
         {"another network", Network::Udp, tcp_own, {}, false},
+        {"another machine", Network::Udp, {elsewhere, any_own.port}, {}, false},
+        {"the same, exactly", Network::Udp, {elsewhere, any_own.port}, udp_own, false},
     };
     const std::string own_path = std::filesystem::read_symlink("/proc/self/exe");
     for (const Case& c : cases) {

@@ -14,6 +14,7 @@
 #include "async/runtime.h"
 #include "async/sync.h"
 #include "base/number.h"
+#include "platform/machine.h"
 #include "platform/socket_owner.h"
 
 namespace torvale {
@@ -158,6 +159,8 @@ Task<std::shared_ptr<const ProcessInfo>> SystemProcessFinder::find(
     const auto places = places_;
     const auto turn = co_await places->turns.lock();
     co_return co_await run_blocking([=]() -> std::shared_ptr<const ProcessInfo> {
+        // Sockets that take datagrams on every address seem to have those of other machines, too.
+        if (network == Network::Udp && !is_own_address(source.ip)) return nullptr;
         auto owner = counterpart && counterpart->ip.family == source.ip.family
                          ? find_socket(network, source, *counterpart)
                          : std::nullopt;
