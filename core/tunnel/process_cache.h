@@ -29,7 +29,7 @@ class ProcessCache final : public ProcessFinder {
     };
 
     std::shared_ptr<ProcessFinder> finder_;
-    std::deque<Answer> answers_;  // oldest first
+    std::deque<Answer> answers_;  // the longest unused first
 };
 
 }  // namespace torvale

@@ -261,9 +261,12 @@ TEST(ProcessCache, AsksOnceForASocketWithinAMoment) {
         co_await sleep(100ms);
         (void)co_await ask(1);
         EXPECT_EQ(finder->asked, 2);
-        for (uint16_t port = 2; port < 300; ++port)
+        for (uint16_t port = 2; port < 300; ++port) {
             (void)co_await ask(port);
-        (void)co_await ask(1);  // pushed out
+            (void)co_await ask(1);
+        }
+        EXPECT_EQ(finder->asked, 2 + 298);
+        (void)co_await ask(2);  // pushed out, as nobody has asked again
         EXPECT_EQ(finder->asked, 2 + 298 + 1);
     }());
 }
