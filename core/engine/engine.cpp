@@ -8,6 +8,7 @@
 #include "async/race.h"
 #include "async/run_to_end.h"
 #include "async/runtime.h"
+#include "base/host_port.h"
 #include "dial/own_sockets.h"
 #include "dns/fake_ip_store.h"
 #include "engine/engine_error.h"
@@ -24,6 +25,8 @@
 #include "mitm/control.h"
 #include "mitm/script_services/user_scripts.h"
 #include "net/routing_marks.h"
+#include "platform/machine.h"
+#include "platform/network_notices.h"
 #include "platform/system_process_finder.h"
 #include "probe/prober.h"
 #include "providers/geo_updater.h"
@@ -297,12 +300,37 @@ Task<> Engine::reconcile() {
         co_await session_->services.reconcile(*session_->applied, host_, session_->is_running);
 }
 
+// Some addresses come later than the core does: those of a VPN, or of a Wi-Fi at the start of the
+// computer.
+Task<> Engine::listen_when_addresses_come(std::weak_ptr<Engine> weak) {
+    const auto notices = NetworkNotices::open();
+    while (notices) {
+        co_await (*notices)->next();
+        const auto engine = weak.lock();
+        if (!engine) co_return;
+        co_await engine->listen_again();
+    }
+}
+
+Task<> Engine::listen_again() {
+    const auto is_there_now = [](const ServiceFault& fault) {
+        if (fault.reason != ServiceFault::Reason::AddressNotAvailable) return false;
+        const auto address = parse_socket_address(fault.address);
+        return address && is_own_address(address->ip);
+    };
+    const auto turn = co_await lane_.lock();
+    if (!session_ || std::ranges::none_of(session_->services.faults(), is_there_now)) co_return;
+    co_await reconcile();
+    notify();
+}
+
 // What works beside the connections for as long as this profile is applied.
 void Engine::start_tasks() {
     const AppliedProfile& applied = *session_->applied;
     const TaskScope scope = session_->scope.with_token(applied.token);
     applied.proxies->start(scope);
     applied.rule_providers->start(scope);
+    scope.spawn_until_cancelled(listen_when_addresses_come(weak_from_this()));
     const auto& geo = session_->geo_updater;
     if (applied.misses_asn_database)
         scope.spawn_until_cancelled(holding(geo, geo->provide(GeoKind::Asn)));

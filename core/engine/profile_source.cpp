@@ -1,5 +1,6 @@
 #include "engine/profile_source.h"
 
+#include <filesystem>
 #include <utility>
 
 #include "log/log.h"
@@ -29,7 +30,11 @@ struct Reader {
     Result<ReadProfile> operator()(const ProfileFile& source) const {
         auto text = read_named_file(&home, source.path, kLongestProfile);
         if (!text) return fail(while_opening(source.path, text.error()));
-        if (source.overlay.empty()) return load(std::move(*text));
+        if (source.overlay.empty()) {
+            ReadProfile read = TRY(load(std::move(*text)));
+            if (is_stored_one(source.path)) read.text.reset();
+            return read;
+        }
         RawProfile merged =
             TRY(read_raw_profile(TRY(merge_settings_overlay(*text, source.overlay))));
         std::string result = write_yaml(to_mapping(merged, ProfileView::Full));
@@ -42,6 +47,12 @@ struct Reader {
         Profile profile = TRY(load_profile(text, ProfileTarget::Desktop, &home));
         return ReadProfile{std::move(profile), std::move(text)};
     }
+
+    // Also when one of them is a link to the other: it is the user's own, to be changed by him.
+    bool is_stored_one(const std::string& path) const {
+        std::error_code error;
+        return std::filesystem::equivalent(home.path() + "/" + kStoredProfile, path, error);
+    }
 };
 
 }  // namespace
@@ -51,6 +62,7 @@ Result<ReadProfile> read_profile(const Home& home, const ProfileSource& source) 
 }
 
 Result<> store_profile(const Home& home, std::string_view text) {
+    if (home.read(kStoredProfile, kLongestProfile) == text) return {};
     const auto saved = TRY(home.save(kStoredProfile, as_bytes(text)));
     if (saved.risk)
         log_warning("the profile was saved and may not survive a power loss: {}",
