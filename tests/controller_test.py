@@ -5,7 +5,7 @@ import os
 import socket
 import unittest
 
-from core_program import Core, ask_controller, curl, free_port, tcp_server
+from core_program import Core, answer_with, ask_controller, curl, free_port, tcp_server
 
 ORIGIN = "https://board.example"
 
@@ -105,6 +105,32 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
                     for _ in range(100):
                         client.sendall(b"x" * 1_000_000)
 
+    def test_listens_as_soon_as_it_can(self):
+        with socket.create_server(("127.0.0.1", 0)) as other:
+            port = other.getsockname()[1]
+            with Core(f"external-controller: 127.0.0.1:{port}\n") as core:
+                core.wait_for_log("External controller listen error")
+                core.reload()
+                self.assertNotIn("RESTful API listening at", core.log)
+                other.close()
+                core.reload()
+                core.wait_for_log("RESTful API listening at")
+                self.assertEqual(ask_controller(port, "GET", "/version")[0].status, 200)
+
+    def test_a_group_is_tested_with_all_of_its_nodes(self):
+        nodes = "type: inline, payload: [{name: twin, type: %s}, {name: %s, type: direct}]"
+        with tcp_server(answer_with(b"")) as server:
+            port = free_port()
+            with Core(f"""
+external-controller: 127.0.0.1:{port}
+proxy-providers: {{one: {{{nodes % ("reject", "a")}}}, two: {{{nodes % ("direct", "b")}}}}}
+proxy-groups: [{{name: g, type: select, use: [two]}}]
+""") as core:
+                core.wait_for_log("RESTful API listening at")
+                _, text = ask_controller(
+                    port, "GET", f"/group/g/delay?timeout=5000&url=http://127.0.0.1:{server}/")
+                self.assertEqual(set(json.loads(text)), {"twin", "b"})
+
     def test_nobody_takes_over_where_there_is_no_secret_and_any_origin_may_read(self):
         port, mixed = free_port(), free_port()
         with Core(f"mixed-port: {mixed}\nexternal-controller: 127.0.0.1:{port}\n") as core:
@@ -124,8 +150,12 @@ rules: ["DOMAIN,blocked.test,REJECT", "MATCH,DIRECT"]
                 with self.subTest(f"{method} {host} {origin}"):
                     headers = {"Host": host} | ({"Origin": origin} if origin else {})
                     path = "/version" if method == "GET" else "/cache/dns/flush"
-                    reply, _ = ask_controller(port, method, path, headers=headers)
+                    reply, text = ask_controller(port, method, path, headers=headers)
                     self.assertEqual(reply.status, status)
+                    if status == 403:
+                        self.assertIn(b"set a secret", text)
+            core.wait_for_log("set a secret")
+            self.assertEqual(core.log.count("set a secret"), 1)
 
             for proxy in (f"http://127.0.0.1:{mixed}", f"socks5h://127.0.0.1:{mixed}"):
                 for host in ("127.0.0.1", "localhost"):

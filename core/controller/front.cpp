@@ -1,5 +1,7 @@
 #include "controller/front.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -9,6 +11,7 @@
 #include "base/text.h"
 #include "crypto/secret.h"
 #include "http/url.h"
+#include "log/log.h"
 
 namespace torvale::controller {
 namespace {
@@ -90,6 +93,19 @@ bool is_strangers_page(const ControllerSettings& settings, const http::RequestHe
            !is_named_origin(settings.allow_origins, *origin);
 }
 
+// Dashboards on the web are strangers too until somebody lets them in.
+http::Reply refuse_stranger(const ControllerSettings& settings,
+                            std::optional<std::string_view> origin) {
+    const std::string page = origin ? std::string(*origin) : "this page";
+    const std::string why = fmt::format(
+        "{} may not control the core: {}name it in external-controller-cors under "
+        "allow-origins",
+        page, settings.secret.empty() ? "set a secret, or " : "");
+    static bool is_told = false;
+    if (!std::exchange(is_told, true)) log_warning("external controller: {}", why);
+    return error_reply(403, why);
+}
+
 }  // namespace
 
 std::optional<std::string> allowed_origin(const std::vector<std::string>& allowed,
@@ -122,7 +138,7 @@ Task<http::Reply> guard(const ControllerSettings* settings, http::Request* reque
     if (!is_authorised(settings->secret, request->head))
         reply = error_reply(401, "Unauthorized");
     else if (is_strangers_page(*settings, request->head))
-        reply = error_reply(403, "Forbidden");
+        reply = refuse_stranger(*settings, origin);
     else
         reply = co_await next();
     reply.headers.add("vary", "Origin");

@@ -43,6 +43,7 @@ Task<http::Reply> test_group(Call call, const GroupView group,
         const auto start = [&](size_t member) {
             DelayTest one = *test;
             one.name = group.all[member];
+            one.provider = group.providers[member];  // others may have nodes of the same name
             running.start(proxies->test_delay(std::move(one)));
         };
         size_t started = 0;

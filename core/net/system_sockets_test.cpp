@@ -66,6 +66,7 @@ TEST(TcpListener, GivesConnectionsTheirEndsAndOptions) {
             EXPECT_EQ(server->local_address(), to);
             EXPECT_EQ(client->peer_address(), to);
             EXPECT_EQ(option(*server, IPPROTO_TCP, TCP_NODELAY), 1);
+            EXPECT_EQ(option(*server, SOL_SOCKET, SO_KEEPALIVE), 1);
         }
     }());
 }

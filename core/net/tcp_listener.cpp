@@ -48,6 +48,7 @@ Result<std::unique_ptr<TcpListener>> TcpListener::open(SocketAddress address,
     if (options.any_address) TRY(accept_for_any_address(fd));
     const unsigned stall = std::chrono::milliseconds(options.longest_stall).count();
     if (stall) setsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &stall, sizeof stall);
+    TRY(set_keep_alive(fd, {}));  // clients may vanish while nobody writes to them
     if (bind(fd, reinterpret_cast<sockaddr*>(&own), size) != 0 || listen(fd, SOMAXCONN) != 0)
         return fail_errno(errno);
     if (!options.any_address && !address.ip.is_unspecified())
