@@ -69,6 +69,7 @@ class Hosted(unittest.TestCase):
             whole = core.call("core.stats", view="detail")
             self.assertEqual(list(whole), ["rss", "process", "geo", "mitm", "scripts", "connections", "dns",
                                            "rules", "sharedIdleBytes", "runtime"])
+            self.assertGreater(whole["process"]["privateCommitBytes"], whole["process"]["rssAnonBytes"])
             self.assertEqual((whole["rules"]["mainCount"], whole["rules"]["providerCount"]), (2, 1))
             self.assertGreater(whole["rules"]["providerEstimatedBytes"], 0)
 

@@ -64,7 +64,9 @@ std::optional<ProcessMemory> process_memory() {
     const auto anonymous = bytes_of(table, "RssAnon"), files = bytes_of(table, "RssFile"),
                shared = bytes_of(table, "RssShmem");
     if (!anonymous || !files || !shared) return {};
-    return ProcessMemory{*anonymous, *files, *shared};
+    const uint64_t reserved =
+        bytes_of(table, "VmData").value_or(0) + bytes_of(table, "VmStk").value_or(0);
+    return ProcessMemory{*anonymous, *files, *shared, reserved};
 }
 
 std::optional<uint64_t> available_memory() {
@@ -96,6 +98,9 @@ std::string computer_name() {
 }
 
 bool is_own_address(const IpAddress& ip) {
+    const IpNetwork link_local = *IpNetwork::parse("fe80::/10");
+    if (link_local.contains(ip))  // can't be bound without naming the interface
+        return std::ranges::count(interface_addresses(), ip, &InterfaceAddress::ip) > 0;
     sockaddr_storage address{};
     const socklen_t size = to_sockaddr({ip, 0}, address);
     const OwnedFd udp(socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));

@@ -17,6 +17,7 @@ struct ProcessMemory {
     uint64_t anonymous = 0;  // its own data
     uint64_t files = 0;      // program and mapped files
     uint64_t shared = 0;
+    uint64_t reserved = 0;  // for its own data, in use or not
 
     uint64_t total() const { return anonymous + files + shared; }
 };

@@ -44,6 +44,9 @@ Task<Result<IpAddress>> find_target(const RuntimeSnapshot* snapshot, std::string
 }
 
 Task<Result<Millis>> ping_once(const Engine* engine, IpAddress target, Millis limit) {
+    PingPayload payload;
+    fill_random(payload);
+    if (target.is_loopback()) co_return co_await ping(target, target, payload, limit);
     const SettingsPtr settings = engine->settings();
     std::string interface = settings ? settings->general.interface_name : "";
     if (interface.empty()) {
@@ -52,8 +55,6 @@ Task<Result<Millis>> ping_once(const Engine* engine, IpAddress target, Millis li
     }
     const auto source = usable_address(interface);
     if (!source) co_return fail(ErrorKind::AddressNotAvailable);
-    PingPayload payload;
-    fill_random(payload);
     co_return co_await ping(*source, target, payload, limit);
 }
 

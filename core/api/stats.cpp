@@ -20,7 +20,8 @@ namespace {
 ipc::ProcessStats view_of(const ProcessMemory& memory) {
     return {.rss_anon_bytes = memory.anonymous,
             .rss_file_bytes = memory.files,
-            .rss_shmem_bytes = memory.shared};
+            .rss_shmem_bytes = memory.shared,
+            .private_commit_bytes = memory.reserved};
 }
 
 ipc::GeoStats view_of(const GeoUsage& usage) {
