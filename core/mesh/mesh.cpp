@@ -46,7 +46,7 @@ Task<Result<std::shared_ptr<MeshSlot>>> Mesh::prepare(MeshConfig config,
     const HomePath directory = CO_TRY(find_directory(*home, config.state_dir));
     SlotSettings settings{std::move(config), home->path() + "/" + directory.text(),
                           certificates_in(certificates)};
-    if (slot_ && slot_->settings() == settings) co_return slot_;
+    if (slot_ && slot_->is_for(settings)) co_return slot_;
 
     auto known = std::make_shared<KnownSuffixes>();
     const bool is_kept = !settings.config.ephemeral;

@@ -304,15 +304,16 @@ TEST(Mesh, AsksTheNode) {
                       R"("accept_routes":false,"exit_node":"gate",)"
                       R"("exit_node_allow_lan_access":false,"via":false,"extra_root_cas":[]})");
         const auto slot = test.mesh.slot();
-        // Only a profile that wants another exit node than the present one makes a new node.
+        // Only a profile that now wants another exit node than the present one makes a new node.
         for (const auto& [chosen, wanted] : {std::pair("", "  "), {"other", " other "}}) {
             must(co_await slot->choose_exit_node(wanted));
             EXPECT_EQ(test.library.request,
                       fmt::format(R"({{"op":"set_exit_node","exit_node":"{}"}})", chosen));
-            test.config.exit_node = "gate";
-            EXPECT_NE(co_await test.prepare(), slot) << wanted;
-            test.config.exit_node = chosen;
-            EXPECT_EQ(co_await test.prepare(), slot) << wanted;
+            for (const char* exit_node : {"gate", chosen, "third"}) {
+                test.config.exit_node = exit_node;
+                EXPECT_EQ(co_await test.prepare() == slot, exit_node != std::string("third"))
+                    << exit_node;
+            }
         }
         EXPECT_EQ(error_of(co_await slot->log_in()), "tailscale mesh does not need a login");
         test.library.reply = R"({"latency_ms":1.5,"derp":"far"})";

@@ -118,11 +118,18 @@ MeshSlot::MeshSlot(std::shared_ptr<SlotServices> services, SlotSettings settings
                    std::shared_ptr<KnownSuffixes> known)
     : services_(std::move(services)),
       settings_(std::move(settings)),
+      exit_node_(settings_.config.exit_node),
       known_(std::move(known)),
       tailnet_(std::make_shared<Tailnet>()) {}
 
 MeshSlot::~MeshSlot() {
     if (node_) stop();
+}
+
+bool MeshSlot::is_for(const SlotSettings& wanted) const {
+    SlotSettings now = settings_;
+    now.config.exit_node = exit_node_;
+    return wanted == settings_ || wanted == now;
 }
 
 void MeshSlot::changed() {
@@ -162,7 +169,7 @@ std::string MeshSlot::start_parameters() const {
                         .state_dir = settings_.directory,
                         .ephemeral = config.ephemeral,
                         .accept_routes = config.accept_routes,
-                        .exit_node = config.exit_node,
+                        .exit_node = exit_node_,
                         .exit_node_allow_lan_access = config.exit_node_allow_lan_access,
                         .via = !config.dialer_proxy.empty(),
                         .extra_root_cas = settings_.certificates});
@@ -439,7 +446,7 @@ Task<Result<>> MeshSlot::change_exit_node(std::string name) {
     name = trim(name);
     CO_TRY(co_await node->request(json::write(Request{.op = "set_exit_node", .exit_node = name}),
                                   Clock::now() + kRequestLimit));
-    if (node == node_) settings_.config.exit_node = std::move(name);
+    if (node == node_) exit_node_ = std::move(name);
     changed();
     co_return Result<>{};
 }

@@ -55,8 +55,11 @@ class MeshSlot final : public MeshRouteView,
              std::shared_ptr<KnownSuffixes> known);
     ~MeshSlot() override;
 
-    // With the exit node that counts now, whoever chose it.
     const SlotSettings& settings() const { return settings_; }
+
+    // Whether a profile that says this can go on with the slot: it says the same as before, or
+    // wants the exit node that somebody has chosen since.
+    bool is_for(const SlotSettings& wanted) const;
     const std::shared_ptr<KnownSuffixes>& known_suffixes() const { return known_; }
     TailnetClaims claims() const;
 
@@ -120,7 +123,8 @@ class MeshSlot final : public MeshRouteView,
     ipc::MeshPeer view_of(const Peer& peer) const;
 
     const std::shared_ptr<SlotServices> services_;
-    SlotSettings settings_;
+    const SlotSettings settings_;
+    std::string exit_node_;  // that counts now, whoever chose it
     const std::shared_ptr<KnownSuffixes> known_;
 
     std::shared_ptr<Node> node_;  // null while none runs
