@@ -13,6 +13,15 @@
 namespace torvale {
 namespace {
 
+// Plain bytes through a web server, which closes both directions when one has ended.
+class FrontedStream final : public PassingStream {
+  public:
+    using PassingStream::PassingStream;
+
+    bool ends_both_ways() const override { return true; }
+    Fd* tcp_socket() override { return below_->tcp_socket(); }
+};
+
 // Can be written to before the server has agreed, or even been asked. Whoever needs its answer
 // first reads it, be that the reader or the writer.
 class UpgradingStream final : public Stream {
@@ -38,6 +47,8 @@ class UpgradingStream final : public Stream {
         if (request_->is_web_socket())
             stream_ = std::make_unique<websocket::WebSocketStream>(std::move(stream_),
                                                                    websocket::Role::Client);
+        else if (is_fronted_)
+            stream_ = std::make_unique<FrontedStream>(std::move(stream_));
         is_open_ = true;
         co_return Result<>{};
     }
@@ -81,6 +92,7 @@ class UpgradingStream final : public Stream {
         constexpr int kMostInterim = 16;
         for (int i = 0; i < kMostInterim; ++i) {
             const auto head = CO_TRY(co_await http::read_response_head(&reader_, kLongestHead));
+            is_fronted_ = head.headers.has("Server");  // the node's own server has no such name
             if (head.status >= 200 || head.status == 101) co_return UpgradeRequest::check(head);
         }
         co_return fail(ErrorKind::InvalidData, "the server never answers");
@@ -112,6 +124,7 @@ class UpgradingStream final : public Stream {
     WaitList asked_;
     Mutex finishing_;
     bool is_open_ = false;
+    bool is_fronted_ = false;
     std::optional<Error> failure_;
 };
 
