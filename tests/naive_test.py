@@ -84,7 +84,7 @@ rules: ["MATCH,node"]
         server.refusals = 1
         self.assertTrue(download(proxy, self.target, 1 << 20))
         self.assertEqual(server.refusals, 0)
-        server.refusals = 2
+        server.refusals = 4
         with connect(proxy, self.target) as client:
             with self.assertRaises(ConnectionResetError):
                 client.sendall(b"u")

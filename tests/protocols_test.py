@@ -137,6 +137,12 @@ PROTOCOLS = {
     "vless, xhttp, one request over HTTP/1.1": (
         XHTTP_SERVER, XHTTP_NODE +
         "alpn: [http/1.1], xhttp-opts: {path: /stream, mode: stream-one}"),
+    "vless, xhttp, posts over one connection": (
+        XHTTP_SERVER, XHTTP_NODE + "xhttp-opts: {path: /stream, mode: packet-up, "
+        "reuse-settings: {max-connections: 1}}"),
+    "vless, xhttp, two requests over one connection": (
+        XHTTP_SERVER, XHTTP_NODE + "xhttp-opts: {path: /stream, mode: stream-up, "
+        "reuse-settings: {max-connections: 1}}"),
     "vless, Vision": ("""
     users: [{uuid: any text, flow: xtls-rprx-vision}]
     certificate: certificate.pem

@@ -18,6 +18,10 @@ KINDS = {
     "hysteria2": socket.SOCK_DGRAM,
     "tuic": socket.SOCK_DGRAM,
     "shadowquic": socket.SOCK_DGRAM,
+    "trojan, grpc": socket.SOCK_STREAM,
+    "trojan, multiplexed": socket.SOCK_STREAM,
+    "vless, xhttp, posts over one connection": socket.SOCK_STREAM,
+    "vless, xhttp, two requests over one connection": socket.SOCK_STREAM,
 }
 PAGE = b"a small page"
 

@@ -11,7 +11,7 @@ namespace {
 constexpr uint8_t kHasData = 1, kHasFailed = 2;
 
 // The session, the status and the options.
-constexpr size_t kShortestHead = 4;
+constexpr size_t kShortestHead = 4, kLongestHead = 512;
 
 void append_number(uint16_t number, std::vector<uint8_t>& out) {
     out.push_back(uint8_t(number >> 8));
@@ -44,6 +44,7 @@ Result<std::optional<ReadMuxFrame>> read_mux_frame(Bytes bytes) {
     if (bytes.size() < 2) return std::nullopt;
     const size_t head_length = big_endian<uint16_t>(bytes.first(2));
     if (head_length < kShortestHead) return fail(ErrorKind::InvalidData, "short xudp frame");
+    if (head_length > kLongestHead) return fail(ErrorKind::InvalidData, "long xudp frame");
     size_t length = 2 + head_length;
     if (bytes.size() < length) return std::nullopt;
     const Bytes head = bytes.subspan(2, head_length);

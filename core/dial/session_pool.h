@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <chrono>
+#include <concepts>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -29,26 +31,31 @@ class SessionPool {
         size_t max_connections = 0;
         size_t min_streams = 0;
         size_t max_streams = 0;
-        size_t usual_limit = SIZE_MAX;  // of streams, until a server has said its own
-        std::chrono::seconds dial_limit{15};
+        size_t usual_limit = SIZE_MAX;        // of streams, until a server has said its own
+        std::chrono::seconds dial_limit{15};  // of a connection, and of a stream in it
     };
     using Dial = std::function<Task<Result<std::shared_ptr<T>>>(DialContext)>;
-    using OpenStream = std::function<Task<Result<std::unique_ptr<Stream>>>(std::shared_ptr<T>)>;
+    template <class S>
+    using OpenStream = std::function<Task<Result<std::unique_ptr<S>>>(std::shared_ptr<T>)>;
 
     SessionPool(TaskScope scope, const Settings& settings, Dial dial)
         : way_(std::make_shared<const Way>(std::move(scope), settings.dial_limit, std::move(dial))),
           settings_(settings) {}
 
     // Opens a stream in one of them. Should that one have gone just now, another does better.
-    Task<Result<std::unique_ptr<Stream>>> open(DialContext context, OpenStream open_stream) {
+    template <std::derived_from<Stream> S = Stream>
+    Task<Result<std::unique_ptr<S>>> open(DialContext context,
+                                          std::type_identity_t<OpenStream<S>> open_stream) {
         for (bool is_second = false;; is_second = true) {
             const auto carrier = choose(context.barred_node.has_value());
             const Opening opening(*carrier);
             const auto session = CO_TRY(co_await carrier->session.acquire(context));
             const auto began = Clock::now();
-            auto stream = co_await within(context.deadline, open_stream(session));
+            auto stream = co_await within(context.deadline,
+                                          timeout(settings_.dial_limit, open_stream(session)));
             carrier->session.judge(session, stream, began);
-            if (stream || is_second || stream.error().kind == ErrorKind::TimedOut) co_return stream;
+            const bool is_late = context.deadline && Clock::now() >= *context.deadline;
+            if (stream || is_second || is_late) co_return stream;
         }
     }
 

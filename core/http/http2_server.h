@@ -44,6 +44,8 @@ struct Http2Limits {
     // other's way.
     bool knows_client = false;
 
+    uint32_t most_streams = 250;
+
     // Once cancelled, the connection ends with the requests that there are.
     std::optional<Token> stop = {};
 };

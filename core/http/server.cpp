@@ -127,10 +127,11 @@ Task<Result<>> write_reply(Stream* stream, StreamReader* reader, const BodyReade
 }
 
 // What was left of a request's body stands before the next request. False: it is too much.
-Task<bool> skip_rest(BodyReader* body, size_t most) {
+Task<bool> skip_rest(BodyReader* body) {
+    constexpr size_t kMostToSkip = 256 * 1024;
     constexpr Clock::duration kSilence = std::chrono::seconds(1);
     const auto deadline = Clock::now() + std::chrono::seconds(10);
-    for (size_t skipped = 0; skipped <= most;) {
+    for (size_t skipped = 0; skipped <= kMostToSkip;) {
         const auto rest =
             co_await timeout(std::min(kSilence, deadline - Clock::now()), body->read());
         if (!rest) co_return false;
@@ -140,8 +141,9 @@ Task<bool> skip_rest(BodyReader* body, size_t most) {
     co_return false;
 }
 
-Task<Result<RequestHead>> next_head(StreamReader* reader, const ServerLimits* limits) {
-    auto head = timeout(limits->head_time, read_request_head(reader, limits->head));
+Task<Result<RequestHead>> next_head(StreamReader* reader, ServerLimits* limits) {
+    const auto time = std::exchange(limits->first_head_time, {}).value_or(limits->head_time);
+    auto head = timeout(time, read_request_head(reader, limits->head));
     if (!limits->stop) co_return co_await std::move(head);
     auto first = co_await race(std::move(head), limits->stop->wait());
     if (first.index() == 0) co_return std::get<0>(std::move(first));
@@ -170,8 +172,6 @@ Task<> Request::client_left() const {
 Task<> serve_connection(std::unique_ptr<Stream> stream,
                         std::function<Task<Reply>(Request*)> handler, ServerLimits limits) {
     StreamReader reader(*stream);
-    // Clients that mean another server send it whole uploads before they listen.
-    const size_t most_to_skip = limits.passes_on ? 32 << 20 : 256 << 10;
     for (;;) {
         auto head = co_await next_head(&reader, &limits);
         std::optional<BodyFraming> framing;
@@ -182,7 +182,9 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
             if (auto read = request_framing(*head)) framing = std::move(*read);
         if (!framing) {
             const bool is_http2 = as_text(reader.buffered()).starts_with("PRI * HTTP/2.0");
-            if (!is_http2 && (head || head.error().kind == ErrorKind::InvalidData)) {
+            const bool is_too_long = !head && reader.buffered().size() >= limits.head;
+            if (!is_http2 && !is_too_long &&
+                (head || head.error().kind == ErrorKind::InvalidData)) {
                 const std::string words = limits.passes_on
                                               ? "HTTP/1.1 400 Bad Request\r\nContent-Length: 0\r\n"
                                                 "Connection: close\r\n\r\n"
@@ -215,8 +217,7 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
                           reply_framing.form != BodyFraming::Form::UntilClose &&
                           !(limits.stop && limits.stop->is_cancelled());
         // Some clients listen only when they have said all. Content may need the rest itself.
-        const bool is_read =
-            reply.status == 101 || (!reply.content && co_await skip_rest(&body, most_to_skip));
+        const bool is_read = reply.status == 101 || (!reply.content && co_await skip_rest(&body));
         if (!reply.content) keep_alive &= is_read;
         const auto written = co_await write_reply(stream.get(), &reader, &body, &reply,
                                                   &request.head, &reply_framing, keep_alive);
@@ -225,7 +226,7 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
             auto rest = reader.take_rest();
             co_return co_await reply.upgrade(with_prefix(std::move(rest), std::move(stream)));
         }
-        if (!is_read) keep_alive &= co_await skip_rest(&body, most_to_skip);
+        if (!is_read) keep_alive &= co_await skip_rest(&body);
         if (!keep_alive) {
             (void)co_await stream->shutdown();
             co_return;

@@ -58,6 +58,7 @@ struct Reply {
 struct ServerLimits {
     size_t head = 64 * 1024;
     std::chrono::seconds head_time{30};  // for each head to arrive; an idle client is dropped then
+    std::optional<Clock::duration> first_head_time = {};  // where that is another
 
     // Once cancelled, the connection ends with the answer that is on its way.
     std::optional<Token> stop = {};

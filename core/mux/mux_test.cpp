@@ -279,8 +279,8 @@ TEST(Mux, GivesUpASilentHttp2Server) {
         const auto stream = must(co_await peer.session->open());
         const auto began = Clock::now();
         EXPECT_EQ((co_await read_until_error(stream.get())).second,
-                  "the server doesn't take the stream");
-        EXPECT_EQ(Clock::now() - began, 5s);
+                  "the HTTP/2 server doesn't answer");
+        EXPECT_LE(Clock::now() - began, 8s);
         co_await sleep(1s);
         EXPECT_FALSE(peer.session->is_open());           // for others
         must(co_await peer.say("\0\0\0\4\1\0\0\0\0"s));  // until it speaks again

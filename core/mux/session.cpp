@@ -1,12 +1,13 @@
 #include "mux/session.h"
 
+#include <nghttp2/nghttp2.h>
+
 #include <utility>
 
-#include "http/http2_connection.h"
 #include "http/http2_server.h"
+#include "http/tunnel.h"
 #include "mux/smux.h"
 #include "mux/yamux.h"
-#include "transport/http2_tunnel.h"
 
 namespace torvale {
 namespace {
@@ -44,25 +45,22 @@ class Http2Client final : public MuxSession {
     Http2Client(std::unique_ptr<Stream> below, const TaskScope& scope)
         : connection_(http::Http2Connection::over(
               std::move(below), scope,
-              http::Http2Connection::KeepAlive{.silence = std::chrono::seconds(30)})) {}
+              http::Http2Connection::KeepAlive{.silence = std::chrono::seconds(30)},
+              {{{NGHTTP2_SETTINGS_ENABLE_PUSH, 0},
+                {NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, 4 << 20},
+                {NGHTTP2_SETTINGS_MAX_FRAME_SIZE, 32 << 10}},
+               (1 << 30) + 65535})) {}
 
-    bool is_open() const override {
-        return connection_->is_open() && connection_->silence() <= kPatience;
-    }
+    bool is_open() const override { return connection_->is_open(); }
     size_t streams() const override { return connection_->streams(); }
     std::optional<size_t> most_streams() const override { return connection_->most_streams(); }
     Task<Result<std::unique_ptr<Stream>>> open() override {
-        CO_TRY(co_await connection_->ready());
-        co_return std::make_unique<Http2Tunnel>(
-            CO_TRY(connection_->ask(
-                {.method = "CONNECT", .authority = "localhost", .has_body = true})),
-            kPatience);
+        co_return std::make_unique<http::Tunnel>(CO_TRY(co_await http::send(
+            connection_, {.method = "CONNECT", .authority = "localhost", .has_body = true})));
     }
     void close() override { connection_->close(); }
 
   private:
-    static constexpr std::chrono::seconds kPatience{5};
-
     const std::shared_ptr<http::Http2Connection> connection_;
 };
 

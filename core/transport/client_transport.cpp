@@ -4,8 +4,8 @@
 
 #include "async/race.h"
 #include "base/random.h"
+#include "http/tunnel.h"
 #include "transport/grpc_client.h"
-#include "transport/http2_tunnel.h"
 #include "transport/simple_obfs.h"
 #include "transport/upgrade.h"
 
@@ -48,8 +48,8 @@ class Http2Transport final : public ClientTransport {
         request.authority = hosts_[random_below(hosts_.size())];
         const auto connection = http::Http2Connection::over(
             CO_TRY(co_await connect_to(server_, std::move(context))), scope_, {});
-        CO_TRY(co_await within(deadline, connection->ready()));
-        co_return std::make_unique<Http2Tunnel>(CO_TRY(connection->ask(std::move(request))));
+        co_return std::make_unique<http::Tunnel>(
+            CO_TRY(co_await within(deadline, http::send(connection, std::move(request)))));
     }
 
   private:

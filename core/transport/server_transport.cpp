@@ -21,7 +21,7 @@
 namespace torvale {
 namespace {
 
-constexpr auto kHeadLimit = std::chrono::seconds(15);  // for a request to arrive
+constexpr auto kHeadLimit = std::chrono::seconds(15);  // for the first request to arrive
 constexpr std::string_view kHttp2Preface = "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n";
 
 // Whether a request's path leads to the listener's. One that ends in "/" takes all that is below
@@ -131,6 +131,7 @@ Task<> serve_transports(std::unique_ptr<Stream> connection, ServerTransports tra
                         TaskScope scope, ServeStream serve) {
     const ListenerPaths& paths = transports.paths;
     StreamReader reader(*connection);
+    const auto deadline = Clock::now() + kHeadLimit;
     const auto is_http2 = co_await timeout(kHeadLimit, speaks_http2(&reader));
     if (!is_http2) co_return;
     const std::string& path = *is_http2 ? paths.grpc_service : paths.web_socket;
@@ -150,7 +151,7 @@ Task<> serve_transports(std::unique_ptr<Stream> connection, ServerTransports tra
                 return transports.xhttp->answer(request, scope, serve);
             return answer(request->head, paths, serve);
         },
-        {.head = http::kLongestRequestHead, .head_time = kHeadLimit});
+        {.head = http::kLongestRequestHead, .first_head_time = deadline - Clock::now()});
 }
 
 }  // namespace torvale

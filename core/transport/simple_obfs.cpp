@@ -11,6 +11,7 @@
 #include "base/random.h"
 #include "http/date.h"
 #include "http/head.h"
+#include "http/http2_server.h"
 #include "transport/http_disguise.h"
 #include "transport/request_headers.h"
 #include "transport/tls_disguise.h"
@@ -18,7 +19,7 @@
 namespace torvale {
 namespace {
 
-constexpr size_t kLongestHead = 1024 * 1024;
+constexpr size_t kLongestAnswerHead = 1024 * 1024;
 
 const std::string& any_of(const std::vector<std::string>& texts) {
     return texts[random_below(texts.size())];
@@ -66,12 +67,13 @@ std::string web_socket_answer(Bytes) {
 }
 
 Task<Result<>> read_answer(StreamReader* reader) {
-    CO_TRY(co_await http::read_response_head(reader, kLongestHead));
+    CO_TRY(co_await http::read_response_head(reader, kLongestAnswerHead));
     co_return Result<>{};
 }
 
 Task<Result<>> read_web_socket_request(StreamReader* reader) {
-    http::RequestHead head = CO_TRY(co_await http::read_request_head(reader, kLongestHead));
+    http::RequestHead head =
+        CO_TRY(co_await http::read_request_head(reader, http::kLongestRequestHead));
     if (!percent_decode_strict(http::path_of(head)))
         co_return fail(ErrorKind::InvalidData, "malformed HTTP request line");
     if (head.minor_version == 0) head.headers.remove("Transfer-Encoding");

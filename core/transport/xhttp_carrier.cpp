@@ -1,6 +1,7 @@
 #include "transport/xhttp_carrier.h"
 
 #include <algorithm>
+#include <functional>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -12,8 +13,7 @@
 #include "dial/session_slot.h"
 #include "http/body.h"
 #include "http/head.h"
-#include "http/http2_connection.h"
-#include "http/http3.h"
+#include "http/tunnel.h"
 #include "log/log.h"
 #include "net/stream_reader.h"
 #include "quic/client.h"
@@ -140,153 +140,123 @@ class Http1Carrier final : public XhttpCarrier {
     std::vector<std::unique_ptr<Connection>> idle_;
 };
 
-class Http2Carrier final : public XhttpCarrier {
+// A request over HTTP/2 or HTTP/3, which is made again where the server hasn't looked at it.
+class SharedExchange final : public XhttpExchange {
   public:
-    Http2Carrier(const Server& server, const TaskScope& scope)
+    SharedExchange(std::unique_ptr<http::SentRequest> request, http::Tunnel::SendAgain again)
+        : tunnel_(std::move(request), std::move(again)) {}
+
+    Task<Result<uint16_t>> status() override { co_return CO_TRY(co_await tunnel_.answer()).status; }
+    Task<Result<Buffer>> read() override { return tunnel_.read(); }
+    Task<Result<>> write(Bytes data) override { return tunnel_.write(data); }
+    Task<Result<>> write_buffer(Buffer buffer) override {
+        return tunnel_.write_buffer(std::move(buffer));
+    }
+    Task<Result<>> shutdown() override { return tunnel_.shutdown(); }
+
+  private:
+    http::Tunnel tunnel_;
+};
+
+// How many requests a connection takes at a time, and until the server has said so.
+std::optional<size_t> most_of(const http::Http2Connection& connection) {
+    return connection.most_streams();
+}
+Task<Result<>> until_settled(std::shared_ptr<http::Http2Connection> connection) {
+    co_return co_await connection->settled();
+}
+std::optional<size_t> most_of(const http::Http3Client&) {
+    return XhttpCarrier::kUsualRequests;
+}
+Task<Result<>> until_settled(std::shared_ptr<http::Http3Client>) {
+    return Result<>{};
+}
+
+struct Way {
+    XhttpCarrier::Server server;
+    TaskScope scope;
+};
+
+// Takes all requests over one connection.
+template <class Connection>
+class SharedCarrier final : public XhttpCarrier,
+                            public std::enable_shared_from_this<SharedCarrier<Connection>> {
+  public:
+    using Slot = SessionSlot<Connection>;
+
+    SharedCarrier(const XhttpCarrier::Server& server, const TaskScope& scope,
+                  Slot::template DialBy<const Way> dial)
         : connection_(scope, std::make_shared<const Way>(server, scope), dial) {}
 
     Task<Result<std::unique_ptr<XhttpExchange>>> send(XhttpRequest request, bool has_body,
                                                       DialContext context) override {
-        using Ready = std::shared_ptr<http::Http2Connection>;
-        const Ready connection = CO_TRY(co_await connection_.use<Ready>(
-            std::move(context), [](Ready connection) -> Task<Result<Ready>> {
-                CO_TRY(co_await connection->ready());
-                co_return connection;
-            }));
-        co_return std::make_unique<Exchange>(CO_TRY(connection->ask(request.for_http2(has_body))));
-    }
-
-    bool has_room(size_t requests) const override {
-        constexpr size_t kUsualLimit = 100;
-        const auto open = connection_.current();
-        return !open || open->streams() + requests <= open->most_streams().value_or(kUsualLimit);
-    }
-    void close() override { connection_.reset(); }
-
-  private:
-    struct Way {
-        Server server;
-        TaskScope scope;
-    };
-
-    class Exchange final : public XhttpExchange {
-      public:
-        explicit Exchange(std::unique_ptr<http::Http2Stream> stream) : stream_(std::move(stream)) {}
-
-        Task<Result<uint16_t>> status() override {
-            co_return CO_TRY(co_await stream_->head()).status;
-        }
-        Task<Result<Buffer>> read() override { return stream_->read(); }
-        Task<Result<>> write(Bytes data) override { return stream_->write(data); }
-        Task<Result<>> shutdown() override { return stream_->shutdown(); }
-
-      private:
-        const std::unique_ptr<http::Http2Stream> stream_;
-    };
-
-    static Task<Result<std::shared_ptr<http::Http2Connection>>> dial(std::shared_ptr<const Way> way,
-                                                                     DialContext context) {
-        const auto keep_alive = way->server.keep_alive;
-        auto stream =
-            CO_TRY(co_await timeout(kDialLimit, connect_to(way->server.node, std::move(context))));
-        co_return http::Http2Connection::over(
-            std::move(stream), way->scope,
-            http::Http2Connection::KeepAlive{
-                .silence = keep_alive.count() ? keep_alive : kUsualSilence,
-                .also_when_asked = true});
-    }
-
-    static constexpr std::chrono::seconds kUsualSilence{45};
-
-    SessionSlot<http::Http2Connection> connection_;
-};
-
-class Http3Carrier final : public XhttpCarrier {
-  public:
-    Http3Carrier(const Server& server, const TaskScope& scope)
-        : connection_(scope, std::make_shared<const Way>(quic_of(server), scope), dial) {}
-
-    Task<Result<std::unique_ptr<XhttpExchange>>> send(XhttpRequest request, bool has_body,
-                                                      DialContext context) override {
         const http::Http2Request asked = request.for_http2(has_body);
-        http::Headers head;
-        head.add(":method", asked.method);
-        head.add(":scheme", asked.scheme);
-        head.add(":authority", to_ascii_labels(asked.authority));
-        head.add(":path", asked.path);
-        for (const auto [name, value] : asked.headers)
-            head.add(to_lower(name), value);
-        auto exchange = CO_TRY(co_await connection_.use<std::unique_ptr<Exchange>>(
-            std::move(context), [&](std::shared_ptr<http::Http3Client> client) {
-                return begin(std::move(client), head);
-            }));
-        if (!has_body) CO_TRY(co_await exchange->shutdown());
-        co_return exchange;
+        auto sent = CO_TRY(co_await ask(context, asked));
+        context.deadline.reset();
+        context.trace.reset();
+        const auto again = [self = this->shared_from_this(), context, asked] {
+            return timeout(kDialLimit, self->ask(context, asked));
+        };
+        co_return std::make_unique<SharedExchange>(std::move(sent), again);
+    }
+
+    std::optional<size_t> most_requests() const override {
+        const auto open = connection_.current();
+        return open ? most_of(*open) : std::nullopt;
+    }
+
+    Task<Result<>> settled(DialContext context) override {
+        return connection_.template use<void>(std::move(context),
+                                              [](std::shared_ptr<Connection> connection) {
+                                                  return until_settled(std::move(connection));
+                                              });
     }
 
     void close() override { connection_.reset(); }
 
   private:
-    struct Way {
-        quic::NodeOptions node;
-        TaskScope scope;
-    };
+    using Sent = std::unique_ptr<http::SentRequest>;
 
-    static quic::NodeOptions quic_of(const Server& server) {
-        constexpr std::chrono::seconds kUsualSilence{10};
-        constexpr std::chrono::seconds kLongestSilence{150};
-        return {.dial = server.node.dial,
-                .server = server.node.address,
-                .tls = server.node.tls,
-                .transport = {.idle_timeout = std::chrono::minutes(5),
-                              .keep_alive = server.keep_alive.count()
-                                                ? std::min(server.keep_alive, kLongestSilence)
-                                                : kUsualSilence}};
+    Task<Result<Sent>> ask(DialContext context, http::Http2Request request) {
+        return connection_.template use<Sent>(std::move(context),
+                                              [request](std::shared_ptr<Connection> connection) {
+                                                  return http::send(std::move(connection), request);
+                                              });
     }
 
-    class Exchange final : public XhttpExchange {
-      public:
-        Exchange(std::shared_ptr<http::Http3Client> client,
-                 std::unique_ptr<http::Http3Stream> stream)
-            : client_(std::move(client)), stream_(std::move(stream)) {}
-
-        Task<Result<uint16_t>> status() override {
-            for (;;) {
-                const http::Headers head = CO_TRY(co_await stream_->receive_fields());
-                const auto status = parse_number<uint16_t>(head.find(":status").value_or(""));
-                if (!status) co_return fail(ErrorKind::InvalidData, "an answer without a status");
-                if (*status >= 200) co_return *status;
-            }
-        }
-        Task<Result<Buffer>> read() override { return stream_->read(); }
-        Task<Result<>> write(Bytes data) override { return stream_->write(data); }
-        Task<Result<>> shutdown() override { return stream_->shutdown(); }
-
-      private:
-        const std::shared_ptr<http::Http3Client> client_;
-        const std::unique_ptr<http::Http3Stream> stream_;
-    };
-
-    static Task<Result<std::unique_ptr<Exchange>>> begin(std::shared_ptr<http::Http3Client> client,
-                                                         http::Headers head) {
-        auto sent = CO_TRY(co_await client->request(std::move(head)));
-        co_return std::make_unique<Exchange>(std::move(client), std::move(sent.stream));
-    }
-
-    static Task<Result<std::shared_ptr<http::Http3Client>>> dial(std::shared_ptr<const Way> way,
-                                                                 DialContext context) {
-        return timeout(kDialLimit, connect(std::move(way), std::move(context)));
-    }
-
-    static Task<Result<std::shared_ptr<http::Http3Client>>> connect(std::shared_ptr<const Way> way,
-                                                                    DialContext context) {
-        auto connection =
-            CO_TRY(co_await quic::dial_node(way->node, std::move(context), way->scope));
-        co_return co_await http::Http3Client::start(std::move(connection), {}, way->scope);
-    }
-
-    SessionSlot<http::Http3Client> connection_;
+    Slot connection_;
 };
+
+Task<Result<std::shared_ptr<http::Http2Connection>>> dial_http2(std::shared_ptr<const Way> way,
+                                                                DialContext context) {
+    constexpr std::chrono::seconds kUsualSilence{45};
+    const auto silence = way->server.keep_alive.count() ? way->server.keep_alive : kUsualSilence;
+    auto stream =
+        CO_TRY(co_await timeout(kDialLimit, connect_to(way->server.node, std::move(context))));
+    co_return http::Http2Connection::over(std::move(stream), way->scope,
+                                          http::Http2Connection::KeepAlive{silence});
+}
+
+Task<Result<std::shared_ptr<http::Http3Client>>> connect_http3(std::shared_ptr<const Way> way,
+                                                               DialContext context) {
+    constexpr std::chrono::seconds kUsualSilence{10}, kLongestSilence{150};
+    const XhttpCarrier::Server& server = way->server;
+    const quic::NodeOptions node{
+        .dial = server.node.dial,
+        .server = server.node.address,
+        .tls = server.node.tls,
+        .transport = {.idle_timeout = std::chrono::minutes(5),
+                      .keep_alive = server.keep_alive.count()
+                                        ? std::min(server.keep_alive, kLongestSilence)
+                                        : kUsualSilence}};
+    auto connection = CO_TRY(co_await quic::dial_node(node, std::move(context), way->scope));
+    co_return co_await http::Http3Client::start(std::move(connection), {}, way->scope);
+}
+
+Task<Result<std::shared_ptr<http::Http3Client>>> dial_http3(std::shared_ptr<const Way> way,
+                                                            DialContext context) {
+    return timeout(kDialLimit, connect_http3(std::move(way), std::move(context)));
+}
 
 }  // namespace
 
@@ -295,24 +265,26 @@ std::shared_ptr<XhttpCarrier> XhttpCarrier::make(const Server& server, const Tas
         case Version::Http1:
             return std::make_shared<Http1Carrier>(server.node);
         case Version::Http2:
-            return std::make_shared<Http2Carrier>(server, scope);
+            return std::make_shared<SharedCarrier<http::Http2Connection>>(server, scope,
+                                                                          dial_http2);
         case Version::Http3:
             break;
     }
-    return std::make_shared<Http3Carrier>(server, scope);
+    return std::make_shared<SharedCarrier<http::Http3Client>>(server, scope, dial_http3);
 }
 
 Task<Result<uint16_t>> XhttpCarrier::post(XhttpRequest request, Bytes body, DialContext context) {
     // Servers set so much memory aside for strangers, or as much as any post may need.
     if (!body.empty()) request.set_header("Content-Length", std::to_string(body.size()));
-    const auto exchange =
-        CO_TRY(co_await send(std::move(request), !body.empty(), std::move(context)));
-    // A server that refuses may not hear all of it.
-    if (!body.empty() && co_await exchange->write(body)) (void)co_await exchange->shutdown();
-    const uint16_t status = CO_TRY(co_await exchange->status());
-    for (;;) {
-        const Buffer rest = CO_TRY(co_await exchange->read());
-        if (rest.empty()) co_return status;
+    for (int tries = 3;; --tries) {
+        const auto exchange = CO_TRY(co_await send(request, !body.empty(), context));
+        // A server that refuses may not hear all of it.
+        if (!body.empty() && co_await exchange->write(body)) (void)co_await exchange->shutdown();
+        const auto status = co_await exchange->status();
+        if (!status && tries > 1 && http::is_unseen(status.error())) continue;
+        while (status && !CO_TRY(co_await exchange->read()).empty()) {
+        }
+        co_return status;
     }
 }
 

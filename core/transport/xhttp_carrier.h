@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
+#include <optional>
 
 #include "async/task_scope.h"
 #include "dial/context.h"
@@ -35,7 +37,12 @@ class XhttpCarrier {
     // The whole body at once. Gives the answer's status, having heard it to its end.
     virtual Task<Result<uint16_t>> post(XhttpRequest request, Bytes body, DialContext context);
 
-    virtual bool has_room(size_t /*requests*/) const { return true; }
+    // How many requests there may be at a time. Absent until the server has said so, which may be
+    // waited for.
+    virtual std::optional<size_t> most_requests() const { return SIZE_MAX; }
+    virtual Task<Result<>> settled(DialContext /*context*/) { return Result<>{}; }
+    static constexpr size_t kUsualRequests = 100;
+
     virtual void close() = 0;
 };
 

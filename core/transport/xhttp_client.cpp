@@ -11,6 +11,7 @@
 #include "async/sync.h"
 #include "async/task_slot.h"
 #include "base/base64.h"
+#include "log/log.h"
 #include "transport/request_headers.h"
 #include "transport/xhttp_padding.h"
 #include "transport/xhttp_pool.h"
@@ -74,10 +75,13 @@ struct Settings {
             .names = TRY(SessionNames::parse(settings.session_table, settings.session_length)),
             .method = settings.form.uplink_method.empty() ? "POST" : settings.form.uplink_method,
             .looks_like_grpc = !settings.no_grpc_header};
-        constexpr uint64_t kShortestPiece = 64;
+        constexpr uint64_t kShortestPiece = 64, kLongestPiece = 60'000;  // of what a header takes
+        if (parsed.piece.high > kLongestPiece && !parsed.carries_in_body())
+            log_warning("xhttp: no header takes an uplink-chunk-size of {}; using {}",
+                        settings.uplink_chunk_size, kLongestPiece);
         if (parsed.piece.high > 0)
-            parsed.piece = {std::max(parsed.piece.low, kShortestPiece),
-                            std::max(parsed.piece.high, kShortestPiece)};
+            parsed.piece = {std::clamp(parsed.piece.low, kShortestPiece, kLongestPiece),
+                            std::clamp(parsed.piece.high, kShortestPiece, kLongestPiece)};
         else if (parsed.layout.data == XhttpLayout::Data::Cookie)
             parsed.piece = {2048, 3072};
         else
@@ -362,22 +366,21 @@ class XhttpClient final : public ClientTransport {
 
     Task<Result<std::unique_ptr<Stream>>> open(DialContext context) override {
         const Mode mode = settings_->mode;
-        const bool is_private = context.barred_node.has_value();
         if (mode == Mode::StreamOne) {
-            auto lease = way_.pool.acquire(1, is_private);
+            auto lease = CO_TRY(co_await way_.pool.acquire(1, context));
             auto exchange = CO_TRY(co_await lease->send(upload_request(""), true, context));
             co_return std::make_unique<XhttpStream>(mode, std::move(lease), std::move(exchange),
                                                     nullptr);
         }
         const std::string session = settings_->names.next();
         Way& back = download_ ? *download_ : way_;
-        auto lease = back.pool.acquire(download_ ? 1 : 2, is_private);
+        auto lease = CO_TRY(co_await back.pool.acquire(download_ ? 1 : 2, context));
         XhttpRequest request = back.request("GET");
         request.pad(settings_->layout.padding, settings_->padding);
         request.place(settings_->layout.session, session);
         auto answer = CO_TRY(co_await lease->send(std::move(request), false, context));
 
-        auto up = download_ ? way_.pool.acquire(1, is_private) : lease;
+        auto up = download_ ? CO_TRY(co_await way_.pool.acquire(1, context)) : lease;
         std::unique_ptr<Upload> upload;
         if (mode == Mode::StreamUp) {
             auto exchange = CO_TRY(co_await up->send(upload_request(session), true, context));

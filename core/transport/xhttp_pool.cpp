@@ -32,20 +32,33 @@ Result<XhttpPool> XhttpPool::make(XhttpCarrier::Server server,
     return XhttpPool(std::move(server), limits, std::move(scope));
 }
 
-XhttpPool::Lease XhttpPool::acquire(size_t requests, bool is_private) {
-    if (is_private || !limits_) return XhttpCarrier::make(server_, scope_);
-    std::erase_if(entries_, [](const auto& entry) {
-        if (!entry->is_retired && entry->in_use == 0 && entry->is_spent()) entry->retire();
-        return entry->is_retired;
-    });
-    auto entry = choose(requests);
-    if (entry)
-        ++entry->uses;
-    else
-        entry = open();
+Task<Result<XhttpPool::Lease>> XhttpPool::acquire(size_t requests, DialContext context) {
+    if (context.barred_node || !limits_) co_return XhttpCarrier::make(server_, scope_);
+    for (;;) {
+        std::erase_if(entries_, [](const auto& entry) {
+            if (!entry->is_retired && entry->in_use == 0 && entry->is_spent()) entry->retire();
+            return entry->is_retired;
+        });
+        auto entry = choose(requests);
+        const bool is_first = !entry;
+        if (entry)
+            ++entry->uses;
+        else
+            entry = open();
+        Lease made = lease(entry, requests);
+        if (is_first || entry->carrier->most_requests()) co_return made;
+        // The server may admit fewer than most do. Then whoever is too many goes elsewhere.
+        CO_TRY(co_await entry->carrier->settled(context));
+        if (entry->has_room(0)) co_return made;
+    }
+}
+
+XhttpPool::Lease XhttpPool::lease(std::shared_ptr<Entry> entry, size_t requests) {
     ++entry->in_use;
+    entry->reserved += requests;
     --entry->requests_left;
-    const auto give_back = [entry](XhttpCarrier*) {
+    const auto give_back = [entry, requests](XhttpCarrier*) {
+        entry->reserved -= requests;
         if (--entry->in_use == 0 && !entry->is_retired && entry->is_spent()) entry->retire();
     };
     return Lease(entry->carrier.get(), give_back);
@@ -59,8 +72,7 @@ std::shared_ptr<XhttpPool::Entry> XhttpPool::choose(size_t requests) {
         const bool takes_more = entry->requests_left > 0 &&
                                 (entry->most_uses == 0 || entry->uses < entry->most_uses) &&
                                 (limits_->concurrency == 0 || entry->in_use < limits_->concurrency);
-        if (takes_more && entry->carrier->has_room(requests) &&
-            (!best || entry->in_use < best->in_use))
+        if (takes_more && entry->has_room(requests) && (!best || entry->in_use < best->in_use))
             best = entry;
     }
     return best;

@@ -17,9 +17,9 @@ class XhttpPool {
     static Result<XhttpPool> make(XhttpCarrier::Server server,
                                   const std::optional<XhttpReuse>& reuse, TaskScope scope);
 
-    // For so many requests at once. Keep it as long as they are under way.
+    // Room for so many requests at once. Keep it as long as they are under way.
     using Lease = std::shared_ptr<XhttpCarrier>;
-    Lease acquire(size_t requests, bool is_private);
+    Task<Result<Lease>> acquire(size_t requests, DialContext context);
 
     void reset();  // the network has changed
 
@@ -32,6 +32,10 @@ class XhttpPool {
         ValueRange seconds;
     };
     struct Entry {
+        bool has_room(size_t more) const {
+            const auto most = carrier->most_requests();
+            return reserved + more <= most.value_or(XhttpCarrier::kUsualRequests);
+        }
         bool is_spent() const {
             return requests_left == 0 || (most_uses > 0 && uses >= most_uses) ||
                    (expires && *expires < Clock::now());
@@ -42,7 +46,8 @@ class XhttpPool {
         }
 
         std::shared_ptr<XhttpCarrier> carrier;
-        size_t in_use = 0;
+        size_t in_use = 0;    // leases
+        size_t reserved = 0;  // requests that they are for
         uint64_t requests_left = UINT64_MAX;
         uint64_t uses = 0;  // after the first
         uint64_t most_uses = 0;
@@ -54,6 +59,7 @@ class XhttpPool {
         : server_(std::move(server)), limits_(limits), scope_(std::move(scope)) {}
 
     std::shared_ptr<Entry> choose(size_t requests);
+    static Lease lease(std::shared_ptr<Entry> entry, size_t requests);
     std::shared_ptr<Entry> open();
 
     XhttpCarrier::Server server_;

@@ -291,6 +291,10 @@ Result<SessionNames> SessionNames::parse(const std::string& table, const std::st
     }
     if (count < kFewest)
         return fail(ErrorKind::InvalidData, "session-table or session-length is too small");
+    constexpr uint64_t kLongest = 10'000;
+    if (names.length_.high > kLongest)
+        return fail(ErrorKind::InvalidData,
+                    fmt::format("session-length must be {} or less", kLongest));
     if (names.length_.low == 0)
         return fail(ErrorKind::InvalidData, "session-length must be greater than 0");
     if (!is_ascii(names.letters_))

@@ -195,6 +195,7 @@ TEST(XhttpRequest, SessionsHaveNamesThatNobodyGuesses) {
     EXPECT_EQ(fault("ab", "1-30"), "session-table or session-length is too small");
     EXPECT_EQ(fault("hex", "0-40"), "session-length must be greater than 0");
     EXPECT_EQ(fault("\u00e9", ""), "session-table must contain only ASCII characters");
+    EXPECT_EQ(fault("hex", "16-1000000000000"), "session-length must be 10000 or less");
     EXPECT_EQ(fault("a", "1-18446744073709551615"), "session-table or session-length is too small");
     EXPECT_THAT(SessionNames::parse("", "")->next(), MatchesRegex("[0-9a-f]{32}"));
     EXPECT_THAT(SessionNames::parse("uuid", "?")->next(), MatchesRegex("[0-9a-f-]{36}"));
@@ -277,7 +278,8 @@ TEST(Xhttp, CarriesMuchInHeads) {
             in_virtual_time([](auto placement, auto version, auto echo) -> Task<> {
                 const XhttpSettings settings{
                     .mode = "packet-up",
-                    .form = {.uplink_data_placement = placement, .uplink_data_key = "x-data"}};
+                    .form = {.uplink_data_placement = placement, .uplink_data_key = "x-data"},
+                    .uplink_chunk_size = version == Http1 ? "" : "100000"};  // more than fits
                 const auto stream = co_await open(std::make_shared<Ends>(settings, version, echo));
                 std::string text(3'000'000, 0);
                 for (size_t i = 0; i < text.size(); ++i)

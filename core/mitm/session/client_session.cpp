@@ -186,8 +186,9 @@ Task<> serve_http2(std::shared_ptr<Session> session, std::unique_ptr<Stream> cli
     const auto serve = [&](std::unique_ptr<http::Http2Exchange> exchange) {
         requests.scope.spawn_until_cancelled(run_until_broken(session, std::move(exchange)));
     };
-    co_await http::serve_http2(std::move(client), serve,
-                               {.knows_client = true, .stop = session->running->scope.token()});
+    co_await http::serve_http2(
+        std::move(client), serve,
+        {.knows_client = true, .most_streams = 200, .stop = session->running->scope.token()});
 }
 
 }  // namespace torvale::mitm

@@ -2,48 +2,34 @@
 
 #include <utility>
 
-#include "base/number.h"
-#include "http/http3.h"
-
 namespace torvale::naive {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint64_t kRequestRejected = 0x10b;
-constexpr int32_t kWeight = 147;
+http::Http2Request request_for(std::string destination, http::Headers headers) {
+    constexpr int32_t kWeight = 147;
+    return {.method = "CONNECT",
+            .authority = std::move(destination),
+            .headers = std::move(headers),
+            .has_body = true,
+            .weight = kWeight};
+}
 
 class OverHttp2 final : public Session {
   public:
     explicit OverHttp2(std::shared_ptr<http::Http2Connection> connection)
         : connection_(std::move(connection)) {}
 
-    bool is_open() const override {
-        return connection_->is_open() && connection_->silence() <= kPatience;
-    }
+    bool is_open() const override { return connection_->is_open(); }
     void close() override { connection_->close(); }
 
-    Task<Result<std::unique_ptr<Request>>> ask(std::string destination,
-                                               http::Headers headers) override {
-        struct Asked final : Request {
-            using Request::Request;
-            Task<Result<http::ResponseHead>> answer() override {
-                return static_cast<http::Http2Stream&>(*below_).head();
-            }
-        };
-        const auto connection = connection_;
-        CO_TRY(co_await connection->ready());
-        co_return std::make_unique<Asked>(
-            CO_TRY(connection->ask({.method = "CONNECT",
-                                    .authority = std::move(destination),
-                                    .headers = std::move(headers),
-                                    .has_body = true,
-                                    .weight = kWeight})));
+    Task<Result<std::unique_ptr<http::SentRequest>>> ask(std::string destination,
+                                                         http::Headers headers) override {
+        return http::send(connection_, request_for(std::move(destination), std::move(headers)));
     }
 
   private:
-    static constexpr auto kPatience = 5s;
-
     const std::shared_ptr<http::Http2Connection> connection_;
 };
 
@@ -54,31 +40,9 @@ class OverHttp3 final : public Session {
     bool is_open() const override { return client_->is_open(); }
     void close() override { client_->connection().close(0, "network changed"); }
 
-    Task<Result<std::unique_ptr<Request>>> ask(std::string destination,
-                                               http::Headers headers) override {
-        struct Asked final : Request {
-            Asked(std::unique_ptr<http::Http3Stream> stream,
-                  std::shared_ptr<http::Http3Client> client)
-                : Request(std::move(stream)), client_(std::move(client)) {}
-
-            Task<Result<http::ResponseHead>> answer() override {
-                auto headers =
-                    CO_TRY(co_await static_cast<http::Http3Stream&>(*below_).receive_fields());
-                const auto status = parse_number<uint16_t>(headers.find(":status").value_or(""));
-                co_return http::ResponseHead{.status = status.value_or(0),
-                                             .headers = std::move(headers)};
-            }
-
-            const std::shared_ptr<http::Http3Client> client_;
-        };
-        const auto client = client_;
-        http::Headers head;
-        head.add(":method", "CONNECT");
-        head.add(":authority", destination);
-        for (const auto [name, value] : headers)
-            head.add(name, value);
-        auto request = CO_TRY(co_await client->request(std::move(head)));
-        co_return std::make_unique<Asked>(std::move(request.stream), client);
+    Task<Result<std::unique_ptr<http::SentRequest>>> ask(std::string destination,
+                                                         http::Headers headers) override {
+        return http::send(client_, request_for(std::move(destination), std::move(headers)));
     }
 
   private:
@@ -86,12 +50,6 @@ class OverHttp3 final : public Session {
 };
 
 }  // namespace
-
-bool is_unseen(const Error& error) {
-    if (error.find<http::RequestUnseen>()) return true;
-    const auto* reset = error.find<quic::StreamReset>();
-    return reset && reset->code == kRequestRejected;
-}
 
 Task<Result<std::shared_ptr<Session>>> connect(std::shared_ptr<const Way> way,
                                                DialContext context) {

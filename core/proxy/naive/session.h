@@ -4,23 +4,11 @@
 #include <optional>
 #include <string>
 
-#include "http/http2_connection.h"
+#include "http/tunnel.h"
 #include "outbound/node_stack.h"
 #include "quic/client.h"
 
 namespace torvale::naive {
-
-// One that asks the server for a connection. What is written and read are the bytes of that, as
-// soon as the server has accepted it.
-class Request : public PassingStream {
-  public:
-    using PassingStream::PassingStream;
-
-    virtual Task<Result<http::ResponseHead>> answer() = 0;  // once
-};
-
-// Whether the server hasn't even looked at a request that has failed so.
-bool is_unseen(const Error& error);
 
 // A connection to the server, for any number of requests.
 class Session {
@@ -30,8 +18,9 @@ class Session {
     virtual bool is_open() const = 0;
     virtual void close() = 0;  // all requests fail
 
-    virtual Task<Result<std::unique_ptr<Request>>> ask(std::string destination,
-                                                       http::Headers headers) = 0;
+    // For a connection to the destination. What is written and read are the bytes of that.
+    virtual Task<Result<std::unique_ptr<http::SentRequest>>> ask(std::string destination,
+                                                                 http::Headers headers) = 0;
 };
 
 // How sessions come about: over QUIC, or TLS on a stream.

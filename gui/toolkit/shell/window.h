@@ -13,9 +13,7 @@ namespace torvale {
 void start_windows(int& count, char** arguments);
 
 // What task bars show for the program's windows, drawn in a square of each size that they may want.
-// Some show what stands in the program's desktop entry instead, which has this name.
-void set_program_icon(const std::string& entry,
-                      const std::function<void(Canvas&, double size)>& draw);
+void set_program_icon(const std::function<void(Canvas&, double size)>& draw);
 
 // The window system's loop as the host of ours, on the same thread:
 // `runtime.run(program(), host_windows)`.
@@ -26,7 +24,6 @@ struct WindowState {
     Rect place;              // while it is neither maximized nor full_screen
     double scale = 1;        // so many pixels from the corner of all screens is a place's one
     bool has_focus = false;  // isn't set, but given by the user
-    bool is_free = true;     // to choose its place and to stay on top; up to the desktop, too
 
     bool is_seen() const { return shown && !minimized; }
 
@@ -50,11 +47,8 @@ class Window {
     const Cell<WindowState>& state() const { return state_; }
     void set(const WindowState& state);  // the place is moved until all of it is on a screen
     void set_least_size(Size size);
-    void move();  // follows the pointer until it is released
-
-    // Shows it in front of others, with the keyboard. The token is the desktop's, if it has given
-    // one to whoever wants that.
-    void raise(const std::string& token = "");
+    void raise();  // in front of others, with the keyboard
+    void move();   // follows the pointer until it is released
 
     // Where the Ui has painted nothing or less than all, one looks through the window. That is only
     // done where the desktop softens what lies behind: `lets_through` tells it.
@@ -68,13 +62,10 @@ class Window {
   private:
     class Surface;
 
-    void adapt();  // to what the desktop shows behind it
-
     Ui& ui_;
     Cell<WindowState> state_;
     Cell<bool> lets_through_ = false;
-    bool wants_through_ = false;
-    std::unique_ptr<Backdrop> backdrop_;  // of a window without a frame
+    std::unique_ptr<Backdrop> backdrop_;
     std::unique_ptr<Surface> surface_;
 };
 
