@@ -82,6 +82,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     Task<> nothing_asked();  // for a while
     Task<Result<>> read_frames();
     Task<Result<>> write_frames();
+    void ask_for_sign();
     void expect_sign();
     void drop_unheard();  // requests that the server has said nothing since
     void wake_writer() { to_write_.wake_all(); }
