@@ -3,6 +3,7 @@ find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 find_package(Threads REQUIRED)
 if(NOT SANITIZE MATCHES thread)
+    set(CMAKE_DISABLE_FIND_PACKAGE_XKB ON)  # only what we don't use of Qt needs it
     find_package(Qt6 REQUIRED COMPONENTS Gui)
     find_path(HARFBUZZ_INCLUDE hb.h PATH_SUFFIXES harfbuzz REQUIRED)
 endif()

@@ -60,7 +60,7 @@ Task<> run(Arguments arguments) {
                        .preferences = preferences.get(),
                        .test_url = arguments.test_url,
                        .ask_for_rights = rights_by_helper(
-                           helper, [](const std::string& text) { log_warning("{}", text); })});
+                           helper, [](const std::string& text) { log_info("{}", text); })});
         ConnectAccount account;
         account.user = "someone";
         account.credential = "secret";

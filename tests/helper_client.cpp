@@ -3,6 +3,7 @@
 //     helper_client FOLDER install PKEXEC
 //     helper_client FOLDER start ADDRESS TOKEN
 //     helper_client FOLDER stop TOKEN
+//     helper_client FOLDER owner
 //     helper_client FOLDER run HOME
 //
 // The folder is the one that the GUI's program would lie in. Prints what came of it.
@@ -35,6 +36,8 @@ const char* word_of(HelperState state) {
             return "ready";
         case HelperState::Installed:
             return "installed";
+        case HelperState::Refused:
+            return "refused";
         case HelperState::Failed:
             return "failed";
         case HelperState::NobodyAsks:
@@ -68,9 +71,10 @@ Task<std::string> run_core(std::string folder, std::string home) {
 
 Task<std::string> act(std::vector<std::string> arguments) {
     if (arguments[2] == "run") co_return co_await run_core(arguments[1], arguments[3]);
+    if (arguments[2] == "owner") co_return other_owner({}).value_or("no other");
     HelperClient client({.own_folder = arguments[1]});
     if (arguments[2] == "install")
-        co_return word_of(co_await install_helper(&client, arguments[3]));
+        co_return word_of((co_await install_helper(&client, arguments[3])).state);
     if (arguments[2] == "start") {
         const auto started = co_await client.start(arguments[3], arguments[4]);
         co_return started ? std::to_string(started->pid) : started.error().text();

@@ -174,7 +174,7 @@ class Helper(unittest.TestCase):
         os.makedirs("/etc/systemd/system/multi-user.target.wants", exist_ok=True)
         before = trace()
         type(self).administrator_agrees = False
-        self.assertEqual(self.install(), "failed")
+        self.assertEqual(self.install(), "refused")
         self.assertEqual(trace(), before)
         type(self).administrator_agrees = True
         self.questions.clear()
@@ -205,6 +205,14 @@ class Helper(unittest.TestCase):
             self.assertNotEqual(rules(), before)
             self.gui("stop", core.token)
             self.assertEqual(rules(), before)
+        with self.core() as core:
+            open_device(core)
+            os.kill(core.pid, signal.SIGKILL)
+            until(lambda: not is_running(core.pid))
+            self.assertNotEqual(rules(), before)
+            self.assertEqual(self.helper("uninstall").returncode, 0)
+            self.assertEqual(rules(), before)
+        self.install()
         with self.core() as core, tcp_server(answer_with(b"hello")) as server:
             open_device(core)
             dig = ["dig", "+short", "web.test", "@192.0.2.53"]
@@ -219,7 +227,7 @@ class Helper(unittest.TestCase):
             until(lambda: not is_running(core.pid))
         until(lambda: PORT.exists() and PORT.stat().st_mtime_ns != before)
         self.assertEqual(self.install(), "ready")
-        self.assertEqual(len(self.questions), 1)
+        self.assertEqual(len(self.questions), 2)
 
     @contextlib.contextmanager
     def running_gui(self):
@@ -269,6 +277,8 @@ class Helper(unittest.TestCase):
 
     def test_serves_nobody_else(self):
         self.install()
+        self.assertEqual(self.gui("owner", user=STRANGER), str(OWNER))
+        self.assertEqual(self.gui("owner"), "no other")
         digest = json.loads((GUI / "manifest.json").read_text())["coreSha256"]
         ping = f"GET /ping?coreSha256={digest} HTTP/1.1"
         for user in (STRANGER, 0):

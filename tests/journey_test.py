@@ -11,6 +11,7 @@ import tempfile
 import time
 import unittest
 
+from compositor import window_of
 from connection_test import start_node
 from core_program import PROGRAM, until
 from display import display
@@ -144,6 +145,14 @@ class Journey(MachineWithInternet):
         self.take_picture("3-connected")
         for host in ("web.example", "203.0.113.7", "[2001:db8::7]"):
             self.assertIn(b"tun_test.py", self.fetch(f"http://{host}/"))
+
+        def is_seen():
+            return window_of("quillmont") != 0
+        self.press("Close")  # which doesn't end the connection where there is no tray
+        until(lambda: not is_seen())
+        self.fetch("http://web.example/")
+        self.assertEqual(self.start_program().wait(timeout=60), 0)
+        until(is_seen)
 
         self.press("Node 0")  # another one, while connected
         self.take_picture("4-nodes")

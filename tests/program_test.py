@@ -12,7 +12,7 @@ import unittest.mock
 
 from compositor import Compositor, window_of
 from core_program import until
-from display import display
+from display import display, wayland
 
 PROGRAM = os.environ["QUILLMONT"]
 
@@ -132,6 +132,42 @@ class ProgramTest(unittest.TestCase):
         until(lambda: not is_large(), 30)
         compositor.offer()
         until(lambda: is_seen(True, 204), 30)
+
+    def test_comes_forward_on_wayland(self):
+        self.environment.update(self.enterContext(wayland()))
+        settings = self.data / "quillmont" / "shared_preferences.json"
+        settings.parent.mkdir(mode=0o700, parents=True)
+        place = {"width": 700, "height": 650, "left": 50, "top": 60}  # on another desktop
+        settings.write_text(json.dumps({"config": {"windowGeometry": place}}))
+
+        def windows(node):
+            if node.get("pid") and node["type"] != "root":
+                yield node
+            for child in node["nodes"] + node["floating_nodes"]:
+                yield from windows(child)
+
+        def in_front():
+            tree = subprocess.check_output(["swaymsg", "--raw", "--type", "get_tree"],
+                                           env=self.environment)
+            return next((window["pid"] for window in windows(json.loads(tree)) if window["focused"]), 0)
+
+        first = self.start()
+        until(lambda: in_front() == first.pid)
+        entry = (self.data / "applications" / "quillmont.desktop").read_text()
+        icon = next(line for line in entry.split("\n") if line.startswith("Icon="))
+        self.assertTrue(pathlib.Path(icon.removeprefix("Icon=")).read_bytes().startswith(b"\x89PNG"))
+
+        other = dict(self.environment, XDG_DATA_HOME=str(self.data / "other"))
+        with unittest.mock.patch.dict(self.environment, other):
+            covers = self.start()
+        until(lambda: in_front() == covers.pid)
+        self.assertEqual(self.start().wait(timeout=60), 0)
+        until(lambda: in_front() == first.pid)
+
+        first.terminate()
+        first.wait(timeout=60)
+        known = json.loads(settings.read_text())["config"]["windowGeometry"]
+        self.assertEqual((known["left"], known["top"]), (50, 60))
 
     def test_a_home_that_cannot_be_written_is_told_in_a_window(self):
         self.data.write_text("no folder")

@@ -60,7 +60,23 @@ std::string runtime_folder() {
 std::string usual_runtime_folder() {
     const std::string of_session = fmt::format("/run/user/{}", getuid());
     if (is_own_folder(of_session)) return of_session + "/quillmont";
-    return fmt::format("/tmp/quillmont-{}", getuid());  // there is no login session
+    return runtime_folder_in("/tmp");  // there is no login session
+}
+
+std::string runtime_folder_in(const std::string& shared) {
+    constexpr int kMostNames = 100;
+    std::string free;
+    for (int i = 0; i < kMostNames; ++i) {
+        std::string name = fmt::format("{}/quillmont-{}", shared, getuid());
+        if (i > 0) name += fmt::format("-{}", i);
+        struct stat facts{};
+        if (lstat(name.c_str(), &facts) != 0) {
+            if (free.empty()) free = name;
+        } else if (S_ISDIR(facts.st_mode) && facts.st_uid == getuid()) {
+            return name;
+        }
+    }
+    return free;
 }
 
 std::string guard_of_port(uint16_t port) {

@@ -30,6 +30,10 @@ bool is_gui_address(std::string_view address);  // with digits in lower case alo
 std::string runtime_folder();        // of this user; the GUI makes it, with mode 0700
 std::string usual_runtime_folder();  // where the core looks when the helper service has started it
 
+// The same in a folder that everybody can write to. Once made, it keeps its name, whatever others
+// put beside it.
+std::string runtime_folder_in(const std::string& shared);
+
 // The GUI listens there while it serves this user's own programs at a port of loopback. The core
 // connects for anybody, and so never to such a port.
 std::string guard_of_port(uint16_t port);

@@ -106,6 +106,19 @@ TEST(RuntimeFolder, IsInAFolderOfThisUser) {
     EXPECT_TRUE(std::filesystem::exists(std::filesystem::path(runtime_folder()).parent_path()));
 }
 
+TEST(RuntimeFolder, GetsAnotherNameWhereTheUsualOneIsTaken) {
+    char shared[] = "/tmp/ipc_test.XXXXXX";
+    ASSERT_TRUE(mkdtemp(shared));
+    const std::string usual = runtime_folder_in(shared);
+    std::filesystem::create_symlink("/", usual);  // as good as another user's folder
+    const std::string other = runtime_folder_in(shared);
+    EXPECT_NE(other, usual);
+    std::filesystem::create_directory(other);
+    std::filesystem::remove(usual);
+    EXPECT_EQ(runtime_folder_in(shared), other);
+    std::filesystem::remove_all(shared);
+}
+
 TEST(Methods, AreOfferedAsFarAsTheCoreHasThem) {
     const auto names = advertised_methods(true, false);
     EXPECT_EQ(names.size(), 81);

@@ -32,10 +32,6 @@ Task<rpc::Outcome> answer(ApiContext* api, std::optional<json::Raw> params, size
     }                                                                                         \
     static_assert(true)
 
-// Stands for the function of a method whose part of the engine doesn't exist yet.
-struct NotBuilt {};
-inline constexpr NotBuilt not_built;
-
 // A result that was written away from the main loop, because it is long.
 template <class Result>
 struct Written {
@@ -80,13 +76,6 @@ Task<rpc::Outcome> serve(Task<ipc::ApiResult<Result>> (*function)(ApiContext*,
     } else {
         co_return std::move(result->json);
     }
-}
-
-template <class Method>
-Task<rpc::Outcome> serve(NotBuilt, ApiContext*, std::optional<json::Raw>, size_t) {
-    const std::string name(Method::kMethod.name);
-    return rpc::Outcome(ipc::ApiError(ipc::Unsupported{.method = name},
-                                      name + " is not supported by this core yet"));
 }
 
 }  // namespace detail

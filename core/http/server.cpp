@@ -127,11 +127,10 @@ Task<Result<>> write_reply(Stream* stream, StreamReader* reader, const BodyReade
 }
 
 // What was left of a request's body stands before the next request. False: it is too much.
-Task<bool> skip_rest(BodyReader* body) {
-    constexpr size_t kMostToSkip = 256 * 1024;
+Task<bool> skip_rest(BodyReader* body, size_t most) {
     constexpr Clock::duration kSilence = std::chrono::seconds(1);
     const auto deadline = Clock::now() + std::chrono::seconds(10);
-    for (size_t skipped = 0; skipped <= kMostToSkip;) {
+    for (size_t skipped = 0; skipped <= most;) {
         const auto rest =
             co_await timeout(std::min(kSilence, deadline - Clock::now()), body->read());
         if (!rest) co_return false;
@@ -172,6 +171,8 @@ Task<> Request::client_left() const {
 Task<> serve_connection(std::unique_ptr<Stream> stream,
                         std::function<Task<Reply>(Request*)> handler, ServerLimits limits) {
     StreamReader reader(*stream);
+    // Clients that mean another server send it whole uploads before they listen.
+    const size_t most_to_skip = limits.passes_on ? 32 << 20 : 256 << 10;
     for (;;) {
         auto head = co_await next_head(&reader, &limits);
         std::optional<BodyFraming> framing;
@@ -217,7 +218,8 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
                           reply_framing.form != BodyFraming::Form::UntilClose &&
                           !(limits.stop && limits.stop->is_cancelled());
         // Some clients listen only when they have said all. Content may need the rest itself.
-        const bool is_read = reply.status == 101 || (!reply.content && co_await skip_rest(&body));
+        const bool is_read =
+            reply.status == 101 || (!reply.content && co_await skip_rest(&body, most_to_skip));
         if (!reply.content) keep_alive &= is_read;
         const auto written = co_await write_reply(stream.get(), &reader, &body, &reply,
                                                   &request.head, &reply_framing, keep_alive);
@@ -226,7 +228,7 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
             auto rest = reader.take_rest();
             co_return co_await reply.upgrade(with_prefix(std::move(rest), std::move(stream)));
         }
-        if (!is_read) keep_alive &= co_await skip_rest(&body);
+        if (!is_read) keep_alive &= co_await skip_rest(&body, most_to_skip);
         if (!keep_alive) {
             (void)co_await stream->shutdown();
             co_return;

@@ -16,6 +16,7 @@ namespace {
 constexpr std::string_view kUsage =
     R"(Usage: torvale run [-c <file>]  Run the core with a profile; `torvale run --help` says more
        torvale -t -c <file>    Check a profile
+       torvale tidy            Take back the rules and routes that a killed core has left
        torvale <endpoint>      Serve the program that waits there and gives a session token on
                                standard input, as the GUI does
 )";
@@ -115,6 +116,7 @@ Command read_command_line(std::span<const std::string> arguments, std::optional<
     if (arguments[0] == "-h" || arguments[0] == "--help") return PrintAndExit{std::string(kUsage)};
     if (arguments[0] == "-t") return read_check(arguments.subspan(1));
     if (arguments[0] == "run") return read_standalone(arguments.subspan(1), std::move(home));
+    if (arguments[0] == "tidy" && arguments.size() == 1) return TidyRequest{};
     if (is_terminal) return refuse("no session token comes from a terminal", kUsage);
     return HostedArgs{arguments[0]};
 }

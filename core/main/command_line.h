@@ -24,6 +24,9 @@ struct StandaloneArgs {
     bool memory_report_only = false;
 };
 
+// Takes back what a core that was killed has changed for the whole machine.
+struct TidyRequest {};
+
 // Started by the GUI or the helper service, which serves the endpoint.
 struct HostedArgs {
     std::string endpoint;
@@ -36,7 +39,7 @@ struct PrintAndExit {
     int status = 0;
 };
 
-using Command = std::variant<CheckRequest, StandaloneArgs, HostedArgs, PrintAndExit>;
+using Command = std::variant<CheckRequest, StandaloneArgs, TidyRequest, HostedArgs, PrintAndExit>;
 
 // `arguments` without the program's own name. `home` is the user's home directory, if known. A
 // terminal has no session token to give, so whoever sits there is told how to use the program.

@@ -16,6 +16,7 @@
 #include "platform/machine.h"
 #include "platform/signals.h"
 #include "profile/check.h"
+#include "tun/capture.h"
 
 // Tells the allocator to give back what a burst has held, bit by bit and on a thread of its own, so
 // that nobody else has to think of it or wait for it.
@@ -51,6 +52,10 @@ struct Start {
     int operator()(const StandaloneArgs& arguments) const {
         Signals::block({SIGHUP});
         return run(run_standalone(arguments));
+    }
+    int operator()(const TidyRequest&) const {
+        Capture::remove_leftovers();
+        return 0;
     }
     int operator()(const HostedArgs& arguments) const {
         const auto token = read_session_token(STDIN_FILENO);

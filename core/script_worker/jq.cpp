@@ -11,6 +11,7 @@ extern "C" {
 #include <vector>
 
 #include "base/text.h"
+#include "script_worker/jq_conditions.h"
 #include "script_worker/jq_numbers.h"
 #include "script_worker/jq_problems.h"
 
@@ -36,7 +37,8 @@ class Program {
             },
             &problems_);
         jq_set_attr(state_, jv_string("JQ_LIBRARY_PATH"), jv_array());  // it aborts without one
-        if (!jq_compile(state_, text.c_str())) problem_ = explain_jq(text, problems_);
+        if (!jq_compile(state_, complete_conditions(text).c_str()))
+            problem_ = explain_jq(text, problems_);
     }
     Program(const Program&) = delete;
     ~Program() { jq_teardown(&state_); }

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 #include <utility>
 
 #include "async/race.h"
 #include "connect/rights.h"
 #include "log/log.h"
+#include "texts/texts.h"
 
 namespace torvale {
 namespace {
@@ -23,8 +25,31 @@ constexpr int kReconnects = 6;
 
 // Where nobody said no, as when the core was lost again, the next try may do.
 bool is_refusal(const Error& error) {
-    return error.kind == ErrorKind::PermissionDenied || error.find<CoreRefusal>() ||
-           error.find<DeviceFault>();
+    return error.find<NoRights>() || error.find<CoreRefusal>() || error.find<DeviceFault>();
+}
+
+// A newer version has taken the place of the program that runs, and of its core.
+bool is_outdated() {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error).string().ends_with(" (deleted)");
+}
+
+ConnectFailure explain(const Error& error) {
+    if (const auto* rights = error.find<NoRights>()) {
+        if (rights->reason == NoRights::Reason::Refused) return {FailureKind::TunDenied};
+        if (rights->reason == NoRights::Reason::NobodyAsks) return {FailureKind::NobodyAsks};
+        return {.kind = FailureKind::NoHelper, .details = rights->details};
+    }
+    ConnectFailure failure;
+    if (const auto* device = error.find<DeviceFault>())
+        failure.device = device->fault;
+    else if (const auto* folder = error.find<FolderFault>())
+        failure.details = folder->error.os_code == ENOSPC
+                              ? texts::disk_full()
+                              : texts::folder_closed(folder->folder, folder->error.text());
+    else if (is_outdated())
+        failure.details = texts::start_anew();
+    return failure;
 }
 
 }  // namespace
@@ -58,6 +83,7 @@ void Connection::connect(std::string node) {
         return;
     }
     preferences_.current.update([&](Preferences& now) { now.last_node = node; });
+    is_by_user_ = true;
     work_.start(run(std::move(node)));
 }
 
@@ -97,6 +123,7 @@ Task<> Connection::run_when_known() {
 Task<> Connection::run(std::string code) {
     set({Connecting, code});
     const Attempt first = co_await attempt(code);
+    is_by_user_ = false;
     if (first == Attempt::Unreachable) co_await fail(code, {FailureKind::Unreachable});
     if (first != Attempt::Connected) co_return;
     while (co_await keep(code) && co_await reconnect(code)) {
@@ -166,15 +193,11 @@ Task<Connection::Attempt> Connection::attempt(std::string code) {
 
 Task<Connection::Attempt> Connection::attempt(NodeInfo node, size_t address) {
     routing_ = *account_.routing;
-    if (const auto opened = co_await tunnel_.open(profile_for(node, address)); !opened) {
+    if (const auto opened = co_await tunnel_.open(profile_for(node, address), is_by_user_);
+        !opened) {
         log_warning("connection: {}", opened.error().text());
         if (state->is_reconnecting && !is_refusal(opened.error())) co_return Attempt::Unreachable;
-        const bool denied = opened.error().kind == ErrorKind::PermissionDenied;
-        ConnectFailure failure{denied ? FailureKind::TunDenied : FailureKind::Engine};
-        if (opened.error().find<NobodyAsks>()) failure.kind = FailureKind::NobodyAsks;
-        if (const auto* device = opened.error().find<DeviceFault>()) failure.device = device->fault;
-        failure.is_disk_full = opened.error().os_code == ENOSPC;
-        co_await fail(node.code, failure);
+        co_await fail(node.code, explain(opened.error()));
         co_return Attempt::Failed;
     }
     Probe probe = co_await tunnel_.probe();

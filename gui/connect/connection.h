@@ -28,22 +28,23 @@ enum class FailureKind : uint8_t {
     Unreachable,     // at all its addresses
     TunDenied,       // the user didn't give the rights to lead the traffic
     NobodyAsks,      // him for them
+    NoHelper,        // to give them
     ResumeFailed,    // there was nothing to connect to when the program started
     Engine,          // the core didn't do it
     RoutingMissing,  // there is no usable choice of what goes where
     UpdateRequired,
 };
-constexpr std::array<std::string_view, 11> words(FailureKind) {
-    return {"noNode",      "noDevice",       "unusable",      "rejected",
-            "unreachable", "tunDenied",      "nobodyAsks",    "resumeFailed",
-            "engine",      "routingMissing", "updateRequired"};
+constexpr std::array<std::string_view, 12> words(FailureKind) {
+    return {"noNode",       "noDevice",  "unusable",       "rejected",
+            "unreachable",  "tunDenied", "nobodyAsks",     "noHelper",
+            "resumeFailed", "engine",    "routingMissing", "updateRequired"};
 }
 
 struct ConnectFailure {
     FailureKind kind = FailureKind::Engine;
     std::optional<UnusableReason> reason;     // of an unusable node
     std::optional<ipc::ServiceFault> device;  // what is wrong with the network device
-    bool is_disk_full = false;
+    std::string details;                      // for the user, in his language
 
     bool operator==(const ConnectFailure&) const = default;
 };
@@ -113,6 +114,7 @@ class Connection {
     ConnectAccount& account_;
     Tunnel& tunnel_;
     PreferencesFile& preferences_;
+    bool is_by_user_ = false;         // who has just asked for it, and may be asked back
     size_t address_ = 0;              // of the node, in use
     std::optional<Routing> routing_;  // that it was brought up with
     std::optional<Clock::time_point> last_check_;

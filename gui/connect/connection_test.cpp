@@ -92,8 +92,10 @@ struct World {
         while (connection.state->phase == Connecting || connection.state->phase == Disconnecting)
             co_await changed.wait();
         std::string text(word_of(connection.state->phase));
-        if (const auto failure = connection.state->failure)
+        if (const auto failure = connection.state->failure) {
             text += " " + std::string(word_of(failure->kind));
+            if (!failure->details.empty()) text += ": " + failure->details;
+        }
         if (connection.state->phase == Connected) text += " " + address;
         co_return text;
     }
@@ -105,12 +107,19 @@ struct World {
     std::unique_ptr<PreferencesFile> preferences = PreferencesFile::open(home).value();
     std::shared_ptr<FakeCore> fake;
     std::shared_ptr<Core> core;
-    Result<> rights = torvale::fail(ErrorKind::PermissionDenied, "refused");
+    static Result<> refuse(NoRights::Reason reason, std::string details = "") {
+        return torvale::fail(
+            {ErrorKind::PermissionDenied, std::make_shared<NoRights>(reason, std::move(details))});
+    }
+    Result<> rights = refuse(NoRights::Reason::Refused);
+    int questions = 0;
     Tunnel tunnel{{.core = core,
                    .home = home,
                    .preferences = preferences.get(),
                    .test_url = "u",
-                   .ask_for_rights = [this] {
+                   .ask_for_rights = [this](bool may_be_asked) {
+                       if (!may_be_asked) return Task<Result<>>(refuse(NoRights::Reason::Refused));
+                       ++questions;
                        if (rights) set_faults({});
                        return Task<Result<>>(rights);
                    }}};
@@ -162,10 +171,18 @@ TEST(Connection, TellsWhatKeepsItFromConnecting) {
          [](World& w) {
              w.set_faults({{.service = ipc::ServiceFault::Service::Tun,
                             .reason = ipc::ServiceFault::Reason::PermissionDenied}});
-             w.rights =
-                 torvale::fail({ErrorKind::PermissionDenied, std::make_shared<NobodyAsks>()});
+             w.rights = World::refuse(NoRights::Reason::NobodyAsks);
          },
          "failed nobodyAsks"},
+        {"b",
+         [](World& w) {
+             w.set_faults({{.service = ipc::ServiceFault::Service::Tun,
+                            .reason = ipc::ServiceFault::Reason::PermissionDenied}});
+             w.rights = World::refuse(NoRights::Reason::Other, "The disk is full.");
+         },
+         "failed noHelper: The disk is full."},
+        {"b", [](World& w) { std::filesystem::create_directory(w.folder.path / "config.yaml"); },
+         "failed engine: quillmont can't write to its folder"},
         {"b",
          [](World& w) {
              w.set_faults({{.service = ipc::ServiceFault::Service::Tun,
@@ -179,7 +196,7 @@ TEST(Connection, TellsWhatKeepsItFromConnecting) {
             World world(scope);
             test.change(world);
             world.connection.connect(std::string(test.node));
-            EXPECT_EQ(co_await world.rest(), test.end);
+            EXPECT_THAT(co_await world.rest(), StartsWith(test.end));
             EXPECT_EQ(world.is_idle(), world.connection.state->phase == Failed) << test.end;
         });
 }
@@ -329,6 +346,25 @@ TEST(Connection, ComesBackWhenNodeOrCoreDie) {
         EXPECT_EQ(co_await world.rest(), "failed unreachable");
         EXPECT_GT(Clock::now() - before, 63s);
         EXPECT_TRUE(world.is_idle());
+    });
+}
+
+// Another user may have taken them, or an administrator.
+TEST(Connection, AsksForLostRightsOnlyAfterAClick) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.rights = {};
+        world.connection.connect("b");
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+        world.set_faults({{.service = ipc::ServiceFault::Service::Tun,
+                           .reason = ipc::ServiceFault::Reason::PermissionDenied}});
+        world.fake->die();
+        co_await sleep(10ms);
+        EXPECT_EQ(co_await world.rest(), "failed tunDenied");
+        EXPECT_EQ(world.questions, 0);
+        world.connection.toggle();
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+        EXPECT_EQ(world.questions, 1);
     });
 }
 

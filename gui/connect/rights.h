@@ -10,15 +10,24 @@
 
 namespace torvale {
 
-// There is no pkexec, or nothing on the desktop that shows its question, so the user never saw one.
-struct NobodyAsks : ErrorCause {
-    std::string text() const override { return "nothing here asks for an administrator's word"; }
+// Why there are no rights for the network device.
+struct NoRights : ErrorCause {
+    enum class Reason : uint8_t {
+        Refused,     // by the user, or he wasn't asked
+        NobodyAsks,  // no pkexec, or nothing on the desktop that shows its question
+        Other,       // that `details` tells the user
+    };
+    explicit NoRights(Reason r, std::string d = {}) : reason(r), details(std::move(d)) {}
+    std::string text() const override;
+
+    Reason reason;
+    std::string details;
 };
 
 // Gives the next core the rights for the network device, by installing the helper service if need
-// be. The system asks the user for that; when he agrees and it fails all the same, `explain` is
-// told what he can do. For `Tunnel::Parts::ask_for_rights`.
-std::function<Task<Result<>>()> rights_by_helper(std::shared_ptr<HelperClient> helper,
-                                                 std::function<void(std::string)> explain);
+// be. The system asks the user for that, if he `may_be_asked`. `tell` gets what he should know
+// while he is asked, and nothing once that's over. For `Tunnel::Parts::ask_for_rights`.
+std::function<Task<Result<>>(bool may_be_asked)> rights_by_helper(
+    std::shared_ptr<HelperClient> helper, std::function<void(std::string)> tell);
 
 }  // namespace torvale

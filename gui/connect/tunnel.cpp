@@ -107,7 +107,7 @@ Task<Result<>> Tunnel::get_ready() {
     co_return Result<>();
 }
 
-Task<Result<>> Tunnel::open(std::string profile) {
+Task<Result<>> Tunnel::open(std::string profile, bool by_user) {
     const auto turn = co_await turn_.lock();
     for (bool asked = false;; asked = true) {
         const Session session = CO_TRY(co_await start_core());
@@ -116,7 +116,7 @@ Task<Result<>> Tunnel::open(std::string profile) {
         if (!fault) break;
         if (asked || fault->reason != ipc::ServiceFault::Reason::PermissionDenied)
             co_return fail({ErrorKind::Other, std::make_shared<DeviceFault>(*fault)});
-        if (auto given = co_await parts_.ask_for_rights(); !given)
+        if (auto given = co_await parts_.ask_for_rights(by_user); !given)
             co_return fail(std::move(given).error());
         demand_ = std::make_shared<std::monostate>();
         CO_TRY(co_await parts_.core->restart(demand_));
@@ -169,7 +169,9 @@ Task<Result<>> Tunnel::prepare(Session session) {
 
 Task<Result<>> Tunnel::apply(Session session, std::string profile) {
     const ProfileOnDisk file(parts_.home);
-    CO_TRY(co_await file.save(std::move(profile)));
+    if (auto saved = co_await file.save(std::move(profile)); !saved)
+        co_return fail({saved.error().kind, std::make_shared<FolderFault>(
+                                                parts_.home->path(), std::move(saved).error())});
     const Preferences& preferences = *parts_.preferences->current;
     ipc::ConfigApplyParams params;
     params.options.test_url = parts_.test_url;

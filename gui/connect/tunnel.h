@@ -28,6 +28,16 @@ struct DeviceFault : ErrorCause {
     ipc::ServiceFault fault;
 };
 
+// The program can't write to its own folder.
+struct FolderFault : ErrorCause {
+    FolderFault(std::string f, Error e) : folder(std::move(f)), error(std::move(e)) {}
+    std::string text() const override { return "write to " + folder + ": " + error.text(); }
+    const Error* source() const override { return &error; }
+
+    std::string folder;
+    Error error;
+};
+
 // Leads the computer's traffic through the core, as a profile says, or leaves it alone. Operations
 // run one after the other; one that is dropped ends where it stands, and the next puts things
 // right.
@@ -39,8 +49,8 @@ class Tunnel {
         PreferencesFile* preferences;
         std::string test_url;  // fetched through the node to see that it works
 
-        // Asks the user to let the helper service give the core the rights that it needs.
-        std::function<Task<Result<>>()> ask_for_rights;
+        // Has the helper service give the core the rights that it needs: see `rights_by_helper`.
+        std::function<Task<Result<>>(bool may_be_asked)> ask_for_rights;
 
         std::function<void()> tell_loss = [] {};  // of a core that ended by itself
     };
@@ -51,9 +61,9 @@ class Tunnel {
     // while there is one.
     Task<Result<>> get_ready();
 
-    // Done once all traffic goes where the profile says. `PermissionDenied`: the user refused the
-    // rights for that. With a `DeviceFault`, something else is in the way.
-    Task<Result<>> open(std::string profile);
+    // Done once all traffic goes where the profile says. The user may have to agree, if he has just
+    // asked for it. With `NoRights` or a `DeviceFault`, that is in the way.
+    Task<Result<>> open(std::string profile, bool by_user = false);
 
     // Leaves nothing of it, and soon, even if the core doesn't listen.
     Task<> close();

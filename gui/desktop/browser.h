@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "async/task_scope.h"
@@ -7,7 +8,9 @@
 namespace torvale {
 
 // Shows a page in the user's browser, which outlives this program. Other users, who see what
-// programs are started with, don't learn which. False: the desktop has no way to find a browser.
-bool open_in_browser(const TaskScope& scope, const std::string& url);
+// programs are started with, don't learn which. False: it's clear at once that no browser opens;
+// `on_failure` is called then, and when that turns out later.
+bool open_in_browser(const TaskScope& scope, const std::string& url,
+                     std::function<void()> on_failure);
 
 }  // namespace torvale

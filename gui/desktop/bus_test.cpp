@@ -114,7 +114,9 @@ TEST(Tray, ShowsItsMenuToThePanel) {
         const auto bus = connect(scope), other = connect(scope);
 
         std::vector<std::string> chosen;
-        const auto choose = [&](const char* what) { return [&, what] { chosen.push_back(what); }; };
+        const auto choose = [&](const char* what) {
+            return [&, what](const std::string& token) { chosen.push_back(what + token); };
+        };
         Tray tray(bus, choose("icon"));
         tray.show({"quillmont", {}, {{"Log_in", choose("log in")}, {}, {"Exit", choose("exit")}}});
         scope.spawn(tray.run());
@@ -128,13 +130,16 @@ TEST(Tray, ShowsItsMenuToThePanel) {
         EXPECT_THAT(co_await labels(&panel),
                     ElementsAre("1024 Log__in", "1025 separator", "1026 Exit"));
 
+        const BusMethod token{panel.program.c_str(), "/StatusNotifierItem",
+                              "org.kde.StatusNotifierItem", "ProvideXdgActivationToken"};
+        (void)co_await other->call(token, "s", "!");
         (void)co_await other->call(panel.menu("Event"), "isvu", 1026, "clicked", "i", 0, 0);
         (void)co_await other->call(panel.menu("Event"), "isvu", 1025, "clicked", "i", 0, 0);
         (void)co_await other->call(panel.menu("Event"), "isvu", 1027, "clicked", "i", 0, 0);
         (void)co_await other->call({panel.program.c_str(), "/StatusNotifierItem",
                                     "org.kde.StatusNotifierItem", "Activate"},
                                    "ii", 0, 0);
-        EXPECT_THAT(chosen, ElementsAre("exit", "icon"));
+        EXPECT_THAT(chosen, ElementsAre("exit!", "icon"));
 
         tray.show(
             {"quillmont", {2, std::vector<uint8_t>(16, 255)}, {{"Connect", choose("connect")}}});
@@ -175,6 +180,7 @@ struct MessageBoard {
             SD_BUS_VTABLE_START(0),
             SD_BUS_METHOD("Notify", "susssasa{sv}i", "u", notify, SD_BUS_VTABLE_UNPRIVILEGED),
             SD_BUS_METHOD("CloseNotification", "u", "", close, SD_BUS_VTABLE_UNPRIVILEGED),
+            SD_BUS_SIGNAL("ActivationToken", "us", 0),
             SD_BUS_SIGNAL("ActionInvoked", "us", 0),
             SD_BUS_VTABLE_END,
         };
@@ -182,6 +188,7 @@ struct MessageBoard {
         sd_bus_request_name(bus->get(), kName, 0);
     }
     Task<> press(uint32_t id) {
+        sd_bus_emit_signal(bus->get(), kPath, kName, "ActivationToken", "us", id, "token");
         sd_bus_emit_signal(bus->get(), kPath, kName, "ActionInvoked", "us", id, "default");
         co_await sleep(50ms);
     }
@@ -192,8 +199,9 @@ TEST(Notification, IsTheNewestOneOnly) {
         MessageBoard board{*Bus::open()};
         board.open();
         scope.spawn(Bus::run(board.bus));
-        int pressed = 0;
-        Notification notification(connect(scope), [&] { ++pressed; });
+        std::vector<std::string> pressed;
+        Notification notification(connect(scope),
+                                  [&](const std::string& token) { pressed.push_back(token); });
         scope.spawn(notification.run());
 
         notification.show("Not connected", "Try <again> & again.");
@@ -204,7 +212,7 @@ TEST(Notification, IsTheNewestOneOnly) {
         EXPECT_THAT(board.shown, ElementsAre("Not connected: No."));
         co_await board.press(2);
         co_await board.press(1);
-        EXPECT_EQ(pressed, 1);
+        EXPECT_THAT(pressed, ElementsAre("token"));
 
         notification.hide();
         co_await sleep(50ms);

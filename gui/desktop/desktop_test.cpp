@@ -8,8 +8,8 @@
 #include <cstdlib>
 
 #include "async/runtime.h"
-#include "desktop/autostart.h"
 #include "desktop/connectivity.h"
+#include "desktop/entry.h"
 #include "desktop/instance.h"
 #include "desktop/key_names.h"
 #include "platform/network_notices.h"
@@ -24,16 +24,17 @@ using testing::TemporaryFolder;
 TEST(Instance, FurtherStartsTellTheFirst) {
     const TemporaryFolder home, runtime;
     setenv("XDG_RUNTIME_DIR", runtime.path.c_str(), 1);
-    setenv("XDG_ACTIVATION_TOKEN", "raise me", 1);
-    auto first = Instance::claim(home.path);
-    ASSERT_TRUE(first && *first) << first.error().text();
-    const auto second = Instance::claim(home.path);
-    EXPECT_TRUE(second && !*second);
-    Runtime().run([](std::unique_ptr<Instance> first) -> Task<> {
-        EXPECT_EQ(co_await first->next_start(), "raise me");
-    }(*std::move(first)));
-    const auto third = Instance::claim(home.path);
-    EXPECT_TRUE(third && *third);
+    for (const char* variable : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"}) {
+        setenv(variable, "raise me", 1);
+        auto first = Instance::claim(home.path);
+        ASSERT_TRUE(first && *first) << first.error().text();
+        const auto second = Instance::claim(home.path);
+        EXPECT_TRUE(second && !*second);
+        Runtime().run([](std::unique_ptr<Instance> first) -> Task<> {
+            EXPECT_EQ(co_await first->next_start(), "raise me");
+        }(*std::move(first)));
+        unsetenv(variable);
+    }
 }
 
 TEST(Instance, OnlyAnotherProcessCountsAsOne) {
@@ -42,18 +43,18 @@ TEST(Instance, OnlyAnotherProcessCountsAsOne) {
     EXPECT_THAT(claimed.error().text(), HasSubstr("open /proc/self/quillmont.lock"));
 }
 
-TEST(Autostart, StartsTheProgramWhateverItsPath) {
+TEST(DesktopEntry, StartsTheProgramWhateverItsPath) {
     const TemporaryFolder config;
     setenv("XDG_CONFIG_HOME", config.path.c_str(), 1);
-    const Autostart autostart(R"(/a "b"/$c/100%/\d)");
-    EXPECT_FALSE(autostart.is_on());
-    EXPECT_TRUE(autostart.set(true));
-    EXPECT_TRUE(autostart.is_on());
+    const auto entry = DesktopEntry::autostart(R"(/a "b"/$c/100%/\d)");
+    EXPECT_FALSE(entry.is_there());
+    EXPECT_TRUE(entry.set(true));
+    EXPECT_TRUE(entry.is_there());
     EXPECT_THAT(config.read("autostart/quillmont.desktop"),
                 HasSubstr(R"(Exec="/a \\"b\\"/\\$c/100%%/\\\\d")"));
-    EXPECT_FALSE(Autostart("/elsewhere").is_on());
-    EXPECT_TRUE(autostart.set(false));
-    EXPECT_FALSE(autostart.is_on());
+    EXPECT_FALSE(DesktopEntry::autostart("/elsewhere").is_there());
+    EXPECT_TRUE(entry.set(false));
+    EXPECT_FALSE(entry.is_there());
 }
 
 TEST(Connectivity, ChangesAreTold) {

@@ -23,23 +23,26 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr const char* kToken = "XDG_ACTIVATION_TOKEN";
-
 // Tells the process that has the lock.
 Result<> hand_over(const std::string& path) {
-    const char* token = std::getenv(kToken);
-    const std::string_view text = token ? token : "";
+    const std::string token = activation_token();
     Result<OwnedFd> other = connect_locally(path);
     for (int i = 0; !other && i < 20; ++i) {  // it takes the lock before it listens
         std::this_thread::sleep_for(100ms);
         other = connect_locally(path);
     }
-    if (!other || send(other->get(), text.data(), text.size(), MSG_NOSIGNAL) < 0)
+    if (!other || send(other->get(), token.data(), token.size(), MSG_NOSIGNAL) < 0)
         return fail(ErrorKind::TimedOut, "quillmont runs already, but doesn't answer");
     return {};
 }
 
 }  // namespace
+
+std::string activation_token() {
+    for (const char* name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})
+        if (const char* token = std::getenv(name); token && *token) return token;
+    return {};
+}
 
 Result<std::unique_ptr<Instance>> Instance::claim(const std::string& folder) {
     const std::string name = folder + "/quillmont.lock";

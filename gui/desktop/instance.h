@@ -11,6 +11,9 @@
 
 namespace torvale {
 
+// By which the desktop lets this start of the program raise a window; empty: it has given none.
+std::string activation_token();
+
 // Keeps the program's folder for one process, and lets every further start tell that one to show
 // itself instead.
 class Instance {
@@ -20,8 +23,8 @@ class Instance {
     static Result<std::unique_ptr<Instance>> claim(const std::string& folder);
     ~Instance();
 
-    // Waits for the next start of the program, and gives the token by which the desktop lets it
-    // raise a window, if there is one. From then on the object belongs to the loop.
+    // Waits for the next start of the program, and gives its activation token. From then on the
+    // object belongs to the loop.
     Task<std::string> next_start();
 
   private:

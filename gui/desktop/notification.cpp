@@ -3,6 +3,7 @@
 #include <string_view>
 #include <utility>
 
+#include "desktop/entry.h"
 #include "log/log.h"
 
 namespace torvale {
@@ -26,12 +27,25 @@ std::string escaped(std::string_view text) {  // some desktops read marks in it
 
 }  // namespace
 
-Notification::Notification(std::shared_ptr<Bus> bus, std::function<void()> on_activate)
+Notification::Notification(std::shared_ptr<Bus> bus, Action on_activate)
     : bus_(std::move(bus)), on_activate_(std::move(on_activate)) {
-    sd_bus_slot* slot = nullptr;
-    sd_bus_match_signal_async(bus_->get(), &slot, kService, kPath, kService, "ActionInvoked",
-                              activate, nullptr, this);
-    activations_.reset(slot);
+    const auto hear = [this](const char* signal, sd_bus_message_handler_t take) {
+        sd_bus_slot* slot = nullptr;
+        sd_bus_match_signal_async(bus_->get(), &slot, kService, kPath, kService, signal, take,
+                                  nullptr, this);
+        return BusSlot(slot);
+    };
+    tokens_ = hear("ActivationToken", take_token);
+    activations_ = hear("ActionInvoked", activate);
+}
+
+int Notification::take_token(sd_bus_message* signal, void* self, sd_bus_error*) {
+    auto& notification = *static_cast<Notification*>(self);
+    uint32_t id = 0;
+    const char* token = "";
+    sd_bus_message_read(signal, "us", &id, &token);
+    if (id == notification.id_) notification.token_ = token;
+    return 0;
 }
 
 int Notification::activate(sd_bus_message* signal, void* self, sd_bus_error*) {
@@ -39,7 +53,8 @@ int Notification::activate(sd_bus_message* signal, void* self, sd_bus_error*) {
     uint32_t id = 0;
     const char* action = "";
     sd_bus_message_read(signal, "us", &id, &action);
-    if (id == notification.id_ && std::string_view(action) == kOpen) notification.on_activate_();
+    if (id == notification.id_ && std::string_view(action) == kOpen)
+        notification.on_activate_(std::exchange(notification.token_, {}));
     return 0;
 }
 
@@ -59,9 +74,10 @@ Task<> Notification::run() {
             continue;
         }
         const std::string text = escaped(shown.text);
-        const auto answer = co_await bus_->call(
-            {kService, kPath, kService, "Notify"}, "susssasa{sv}i", "quillmont", id_,
-            "network-error", shown.title.c_str(), text.c_str(), 2, kOpen, "", 0, -1);
+        const auto answer = co_await bus_->call({kService, kPath, kService, "Notify"},
+                                                "susssasa{sv}i", kDesktopName, id_, "network-error",
+                                                shown.title.c_str(), text.c_str(), 2, kOpen, "", 1,
+                                                "desktop-entry", "s", kDesktopName, -1);
         if (answer)
             sd_bus_message_read(answer->get(), "u", &id_);
         else

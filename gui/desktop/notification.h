@@ -15,7 +15,9 @@ namespace torvale {
 // desktop shows in its own way.
 class Notification {
   public:
-    Notification(std::shared_ptr<Bus> bus, std::function<void()> on_activate);
+    // `on_activate` is told the desktop's token for raising a window, if it gives one.
+    using Action = std::function<void(const std::string& token)>;
+    Notification(std::shared_ptr<Bus> bus, Action on_activate);
 
     // Brings to the desktop what is wanted. Run it as long as the object lives.
     Task<> run();
@@ -30,11 +32,13 @@ class Notification {
         bool operator==(const Message&) const = default;
     };
 
+    static int take_token(sd_bus_message* signal, void* self, sd_bus_error*);
     static int activate(sd_bus_message* signal, void* self, sd_bus_error*);
 
     const std::shared_ptr<Bus> bus_;
-    const std::function<void()> on_activate_;
-    BusSlot activations_;
+    const Action on_activate_;
+    BusSlot tokens_, activations_;
+    std::string token_;  // for the click that follows
     Message wanted_;
     WaitList changed_;
     uint32_t id_ = 0;  // of the one that is shown, by the desktop; 0: none

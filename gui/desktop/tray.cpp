@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <string_view>
+#include <utility>
 
 #include "async/sync.h"
 #include "log/log.h"
@@ -55,7 +56,13 @@ struct Tray::Calls {
     }
 
     static int activate(sd_bus_message* call, void* data, sd_bus_error*) {
-        tray(data).on_activate_();
+        tray(data).on_activate_(std::exchange(tray(data).token_, {}));
+        return sd_bus_reply_method_return(call, "");
+    }
+    static int take_token(sd_bus_message* call, void* data, sd_bus_error*) {
+        const char* token = "";
+        sd_bus_message_read(call, "s", &token);
+        tray(data).token_ = token;
         return sd_bus_reply_method_return(call, "");
     }
     static int ignore(sd_bus_message* call, void*, sd_bus_error*) {
@@ -135,7 +142,7 @@ struct Tray::Calls {
         const auto& menu = tray.content_.menu;
         if (event != "clicked" || id < kFirstId || id - kFirstId >= int(menu.size())) return;
         const auto act = menu[id - kFirstId].act;  // it may change the menu
-        act();
+        act(std::exchange(tray.token_, {}));
     }
 
     static int take_event(sd_bus_message* call, void* data, sd_bus_error*) {
@@ -181,6 +188,7 @@ const sd_bus_vtable Tray::Calls::kItemTable[] = {
     SD_BUS_METHOD("SecondaryActivate", "ii", "", activate, SD_BUS_VTABLE_UNPRIVILEGED),
     SD_BUS_METHOD("ContextMenu", "ii", "", ignore, SD_BUS_VTABLE_UNPRIVILEGED),
     SD_BUS_METHOD("Scroll", "is", "", ignore, SD_BUS_VTABLE_UNPRIVILEGED),
+    SD_BUS_METHOD("ProvideXdgActivationToken", "s", "", take_token, SD_BUS_VTABLE_UNPRIVILEGED),
     SD_BUS_SIGNAL("NewTitle", "", 0),
     SD_BUS_SIGNAL("NewIcon", "", 0),
     SD_BUS_SIGNAL("NewToolTip", "", 0),
@@ -203,7 +211,7 @@ const sd_bus_vtable Tray::Calls::kMenuTable[] = {
     SD_BUS_VTABLE_END,
 };
 
-Tray::Tray(std::shared_ptr<Bus> bus, std::function<void()> on_activate)
+Tray::Tray(std::shared_ptr<Bus> bus, TrayAction on_activate)
     : bus_(std::move(bus)), on_activate_(std::move(on_activate)) {
     sd_bus_slot* slot = nullptr;
     if (sd_bus_add_object_vtable(bus_->get(), &slot, kItemPath, kItem, Calls::kItemTable, this) >=

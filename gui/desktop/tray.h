@@ -20,9 +20,12 @@ struct TrayIcon {
     bool operator==(const TrayIcon&) const = default;
 };
 
+// What a click does, with the desktop's token for raising a window, if it gives one.
+using TrayAction = std::function<void(const std::string& token)>;
+
 struct TrayItem {
     std::string label;  // empty: a line between the others
-    std::function<void()> act = [] {};
+    TrayAction act = [](const std::string&) {};
 
     bool operator==(const TrayItem& other) const { return label == other.label; }
 };
@@ -39,7 +42,7 @@ struct TrayContent {
 // comes back when the desktop's panel was started anew.
 class Tray {
   public:
-    Tray(std::shared_ptr<Bus> bus, std::function<void()> on_activate);
+    Tray(std::shared_ptr<Bus> bus, TrayAction on_activate);
 
     // Puts the icon there and keeps it. Run it as long as the object lives.
     Task<> run();
@@ -53,10 +56,11 @@ class Tray {
     struct Calls;  // of the desktop to this program
 
     const std::shared_ptr<Bus> bus_;
-    const std::function<void()> on_activate_;
+    const TrayAction on_activate_;
     std::vector<BusSlot> objects_;
     TrayContent content_;
     uint32_t revision_ = 1;  // of the menu
+    std::string token_;      // for the next click
     bool is_visible_ = false;
 };
 

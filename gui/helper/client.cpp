@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 #include <netinet/in.h>
+#include <pwd.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
@@ -160,16 +162,14 @@ Task<Result<HelperReply>> HelperClient::ask(std::string request, Clock::duration
 
 Task<HelperReadiness> HelperClient::readiness(std::optional<Clock::duration> limit,
                                               bool is_expected) {
-    if (core_digest_.empty()) {
-        auto found = co_await run_blocking(
-            [folder = places_.own_folder] { return read_core_digest(folder); });
-        core_digest_ = std::move(found).value_or("");
-    }
-    if (core_digest_.empty()) {
+    // Each time, as a new version may have taken the place of the one that began with this program.
+    auto digest =
+        co_await run_blocking([folder = places_.own_folder] { return read_core_digest(folder); });
+    if (!digest) {
         if (is_expected) log_warning("Core manifest is missing or invalid");
         co_return HelperReadiness::ManifestMissing;
     }
-    auto asked = find_fault(core_digest_);
+    auto asked = find_fault(*std::move(digest));
     const auto fault =
         limit ? co_await timeout(*limit, std::move(asked)) : co_await std::move(asked);
     if (fault && fault->empty()) co_return HelperReadiness::Ready;
@@ -206,6 +206,16 @@ Task<Result<std::string>> HelperClient::find_fault(std::string digest) {
             return have_equal_content(installed, packaged);
         });
     co_return is_current ? "" : "helper copy differs from the packaged helper";
+}
+
+std::optional<std::string> other_owner(const HelperPlaces& places) {
+    struct stat port{};  // which the service writes as its owner
+    if (stat((places.runtime_folder + "/Port").c_str(), &port) != 0 || port.st_uid == getuid())
+        return {};
+    std::array<char, 4096> room;
+    passwd entry{}, *found = nullptr;
+    getpwuid_r(port.st_uid, &entry, room.data(), room.size(), &found);
+    return found ? found->pw_name : std::to_string(port.st_uid);
 }
 
 std::optional<std::string> read_core_digest(const std::string& own_folder) {

@@ -33,6 +33,9 @@ struct HelperRefusal : ErrorCause {
     std::string details;
 };
 
+// Whom else of the computer's users the service works for now, by his name, if for anybody. Blocks.
+std::optional<std::string> other_owner(const HelperPlaces& places);
+
 enum class HelperReadiness : uint8_t { Ready, NotReady, ManifestMissing };
 
 struct HelperReply;
@@ -62,7 +65,6 @@ class HelperClient {
     Task<Result<HelperReply>> ask(std::string request, Clock::duration limit);
 
     const HelperPlaces places_;
-    std::string core_digest_;  // once it was found
 };
 
 // The digest of the core that came with the GUI; absent without a good manifest. Blocks.

@@ -75,16 +75,16 @@ TEST(HelperClient, BelievesOnlyWhatMakesSense) {
 
 TEST(HelperClient, NeedsAManifestAndAService) {
     const testing::TemporaryFolder folder;
-    const auto readiness = [&] {
-        HelperClient client({.own_folder = folder.path, .runtime_folder = folder.path});
-        return Runtime().run(client.readiness());
-    };
+    HelperClient client({.own_folder = folder.path, .runtime_folder = folder.path});
+    const auto readiness = [&] { return Runtime().run(client.readiness()); };
     for (const char* manifest : {"{}", R"({"coreSha256": "ABC"})", "["}) {
         folder.write("manifest.json", manifest);
         EXPECT_EQ(readiness(), HelperReadiness::ManifestMissing) << manifest;
     }
     folder.write("manifest.json", R"({"coreSha256": ")" + std::string(64, 'a') + "\"}");
     EXPECT_EQ(readiness(), HelperReadiness::NotReady);
+    folder.write("manifest.json", "{}");  // with another version
+    EXPECT_EQ(readiness(), HelperReadiness::ManifestMissing);
 }
 
 TEST(Installation, TellsARefusalFromAQuestionThatNobodyHasSeen) {
@@ -93,11 +93,12 @@ TEST(Installation, TellsARefusalFromAQuestionThatNobodyHasSeen) {
     const std::string pkexec = std::string(folder.path) + "/pkexec";
     HelperClient client({.own_folder = folder.path, .runtime_folder = folder.path});
     const auto install = [&] { return Runtime().run(install_helper(&client, pkexec)); };
-    EXPECT_EQ(install(), HelperState::NobodyAsks);  // there is no such program
+    EXPECT_EQ(install().state, HelperState::NobodyAsks);  // there is no such program
 
     struct Case {
         const char* script;
         HelperState state;
+        const char* reason = "";
     };
     for (const Case& c : std::initializer_list<Case>{
              {"echo 'Error executing command as another user: No authentication agent found.' >&2\n"
@@ -108,12 +109,16 @@ TEST(Installation, TellsARefusalFromAQuestionThatNobodyHasSeen) {
               "exit 127",
               HelperState::NobodyAsks},
              {"echo 'Error executing command as another user: Not authorized' >&2\nexit 127",
-              HelperState::Failed},
-             {"exit 126", HelperState::Failed},
-             {"exit 78", HelperState::InsecureFolder}}) {
+              HelperState::Refused},
+             {"exit 126", HelperState::Refused},
+             {"exit 78", HelperState::InsecureFolder},
+             {"printf 'Error: copy it\n\nCaused by:\n    No space\n' >&2\nexit 1",
+              HelperState::Failed, "No space"}}) {
         folder.write("pkexec", std::string("#!/bin/sh\n") + c.script + "\n");
         std::filesystem::permissions(pkexec, std::filesystem::perms::owner_all);
-        EXPECT_EQ(install(), c.state) << c.script;
+        const auto [state, reason] = install();
+        EXPECT_EQ(state, c.state) << c.script;
+        EXPECT_EQ(reason, c.reason);
     }
 }
 

@@ -13,7 +13,9 @@
 #include "async/wait_for.h"
 #include "desktop/appearance.h"
 #include "desktop/bus.h"
+#include "desktop/entry.h"
 #include "desktop/instance.h"
+#include "log/log.h"
 #include "log/log_watch.h"
 #include "main/program.h"
 #include "platform/home.h"
@@ -47,11 +49,22 @@ Result<std::string> make_data_folder() {
     return folder;
 }
 
+// The desktop shows the program's name and icon once it knows them.
+void introduce(const std::string& folder) {
+    const std::string icon = folder + "/icon.png";
+    const auto entry = DesktopEntry::application(program_to_start(), icon);
+    if (entry.is_there()) return;
+    draw_mark(256, kBrandColor).save(icon);
+    if (const auto done = entry.set(true); !done)
+        log_warning("the desktop doesn't know the program: {}", done.error().text());
+}
+
 // Everything that may fail for good. Without an instance: another one has come to the front.
 Result<Program::Parts> prepare() {
     const std::string folder = TRY(make_data_folder());
     Program::Parts parts{.instance = TRY(Instance::claim(folder))};
     if (!parts.instance) return parts;
+    introduce(folder);
     parts.home = TRY(Home::open(folder));
     parts.preferences = TRY(PreferencesFile::open(parts.home));
     return parts;
@@ -129,8 +142,9 @@ int main(int count, char** arguments) {
         return 1;
     }
     start_windows(count, arguments);
-    set_program_icon(
-        [](Canvas& canvas, double size) { draw_mark(canvas, {0, 0, size, size}, kBrandColor); });
+    set_program_icon(kDesktopName, [](Canvas& canvas, double size) {
+        draw_mark(canvas, {0, 0, size, size}, kBrandColor);
+    });
     Runtime runtime;
     if (parts)
         runtime.run(run_program(*std::move(parts)), host_windows);

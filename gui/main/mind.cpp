@@ -12,7 +12,6 @@
 #include "base/version.h"
 #include "connect/network_watch.h"
 #include "connect/rights.h"
-#include "desktop/autostart.h"
 #include "desktop/browser.h"
 #include "desktop/keyring.h"
 #include "ipc/proxies.h"
@@ -79,14 +78,13 @@ Mind::Mind(Parts parts)
       account_(Service(addresses_.apis, parts_.preferences.get(), fetch),
                VaultFile(parts_.home, [bus = parts_.bus] { return account_key(bus); }),
                computer_name()),
-      site_(&account_, addresses_,
-            [scope = parts_.scope](std::string url) { open_in_browser(scope, url); }),
+      site_(&account_, addresses_, [this](const std::string& url) { open_browser(url); }),
       tunnel_({.core = core_,
                .home = parts_.home,
                .preferences = parts_.preferences.get(),
                .test_url = test_url(parts_.preferences->current->settings, addresses_),
                .ask_for_rights = rights_by_helper(
-                   helper_, [this](std::string text) { tell(app_.floats, std::move(text)); }),
+                   helper_, [this](std::string text) { question_ = std::move(text); }),
                .tell_loss =
                    [this] {
                        if (parts_.is_in_use())
@@ -117,8 +115,7 @@ Mind::Mind(Parts parts)
                 .floats = &app_.floats,
                 .scope = parts_.scope,
                 .api = addresses_.apis.front(),
-                .open_browser = [scope = parts_.scope](
-                                    const std::string& url) { return open_in_browser(scope, url); },
+                .open_browser = [this](const std::string& url) { return open_browser(url); },
                 .is_trial = std::getenv("QUILLMONT_TRIAL_SCRIPT") != nullptr}),
       follows_account_([this] { return *account_.state; },
                        [this](const AccountState& now) { account_changed(now); }),
@@ -143,6 +140,7 @@ Mind::Mind(Parts parts)
         const auto chosen = routing_.state->find(routing_.state->selected);
         return chosen ? name_of(*chosen) : "";
     };
+    app_.question = [this] { return *question_; };
     app_.new_version = [this] {
         return *update_.level == UpdateLevel::None ? "" : update_.release->latest;
     };
@@ -290,9 +288,14 @@ void Mind::offer_update(bool for_user) {
 void Mind::download_update() {
     const std::string& url = update_.release->download_url;
     if (is_trusted_download(url))
-        open_in_browser(parts_.scope, url);
+        open_browser(url);
     else
         site_.open_page("download");
+}
+
+bool Mind::open_browser(const std::string& url) {
+    return open_in_browser(parts_.scope, url,
+                           [this] { app_.banners.show(texts::no_browser(), BannerLevel::error); });
 }
 
 Task<> Mind::disconnect() {

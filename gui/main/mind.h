@@ -69,12 +69,15 @@ class Mind {
     void account_changed(const AccountState& now);
     void offer_update(bool for_user = false);
     void download_update();
+    bool open_browser(const std::string& url);
     App make_app();
 
     const Parts parts_;
     const ServiceAddresses addresses_ = ServiceAddresses::find();
     const std::shared_ptr<HelperClient> helper_;
     const std::shared_ptr<Core> core_;
+
+    Cell<std::string> question_;  // that the system asks the user
 
     Account account_;
     Site site_;

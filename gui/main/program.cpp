@@ -8,8 +8,8 @@
 
 #include "async/race.h"
 #include "async/runtime.h"
-#include "desktop/autostart.h"
 #include "desktop/bus.h"
+#include "desktop/entry.h"
 #include "log/log.h"
 #include "main/shortcuts.h"
 #include "platform/signals.h"
@@ -48,11 +48,7 @@ Language spoken(const std::optional<std::string>& wanted) {
 
 TrayIcon tray_icon(bool is_connected) {
     constexpr int kIconSize = 48;
-    Picture picture;
-    picture.record({kIconSize, kIconSize}, 1, [=](Canvas& canvas) {
-        draw_mark(canvas, {0, 0, kIconSize, kIconSize}, is_connected ? kBrandColor : kIdleColor);
-    });
-    return {kIconSize, picture.bytes()};
+    return {kIconSize, draw_mark(kIconSize, is_connected ? kBrandColor : kIdleColor).bytes()};
 }
 
 }  // namespace
@@ -66,7 +62,10 @@ Program::Program(TaskScope scope, Parts parts)
              .preferences = std::move(parts.preferences),
              .bus = bus_,
              .folder = own_folder(),
-             .show_window = [this] { show(); },
+             .show_window =
+                 [this] {
+                     if (!window_.state()->shown) show();
+                 },
              .is_in_use = [this] { return window_.state()->has_focus; }}),
       ui_([this] { return when(*has_window_, [this] { return view(); }); }),
       window_(ui_, "quillmont", kSize, {.has_frame = false, .is_shown = false}),
@@ -107,7 +106,8 @@ Task<> Program::run() {
     if (bus_) {
         scope_.spawn_until_cancelled(Bus::run(bus_));
         staying_in_tray_.start(stay_in_tray());
-        notification_ = std::make_unique<Notification>(bus_, [this] { show(); });
+        notification_ =
+            std::make_unique<Notification>(bus_, [this](const std::string& token) { show(token); });
         scope_.spawn_until_cancelled(notification_->run());
         scope_.spawn_until_cancelled(follow_appearance(bus_, [this](Appearance now) {
             ui_.still = now.still;
@@ -117,7 +117,7 @@ Task<> Program::run() {
     if (mind_.preferences()->settings.app.silent_launch)
         scope_.spawn_until_cancelled(begin_in_tray());
     else
-        show();
+        show(activation_token());
     co_await leaves_.wait();
 
     hide();  // at once, however long the core takes
@@ -147,7 +147,7 @@ Task<> Program::hear_signals() {
 }
 
 Task<> Program::stay_in_tray() {
-    tray_ = std::make_unique<Tray>(bus_, [this] { show(); });
+    tray_ = std::make_unique<Tray>(bus_, [this](const std::string& token) { show(token); });
     tray_->show(tray_content());
     const auto what_counts = [this] {
         return std::tuple(mind_.connection()->phase, mind_.is_signed_in(), *language);
@@ -158,7 +158,9 @@ Task<> Program::stay_in_tray() {
 
 TrayContent Program::tray_content() {
     const bool is_on = mind_.connection()->is_on();
-    const std::function<void()> shows = [this] { show(); }, toggles = [this] { mind_.toggle(); };
+    const TrayAction shows = [this](const std::string& token) { show(token); };
+    const TrayAction toggles = [this](const std::string&) { mind_.toggle(); };
+    const TrayAction leaves = [this](const std::string&) { leaves_.set(); };
     const auto with_keys = [this](std::string label, HotAction action) {
         const std::string keys = shortcut_of(mind_.preferences()->settings.hot_keys, action);
         return keys.empty() ? label : label + "\t" + keys;  // panels put that into a column
@@ -171,7 +173,7 @@ TrayContent Program::tray_content() {
                      {},
                      {with_keys(texts::show(), HotAction::View), shows},
                      {},
-                     {with_keys(texts::exit(), HotAction::Exit), [this] { leaves_.set(); }}}};
+                     {with_keys(texts::exit(), HotAction::Exit), leaves}}};
 }
 
 // To who has connected from the tray, or works elsewhere while the connection is lost.
@@ -194,36 +196,26 @@ Task<> Program::follow_autostart() {
     const auto is_wanted = [this] { return mind_.preferences()->settings.app.auto_launch; };
     WaitList changed;
     const Watch watch(is_wanted, [&](bool) { changed.wake_all(); });
-    const char* starter = std::getenv("QUILLMONT_TRIAL_SCRIPT");  // which runs what else is needed
-    const std::string program =
-        starter ? std::string(starter) : std::filesystem::read_symlink("/proc/self/exe").string();
+    const std::string program = program_to_start();
     for (;;) {
         const bool on = is_wanted();
-        const auto done = co_await run_blocking([program, on]() -> Result<> {
-            const Autostart autostart(program);
-            if (autostart.is_on() == on) return {};
-            return autostart.set(on);
-        });
+        const auto done = co_await run_blocking(
+            [program, on] { return DesktopEntry::autostart(program).set(on); });
         if (!done) log_warning("start with the session: {}", done.error().text());
         while (is_wanted() == on)
             co_await changed.wait();
     }
 }
 
-void Program::show(std::string activation_token) {
-    if (!activation_token.empty()) setenv("XDG_ACTIVATION_TOKEN", activation_token.c_str(), 1);
-    WindowState state = *window_.state();
-    state.shown = true;
-    state.minimized = false;
-    window_.set(state);
-    window_.raise();
-}
-
-// The program goes on in the tray, if that's how to come back.
+// The program goes on in the tray, if that's how to come back. Where there is none, a connection is
+// only ended on purpose.
 void Program::close() {
     const bool may_stay = mind_.preferences()->settings.app.minimize_on_exit;
-    if (!may_stay || !tray_ || !tray_->is_visible()) return leaves_.set();
-    hide();
+    if (may_stay && tray_ && tray_->is_visible()) return hide();
+    if (!may_stay || !mind_.connection()->is_on()) return leaves_.set();
+    WindowState state = *window_.state();
+    state.minimized = true;
+    window_.set(state);
 }
 
 void Program::hide() {

@@ -36,7 +36,7 @@ class Program {
 
   private:
     View view();
-    void show(std::string activation_token = "");
+    void show(const std::string& token = "") { window_.raise(token); }
     void close();
     void hide();
 

@@ -9,23 +9,22 @@ WindowMemory::WindowMemory(Window* window, Cell<Preferences>* preferences) {
     const auto place = [window] {
         return std::pair(window->state()->place, window->state()->scale);
     };
-    watch_ = Watch(place, [preferences](const auto& seen) {
+    watch_ = Watch(place, [window, preferences](const auto& seen) {
         const auto& [place, scale] = seen;
         preferences->update([&](Preferences& now) {
-            now.settings.window = {.width = place.width,
-                                   .height = place.height,
-                                   .top = place.y,
-                                   .left = place.x,
-                                   .scale = scale};
+            WindowPlace& known = now.settings.window;
+            known.width = place.width, known.height = place.height;
+            if (window->state()->is_free)
+                known.top = place.y, known.left = place.x, known.scale = scale;
         });
     });
-    if (known.width <= 0 || known.height <= 0) return;
     WindowState state = *window->state();
-    state.place.width = known.width, state.place.height = known.height;
-    if (known.left && known.top) {
-        state.place.x = *known.left, state.place.y = *known.top;
-        state.scale = known.scale.value_or(state.scale);
-    }
+    if (known.width > 0 && known.height > 0)
+        state.place.width = known.width, state.place.height = known.height;
+    constexpr double kOnNoScreen = -1e5;  // which leads to the middle of the first
+    state.place.x = known.left.value_or(kOnNoScreen),
+    state.place.y = known.top.value_or(kOnNoScreen);
+    state.scale = known.scale.value_or(state.scale);
     window->set(state);
 }
 

@@ -35,6 +35,7 @@ struct App {
     std::function<std::optional<Allowance>()> left;  // of its data
     std::function<TrafficNotice()> notice;
     std::function<std::string()> routing;      // the name of the user's choice
+    std::function<std::string()> question;     // what the system asks the user while connecting
     std::function<std::string()> new_version;  // empty: this one is the newest
     std::function<bool()> is_refreshing_data;
 

@@ -49,7 +49,7 @@ Saying saying(const App& app) {
             return {Light::On, texts::connected()};
         case ConnectionPhase::Connecting:
             return {Light::Busy, now.is_reconnecting ? texts::reconnecting() : texts::connecting(),
-                    name};
+                    app.question().empty() ? name : app.question()};
         case ConnectionPhase::Disconnecting:
             return {Light::Busy, texts::disconnecting()};
         case ConnectionPhase::Disconnected:

@@ -59,12 +59,14 @@ std::string explain(const App& app, const ConnectFailure& failure) {
             return texts::rights_needed();
         case FailureKind::NobodyAsks:
             return texts::nobody_asks();
+        case FailureKind::NoHelper:
+            return failure.details;
         case FailureKind::ResumeFailed:
             return texts::not_resumed();
         case FailureKind::Engine:
             if (failure.device) return texts::device_failed(reason_of(*failure.device));
-            if (failure.is_disk_full) return texts::core_failed() + "\n" + texts::disk_full();
-            break;
+            if (failure.details.empty()) break;
+            return texts::core_failed() + "\n" + failure.details;
         case FailureKind::RoutingMissing:
             return texts::routing_missing();
         case FailureKind::UpdateRequired:

@@ -15,6 +15,14 @@ void draw_mark(Canvas& canvas, Rect area, Color ground) {
     canvas.restore();
 }
 
+Picture draw_mark(int size, Color ground) {
+    Picture picture;
+    const Rect all{0, 0, double(size), double(size)};
+    picture.record({all.width, all.height}, 1,
+                   [&](Canvas& canvas) { draw_mark(canvas, all, ground); });
+    return picture;
+}
+
 void Mark::paint(Box& box, Canvas& canvas) const {
     draw_mark(canvas, box.area(), kBrandColor);
 }

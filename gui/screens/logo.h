@@ -9,6 +9,7 @@ inline constexpr Color kBrandColor{0xCE2026};
 
 // The program's mark, on a ground of a colour.
 void draw_mark(Canvas& canvas, Rect area, Color ground);
+Picture draw_mark(int size, Color ground);
 
 struct Mark {
     double size = 64;

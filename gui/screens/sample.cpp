@@ -65,6 +65,7 @@ Sample::Sample(size_t nodes) : latency(no_ping), app{connection, account, prefer
     app.new_version = [this] { return new_version; };
     app.update_check = UpdateCheck::UpToDate;
     app.routing = [] { return texts::all_through_vpn(); };
+    app.question = [] { return ""; };
     account.bootstrap = bootstrap(kNodes, nodes);
     latency.results = {{"0", {Latency::Outcome::Measured, 73ms}},
                        {"1", {Latency::Outcome::Measured, 168ms}},

@@ -106,18 +106,19 @@ View WindowBar::build() const {
     const std::string resize_name = now.full_screen ? texts::exit_full_screen()
                                     : now.maximized ? texts::restore_down()
                                                     : texts::maximize();
-    const View buttons =
-        Row{.children = {
-                button(now.on_top ? texts::unpin_window() : texts::pin_window(),
-                       change([](WindowState& next) { next.on_top = !next.on_top; }),
-                       Icon{glyphs::pin, 16, theme().text, now.on_top ? 1.0 : 0.0}, 32),
-                button(texts::minimize(), change([](WindowState& next) { next.minimized = true; }),
-                       CaptionIcon{Caption::Minimize}),
-                button(resize_name, resize,
-                       CaptionIcon{now.full_screen || now.maximized ? Caption::Restore
-                                                                    : Caption::Maximize}),
-                close_button(close),
-            }};
+    const View buttons = Row{
+        .children = {
+            now.is_free ? button(now.on_top ? texts::unpin_window() : texts::pin_window(),
+                                 change([](WindowState& next) { next.on_top = !next.on_top; }),
+                                 Icon{glyphs::pin, 16, theme().text, now.on_top ? 1.0 : 0.0}, 32)
+                        : View(),
+            button(texts::minimize(), change([](WindowState& next) { next.minimized = true; }),
+                   CaptionIcon{Caption::Minimize}),
+            button(resize_name, resize,
+                   CaptionIcon{now.full_screen || now.maximized ? Caption::Restore
+                                                                : Caption::Maximize}),
+            close_button(close),
+        }};
     const View line = Frame{.width = fill, .height = 1, .color = theme().line, .child = Gap{1}};
     const View handle = Frame{.width = fill, .child = Handle{move, resize}};
     return Column{.children = {Plate{Frame{.width = fill,

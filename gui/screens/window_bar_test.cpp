@@ -28,6 +28,9 @@ TEST(WindowBar, DoesWhatItsButtonsSay) {
     stage.wait(0.1);
     stage.tap(Role::button, "Unpin window");
     EXPECT_FALSE(state->on_top);
+    state = {.is_free = false};
+    stage.wait(0.1);
+    EXPECT_EQ(stage.ui.access().find(Role::button, "Pin window"), nullptr);
 
     state = {.maximized = true, .full_screen = true};
     stage.wait(0.1);

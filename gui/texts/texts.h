@@ -26,6 +26,11 @@ inline constexpr Text select_all{"Select all", "全选"};
 inline constexpr Text core_failed{"The connection service didn't start. Try again.",
                                   "连接服务没能启动，请重试。"};
 inline constexpr Text disk_full{"There is no space left on the disk.", "磁盘空间不足。"};
+inline constexpr Text folder_closed{"quillmont can't write to its folder {}: {}",
+                                    "quillmont 无法写入它的文件夹 {}：{}"};
+inline constexpr Text start_anew{
+    "A new version of quillmont is installed. Close this one, then open quillmont again.",
+    "quillmont 已更新。请退出后重新打开。"};
 inline constexpr Text core_not_running{
     "The connection service isn't running yet. Try again in a moment.",
     "连接服务还没启动，请稍后再试。"};
@@ -50,6 +55,23 @@ inline constexpr Text no_helper{
     "The helper service isn't available, so quillmont can't route this computer's traffic. "
     "Reinstall quillmont to fix it.",
     "辅助服务不可用，无法接管电脑的网络。请重新安装 quillmont。"};
+inline constexpr Text helper_not_installed{
+    "The helper service couldn't be installed, so quillmont can't route this computer's "
+    "traffic.\n{}",
+    "辅助服务安装失败，无法接管电脑的网络。\n{}"};
+inline constexpr Text helper_taken{
+    "{} uses quillmont on this computer now, and it works for one person at a time. To take over, "
+    "connect again.",
+    "{} 正在这台电脑上使用 quillmont，同一时间只能有一个人使用。重新连接即可接管。"};
+inline constexpr Text takes_helper{
+    "{} uses quillmont on this computer, and will be disconnected if you go on.",
+    "{} 正在这台电脑上使用 quillmont，继续会断开其连接。"};
+inline constexpr Text password_needed{
+    "Allow it with an administrator's password, in the window or terminal that asks for it.",
+    "请在弹出的窗口或终端里输入管理员密码。"};
+inline constexpr Text no_browser{
+    "No browser could be opened. Install one, and the package xdg-utils, then try again.",
+    "无法打开浏览器。请安装浏览器和软件包 xdg-utils，然后重试。"};
 inline constexpr Text something_wrong{"Something went wrong. Try again later.",
                                       "出了点问题，请稍后再试。"};
 

@@ -7,6 +7,7 @@
 #include <array>
 #include <cerrno>
 #include <cstdint>
+#include <cstdlib>
 #include <filesystem>
 #include <utility>
 #include <vector>
@@ -111,6 +112,12 @@ Result<> run_service() {
     return step("start helper service", systemctl("restart " + kService));
 }
 
+// Whoever has killed the core may have left its routes, which lead to nowhere.
+void remove_routes() {
+    const std::string core = kFolder + "/" + kCore;
+    if (fs::exists(core)) (void)std::system((core + " tidy < /dev/null > /dev/null 2>&1").c_str());
+}
+
 Result<> remove_service() {
     if (!fs::exists(kUnitFile)) return {};
     TRY(step("stop helper service", systemctl("disable --quiet --now " + kService)));
@@ -168,6 +175,7 @@ Result<> install(pid_t owner_process, const std::string& core_digest,
 Result<> uninstall() {
     TRY(step("open service manager", open_service_manager()));
     TRY(remove_service());
+    remove_routes();
     std::error_code error;
     fs::remove_all(kFolder, error);
     if (error)

@@ -101,7 +101,7 @@ class ActionReader {
     Taken<BodyRewrite::Replacement> replacement(const Values& values) {
         const auto* regex = as<RegexLiteral>(values, 0);
         if (!regex || values.size() != 2) return unreadable("expected a regex and its replacement");
-        return BodyRewrite::Replacement{RulePattern(regex->text(), RulePattern::Ends::Line),
+        return BodyRewrite::Replacement{RulePattern(regex->text(), RulePattern::Meant::Lines),
                                         TRY(text(*values[1]))};
     }
 

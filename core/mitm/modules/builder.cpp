@@ -30,9 +30,9 @@ struct Adder {
             if (!find(file->path, ResourceKind::MapLocal)) return;
             if (is_url(file->path)) {
                 const std::string_view path = file->path;
-                mock.content_type =
+                const auto type =
                     http::media_type_of_name(path.substr(0, path.find_first_of("?#")));
-                if (mock.content_type.empty()) mock.content_type = "application/octet-stream";
+                if (!type.empty()) mock.content_type = type;
             }
         }
         const bool is_answer = mock.use == Mock::Use::Answer;
@@ -133,6 +133,11 @@ void ModuleBuilder::finish_verification() {
         put(module.section.skip_server_cert_verify_hostname, std::move(named), *skip_verify_line_);
 }
 
+bool is_encrypted(std::string_view server) {
+    const auto url = split_once(server, "://");
+    return url && is_one_of(url->first, {"tls", "https", "quic"});
+}
+
 // Where a module has encrypted servers, its plain ones only find the others: nothing else that is
 // looked up should be readable.
 void ModuleBuilder::finish_nameservers() {
@@ -141,10 +146,13 @@ void ModuleBuilder::finish_nameservers() {
     auto encrypted = encrypted_nameserver.fold(plain_lists);
     if (plain && encrypted) {
         std::vector<std::string> addresses;
-        for (const auto* list : {&plain->before, &plain->after})
-            std::ranges::copy_if(*list, std::back_inserter(addresses), [](const auto& server) {
-                return IpAddress::parse(server).has_value();
-            });
+        for (const auto list : {&ipc::MitmListEdit::before, &ipc::MitmListEdit::after})
+            for (const std::string& server : (*plain).*list) {
+                if (IpAddress::parse(server))
+                    addresses.push_back(server);
+                else if (is_encrypted(server))
+                    ((*encrypted).*list).push_back(server);
+            }
         if (!addresses.empty()) network.default_nameserver = {.before = std::move(addresses)};
     }
     if (encrypted || plain)

@@ -186,14 +186,15 @@ Taken<Record> read_type(const RulePattern& pattern, const HeadPatterns& heads,
         const auto [regex, replacement] = TRY(split_pair(argument, type));
         return BodyRewrite{phase, pattern, heads,
                            std::vector{BodyRewrite::Replacement{
-                               RulePattern(std::string(regex), RulePattern::Ends::Line),
+                               RulePattern(std::string(regex), RulePattern::Meant::Lines),
                                std::string(replacement)}}};
     }
     if (is_one_of(type, {"request-header", "response-header"})) {
         const auto [regex, replacement] = TRY(split_pair(argument, type));
-        return HeaderRewrite{phase, pattern, heads,
-                             HeaderRewrite::ReplaceInHead{RulePattern(std::string(regex)),
-                                                          std::string(replacement)}};
+        return HeaderRewrite{
+            phase, pattern, heads,
+            HeaderRewrite::ReplaceInHead{RulePattern(std::string(regex), RulePattern::Meant::Head),
+                                         std::string(replacement)}};
     }
     if (!argument.empty() && is_one_of(type, {"jsonjq-request-body", "jsonjq-response-body"}))
         return BodyRewrite{phase, pattern, heads,
@@ -213,7 +214,7 @@ Taken<> read_rewrite(ModuleBuilder& module, std::string_view line, uint32_t numb
     if (const auto parts = split_once(line, " url-and-header ")) {
         const std::string_view head = take_word(parts->first).second;
         if (head.empty()) return unreadable("expected a pattern and a head");
-        heads.request = RulePattern(std::string(head));
+        heads.request = RulePattern(std::string(head), RulePattern::Meant::Head);
         rest = parts->second;
     } else {
         const auto [word, after] = take_word(rest);

@@ -17,8 +17,11 @@ ModuleContext context_of(const ModuleSpec& spec, std::string language) {
 
 Module read_module(std::string_view text, const ModuleContext& context) {
     std::vector<std::string_view> lines = split_lines(text);
-    const bool has_sections = std::ranges::any_of(
-        lines, [](std::string_view line) { return line.starts_with('[') && line.ends_with(']'); });
+    // Lists in YAML may have lines of their own, too.
+    const bool has_sections = std::ranges::any_of(lines, [](std::string_view line) {
+        return line.starts_with('[') && line.ends_with(']') &&
+               line.find_first_of("\"',") == line.npos;
+    });
     if (!has_sections) {
         const auto document = load_yaml_file(text, YamlUse::Module);
         const auto is_there = [&](const char* key) { return document->root.find(key) != nullptr; };

@@ -204,6 +204,9 @@ TEST(Module, ReadsStatements) {
          {"response if ${url} ~= /a/ then response.body.mock_file(\"png\", \"a.js\", 200, true)",
           "map-local "
           "pattern:a,dataType:file,data:files/a.js,status:200,headers:[],contentType:image/png"},
+         {"response if ${url} ~= /a/ then response.body.mock_file(\"json\", \"https://h/a?b.js\")",
+          "map-local pattern:a,dataType:file,data:https://h/"
+          "a?b.js,status:200,headers:[],contentType:application/json"},
          {"response if ${response.status} == 200 then reject(403)",
           "condition: reject runs before the response it tests"},
          {"request if ${url} ~= /a/ then response.header.del(\"a\")",
@@ -428,7 +431,9 @@ TEST(Module, AsksEncryptedServersWhereItHasSome) {
         R"("defaultNameserver":{"replace":false,"before":["1.1.1.1"],"after":[]},)";
     const std::pair<std::string, std::string> cases[] = {
         {"[General]\ndns-server = 1.1.1.1\nencrypted-dns-server = https://h/q", both},
-        {"[General]\nencrypted-dns-server = https://h/q\ndns-server = 1.1.1.1, tls://h", both},
+        {"[General]\nencrypted-dns-server = https://h/q\ndns-server = 1.1.1.1, tls://h",
+         R"({"nameserver":{"replace":true,"before":["https://h/q","tls://h"],"after":[]},)"
+         R"("defaultNameserver":{"replace":false,"before":["1.1.1.1"],)"},
         {"[General]\ndns-server = 1.1.1.1",
          R"({"nameserver":{"replace":true,"before":["1.1.1.1"],"after":[]},)"},
         {"[Rewrite]\n[General]\ndns-server = 1.1.1.1",  // another program's form
@@ -542,6 +547,8 @@ odd: 1
     EXPECT_EQ(json::write(module.view.resources),
               R"~([{"url":"https://h/a.js","kind":"script","lines":[31]}])~");
     EXPECT_EQ(module.section.inline_scripts.size(), 1u);
+
+    EXPECT_EQ(read_module("rules:\n  [\"MATCH,DIRECT\"]", {}).view.format, "stash");
 }
 
 TEST(Module, TestsItsRequirement) {

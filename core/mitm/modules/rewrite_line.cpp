@@ -161,7 +161,7 @@ Parsed<decltype(BodyRewrite::edit)> read_edit(std::string_view action, std::stri
     std::vector<BodyRewrite::Replacement> replacements;
     for (; !values.empty(); values = values.subspan(2))
         replacements.push_back(
-            {RulePattern(values[0].text, RulePattern::Ends::Line), values[1].text});
+            {RulePattern(values[0].text, RulePattern::Meant::Lines), values[1].text});
     return replacements;
 }
 

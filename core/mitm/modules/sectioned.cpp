@@ -131,7 +131,6 @@ class SectionedReader {
         const auto setting = split_setting(line);
         if (!setting) return;
         const auto& [key, written] = *setting;
-        if (key == "arguments") return module_.arguments.declare_short(written, number);
         std::string value;
         for (size_t i = 0; i < written.size(); ++i) {
             const bool is_break = written.substr(i).starts_with("\\n");
@@ -140,6 +139,7 @@ class SectionedReader {
         }
         value = trim(value);
         if (value.empty()) return;
+        if (key == "arguments") return module_.arguments.declare_short(value, number);
         ipc::MitmModuleMeta& meta = module_.module.view.meta;
         const std::pair<std::string_view, std::optional<std::string>*> fields[] = {
             {"name", &meta.name},

@@ -119,7 +119,7 @@ Taken<BodyRewrite> read_body(std::string_view text) {
     } else if (type == "replace-regex" && !words.empty() && words.size() % 2 == 0) {
         std::vector<BodyRewrite::Replacement> replacements;
         for (size_t i = 0; i < words.size(); i += 2)
-            replacements.push_back({RulePattern(std::string(words[i]), RulePattern::Ends::Line),
+            replacements.push_back({RulePattern(std::string(words[i]), RulePattern::Meant::Lines),
                                     std::string(words[i + 1])});
         rule.edit = std::move(replacements);
     } else {

@@ -54,8 +54,8 @@ Parsed<HeaderRewrite> read_header_rewrite(std::string_view line) {
             return refuse(IssueKind::Syntax,
                           "header-text-replace needs a pattern and a replacement");
         rule.pattern = TRY(check_pattern(pattern));
-        rule.action =
-            HeaderRewrite::ReplaceInHead{TRY(check_pattern(arguments[0].text)), arguments[1].text};
+        rule.action = HeaderRewrite::ReplaceInHead{
+            TRY(check_pattern(arguments[0].text, RulePattern::Meant::Head)), arguments[1].text};
         return rule;
     }
     if (arguments.empty())

@@ -95,8 +95,8 @@ std::optional<std::string> unquote(std::string_view text) {
     return result;
 }
 
-Parsed<RulePattern> check_pattern(std::string_view text, RulePattern::Ends ends) {
-    RulePattern pattern(std::string(text), ends);
+Parsed<RulePattern> check_pattern(std::string_view text, RulePattern::Meant meant) {
+    RulePattern pattern(std::string(text), meant);
     if (const auto& compiled = pattern.compiled(); !compiled)
         return refuse(IssueKind::Pattern, compiled.error().text());
     return pattern;
@@ -112,7 +112,7 @@ Parsed<bool> take_head_pattern(std::string_view keyword, const std::string* valu
     if (!value) return refuse(IssueKind::Missing, name + " needs a pattern");
     std::optional<RulePattern>& pattern = is_response ? heads.response : heads.request;
     if (pattern) return refuse(IssueKind::Syntax, name + " is given twice");
-    pattern = TRY(check_pattern(*value));
+    pattern = TRY(check_pattern(*value, RulePattern::Meant::Head));
     return true;
 }
 

@@ -26,7 +26,7 @@ Parsed<std::vector<Field>> split_fields(std::string_view line);
 std::optional<std::pair<std::string, std::string_view>> take_token(std::string_view text);
 
 Parsed<RulePattern> check_pattern(std::string_view text,
-                                  RulePattern::Ends ends = RulePattern::Ends::Text);
+                                  RulePattern::Meant meant = RulePattern::Meant::Text);
 
 // Takes the pair `request-head PATTERN` or `response-head PATTERN`; false: it is something else.
 Parsed<bool> take_head_pattern(std::string_view keyword, const std::string* value, Phase phase,

@@ -57,7 +57,7 @@ Parsed<UrlRewrite> read_url_rewrite(std::string_view line) {
     UrlRewrite rule;
     size_t next = 1;
     if (fields.size() > 2 && equal_ignoring_case(fields[2].text, "url-and-header")) {
-        rule.request_head = TRY(check_pattern(fields[1].text));
+        rule.request_head = TRY(check_pattern(fields[1].text, RulePattern::Meant::Head));
         next = 3;
     }
     const Target target = TRY(read_target(std::span(fields).subspan(next)));

@@ -24,7 +24,6 @@ struct ScriptRunner::State {
     std::shared_ptr<WorkerPool> workers;
     uint64_t longest_body = 0;
     bool memory_is_short = false;
-    uint64_t jq_programs = 0;  // that run, in slots of scripts
 };
 
 namespace {
@@ -304,10 +303,9 @@ ipc::ScriptStats ScriptRunner::usage() const {
         taken += state_->workers->usage(use).taken;
         most += state_->workers->usage(use).most;
     }
-    const auto [_, most_jq, memory] = state_->workers->usage(Use::Scripts);
-    const uint64_t jq = state_->jq_programs;
-    return {.quick_js_slots = {taken - jq, most},
-            .quick_js_bytes = {(taken - jq) * memory, most * memory},
+    const auto [jq, most_jq, memory] = state_->workers->usage(Use::Jq);
+    return {.quick_js_slots = {taken, most},
+            .quick_js_bytes = {taken * memory, most * memory},
             .jq_slots = {jq, most_jq},
             .jq_tree_bytes = {jq * memory, most_jq * memory}};
 }
@@ -337,15 +335,13 @@ Task<Result<std::optional<std::string>>> ScriptRunner::jq(std::string program,
                                                           std::shared_ptr<const std::string> text,
                                                           uint64_t most) {
     const std::shared_ptr<State> state = state_;
-    auto slot = co_await race(WorkerPool::take(state->workers, Use::Scripts), sleep(kJqLimit));
+    auto slot = co_await race(WorkerPool::take(state->workers, Use::Jq), sleep(kJqLimit));
     if (slot.index() == 1) {
         log_warning("[MITM] no room for a jq evaluation within {}, the body passes on as it came",
                     "5s");
         co_return fail(ErrorKind::OutOfResources);
     }
     auto& lease = std::get<0>(slot);
-    const std::shared_ptr<void> counted(&++state->jq_programs,
-                                        [state](void*) { --state->jq_programs; });
     Message what =
         make_message(Message::Kind::RunJq, most, Content(std::move(program)),
                      CO_TRY(co_await make_content(std::move(text), Content::Form::Text)));

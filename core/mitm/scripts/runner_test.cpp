@@ -448,6 +448,10 @@ TEST_F(ScriptTest, Jq) {
         {"$ENV | has(\"PATH\")", "1", "false"},
         {"def f: f; f", "1", "failed"},
         {"[limit(10; repeat(1))] | length", "1", "10"},
+        {"if . == 1 then 2 end", "1", "2"},
+        {"\"\\(if .if then .if else if . then 3 end end)\" + \"if\" # if", R"({"if":null})",
+         "\"3if\""},
+        {"{if: 1, end: [if false then 2 elif . then 3 end]} | .end", "1", "[3]"},
     };
     in_loop([&]() -> Task<> {
         for (const auto& [program, text, result] : cases) {

@@ -20,8 +20,8 @@ namespace torvale::mitm {
 class WorkerPool : public std::enable_shared_from_this<WorkerPool> {
   public:
     // Each has slots of its own: a script that waits for a server must not keep away the DNS script
-    // that its request needs. jq programs count as scripts.
-    enum class Use : uint8_t { Scripts, Rules, Dns, Checks };
+    // that its request needs.
+    enum class Use : uint8_t { Scripts, Jq, Rules, Dns, Checks };
 
     explicit WorkerPool(const Limits& limits) { set_limits(limits); }
 
@@ -65,7 +65,7 @@ class WorkerPool : public std::enable_shared_from_this<WorkerPool> {
     void keep(std::unique_ptr<Worker> worker);
     static RootTask end_unused(std::weak_ptr<WorkerPool> pool);
 
-    std::array<Slots, 4> slots_;
+    std::array<Slots, 5> slots_;
     uint64_t memory_ = 0;  // of each worker
     std::vector<std::unique_ptr<Worker>> idle_;
     bool has_started_any_ = false;  // since somebody last looked

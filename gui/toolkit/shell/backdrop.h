@@ -8,24 +8,33 @@ struct xcb_connection_t;
 
 namespace torvale {
 
-// Where the desktop softens what lies behind windows that let it through. On X11, compositors that
-// can do it say so at the root window; elsewhere nobody is asked.
+bool is_wayland();  // where windows learn neither their place nor that they are minimized
+
+// What the desktop shows where a window has painted nothing or less than all. On X11, a compositor
+// has to run for that, and those that soften what lies behind say so at the root window. Others do
+// the first always, and nobody asks them for the second.
 class Backdrop final : QAbstractNativeEventFilter {
   public:
     explicit Backdrop(std::function<void()> on_change);
     ~Backdrop() override;
 
-    bool is_offered() const { return is_offered_; }
-    void ask(uint32_t window) const;  // for all of it
+    bool is_seen() const { return now_.is_seen; }  // what lies behind, instead of black
+    bool is_soft() const { return now_.is_soft; }  // for windows that ask for it
+    void ask(uint32_t window) const;               // for all of it
 
   private:
-    bool look() const;
+    struct Offer {
+        bool is_seen = false, is_soft = false;
+        bool operator==(const Offer&) const = default;
+    };
+    Offer look() const;
     bool nativeEventFilter(const QByteArray& type, void* event, qintptr*) override;
 
     std::function<void()> on_change_;
     xcb_connection_t* desktop_ = nullptr;
     uint32_t root_ = 0, request_ = 0, compositor_ = 0;
-    bool is_offered_ = false;
+    int selection_notice_ = 0;  // the kind of event by which compositors come and go
+    Offer now_;
 };
 
 }  // namespace torvale

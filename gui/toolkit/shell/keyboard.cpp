@@ -76,8 +76,9 @@ void Keyboard::answer(const Ui& ui, QInputMethodQueryEvent& question) const {
     Qt::InputMethodHints hints = Qt::ImhNone;
     if (writing->secret) hints |= Qt::ImhHiddenText | Qt::ImhSensitiveData;
     if (writing->has_lines) hints |= Qt::ImhMultiLine;
-    tell(Qt::ImCursorRectangle, QRectF(place.x, place.y, place.width, place.height));
-    tell(Qt::ImAnchorRectangle, QRectF(place.x, place.y, place.width, place.height));
+    const QRectF line(place.x, place.y, std::max(place.width, 1.0), place.height);  // never empty
+    tell(Qt::ImCursorRectangle, line);
+    tell(Qt::ImAnchorRectangle, line);
     tell(Qt::ImHints, int(hints));
     tell(Qt::ImSurroundingText, text);
     tell(Qt::ImCursorPosition, caret);

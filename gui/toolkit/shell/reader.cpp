@@ -222,9 +222,11 @@ ReaderBridge::ReaderBridge(QWindow& window, Ui& ui) : window_(window), ui_(ui) {
     static const bool installed = (QAccessible::installFactory(find_root), true);
     (void)installed;
     bridges[&window] = this;
+    QAccessible::installActivationObserver(this);
 }
 
 ReaderBridge::~ReaderBridge() {
+    QAccessible::removeActivationObserver(this);
     bridges.erase(&window_);
     for (const auto& [box, item] : items_)
         QAccessible::deleteAccessibleInterface(QAccessible::uniqueId(item));
@@ -233,6 +235,10 @@ ReaderBridge::~ReaderBridge() {
 QAccessibleInterface* ReaderBridge::root() {
     if (!root_) update();
     return root_;
+}
+
+void ReaderBridge::accessibilityActiveChanged(bool active) {
+    if (active && root_) update();
 }
 
 void ReaderBridge::follow() {

@@ -1,19 +1,19 @@
 #pragma once
 
+#include <QAccessible>
 #include <map>
 
 #include "toolkit/view/ui.h"
 
-class QAccessibleInterface;
 class QWindow;
 
 namespace torvale {
 
 // The window for the screen readers of the desktop. Costs nothing as long as there is none.
-class ReaderBridge {
+class ReaderBridge final : QAccessible::ActivationObserver {
   public:
     ReaderBridge(QWindow& window, Ui& ui);
-    ~ReaderBridge();
+    ~ReaderBridge() override;
 
     QAccessibleInterface* root();
     void follow();  // tells what has changed, after each frame
@@ -23,6 +23,7 @@ class ReaderBridge {
 
     Item* take(const AccessNode& node, Item* parent);
     void update();
+    void accessibilityActiveChanged(bool active) override;  // a reader has come
 
     QWindow& window_;
     Ui& ui_;

@@ -9,6 +9,7 @@
 #include <QInputMethod>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QPainterPath>
 #include <QRasterWindow>
 #include <QScreen>
 #include <QSocketNotifier>
@@ -54,9 +55,10 @@ class Window::Surface final : public QRasterWindow {
         connect(this, &QWindow::screenChanged, this, [this] { fit(); });
     }
     // In place of another one: whether pixels let anything through is settled as a window begins.
-    Surface(const Surface& before, bool lets_through) : Surface(before.owner_) {
+    Surface(const Surface& before, bool lets_through, bool is_soft) : Surface(before.owner_) {
         clock_ = before.clock_, last_ = before.last_;
-        QSurfaceFormat pixels = before.format();
+        is_soft_ = is_soft;
+        QSurfaceFormat pixels = before.requestedFormat();
         pixels.setAlphaBufferSize(lets_through ? 8 : -1);
         setFormat(pixels);
         setTitle(before.title());
@@ -83,6 +85,7 @@ class Window::Surface final : public QRasterWindow {
         now.full_screen = windowStates() & Qt::WindowFullScreen;
         now.on_top = flags() & Qt::WindowStaysOnTopHint;
         now.has_focus = isActive();
+        now.is_free = !is_wayland();
         if (windowStates() == Qt::WindowNoState) {
             now.scale = devicePixelRatio();
             now.place = ours(geometry());
@@ -145,9 +148,27 @@ class Window::Surface final : public QRasterWindow {
         const Rect part = ours(event->region().boundingRect());
         Canvas canvas(painter, ui_.scale, part.grown(1 / ui_.scale));  // it's cut on whole pixels
         ui_.paint(canvas);
+        if (flags() & Qt::FramelessWindowHint && windowStates() == Qt::WindowNoState)
+            paint_edge(painter);
         painter.end();
         std::exchange(owner_.on_first_frame, [] {})();
         schedule();
+    }
+    // Where nothing else tells the window from others of its colour.
+    void paint_edge(QPainter& painter) const {
+        const bool is_round = requestedFormat().hasAlpha();
+        const double radius = is_round ? 12 : 0;
+        const QRectF all(0, 0, width(), height());
+        if (is_round) {
+            QPainterPath inside, corners;
+            inside.addRoundedRect(all, radius, radius);
+            corners.addRect(all);
+            painter.setCompositionMode(QPainter::CompositionMode_DestinationOut);
+            painter.fillPath(corners - inside, Qt::black);
+            painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
+        }
+        painter.setPen(QPen(QColor(128, 128, 128, 128), 1));
+        painter.drawRoundedRect(all.adjusted(0.5, 0.5, -0.5, -0.5), radius, radius);
     }
     void resizeEvent(QResizeEvent*) override { fit(), tell_state(); }
     void moveEvent(QMoveEvent*) override { tell_state(); }
@@ -264,7 +285,7 @@ class Window::Surface final : public QRasterWindow {
                 hover({});
                 break;
             case QEvent::PlatformSurface:
-                if (format().hasAlpha() && handle()) owner_.backdrop_->ask(uint32_t(winId()));
+                if (is_soft_ && handle()) owner_.backdrop_->ask(uint32_t(winId()));
                 break;
             case QEvent::Expose:
             case QEvent::Hide:
@@ -285,6 +306,7 @@ class Window::Surface final : public QRasterWindow {
     ReaderBridge reader_{*this, ui_};
     QElapsedTimer clock_;
     QTimer timer_;
+    bool is_soft_ = false;       // what lies behind
     bool pressed_ = false;       // by the mouse
     std::optional<int> finger_;  // that is followed
     double last_ = -1;           // when a frame was due
@@ -300,6 +322,8 @@ Window::Window(Ui& ui, const std::string& title, Size size, WindowStart start)
     surface_->resize(fitting(size));
     surface_->setTitle(QString::fromStdString(title));
     surface_->setFlag(Qt::FramelessWindowHint, !start.has_frame);
+    if (!start.has_frame) backdrop_ = std::make_unique<Backdrop>([this] { adapt(); });
+    adapt();
     if (start.is_shown) surface_->show();
     surface_->tell_state();
 }
@@ -309,14 +333,17 @@ Window::~Window() {
 }
 
 void Window::let_through(bool wanted) {
-    const auto adapt = [this] {
-        const bool can = backdrop_ && backdrop_->is_offered();
-        if (can == *lets_through_) return;
-        surface_ = std::make_unique<Surface>(*surface_, can);
-        lets_through_ = can;
-    };
-    backdrop_ = wanted ? std::make_unique<Backdrop>(adapt) : nullptr;
+    wants_through_ = wanted;
     adapt();
+}
+
+void Window::adapt() {
+    if (!backdrop_) return;
+    const bool is_soft = wants_through_ && backdrop_->is_soft();
+    if (backdrop_->is_seen() == surface_->requestedFormat().hasAlpha() && is_soft == *lets_through_)
+        return;
+    surface_ = std::make_unique<Surface>(*surface_, backdrop_->is_seen(), is_soft);
+    lets_through_ = is_soft;
 }
 
 void Window::set(const WindowState& wanted) {
@@ -336,9 +363,17 @@ void Window::set_least_size(Size size) {
     surface_->setMinimumSize(fitting(size));
 }
 
-void Window::raise() {
+void Window::raise(const std::string& token) {
+    if (is_wayland() && !surface_->isActive()) {
+        // Without the user's word for it, only a window that comes anew is in front.
+        if (token.empty()) surface_->hide();
+        qputenv("XDG_ACTIVATION_TOKEN", token.c_str());  // where Qt looks for it
+    }
+    surface_->setWindowStates(surface_->windowStates() & ~Qt::WindowMinimized);
+    surface_->show();
     surface_->raise();
     surface_->requestActivate();
+    surface_->tell_state();
 }
 
 void Window::move() {
@@ -350,7 +385,9 @@ void start_windows(int& count, char** arguments) {
     application->setQuitOnLastWindowClosed(false);
 }
 
-void set_program_icon(const std::function<void(Canvas&, double size)>& draw) {
+void set_program_icon(const std::string& entry,
+                      const std::function<void(Canvas&, double size)>& draw) {
+    QGuiApplication::setDesktopFileName(QString::fromStdString(entry));
     QIcon icon;
     for (const int size : {16, 24, 32, 48, 64, 128, 256}) {
         Picture picture;

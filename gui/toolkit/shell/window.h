@@ -13,7 +13,9 @@ namespace torvale {
 void start_windows(int& count, char** arguments);
 
 // What task bars show for the program's windows, drawn in a square of each size that they may want.
-void set_program_icon(const std::function<void(Canvas&, double size)>& draw);
+// Some show what stands in the program's desktop entry instead, which has this name.
+void set_program_icon(const std::string& entry,
+                      const std::function<void(Canvas&, double size)>& draw);
 
 // The window system's loop as the host of ours, on the same thread:
 // `runtime.run(program(), host_windows)`.
@@ -24,6 +26,7 @@ struct WindowState {
     Rect place;              // while it is neither maximized nor full_screen
     double scale = 1;        // so many pixels from the corner of all screens is a place's one
     bool has_focus = false;  // isn't set, but given by the user
+    bool is_free = true;     // to choose its place and to stay on top; up to the desktop, too
 
     bool is_seen() const { return shown && !minimized; }
 
@@ -47,8 +50,11 @@ class Window {
     const Cell<WindowState>& state() const { return state_; }
     void set(const WindowState& state);  // the place is moved until all of it is on a screen
     void set_least_size(Size size);
-    void raise();  // in front of others, with the keyboard
-    void move();   // follows the pointer until it is released
+    void move();  // follows the pointer until it is released
+
+    // Shows it in front of others, with the keyboard. The token is the desktop's, if it has given
+    // one to whoever wants that.
+    void raise(const std::string& token = "");
 
     // Where the Ui has painted nothing or less than all, one looks through the window. That is only
     // done where the desktop softens what lies behind: `lets_through` tells it.
@@ -62,10 +68,13 @@ class Window {
   private:
     class Surface;
 
+    void adapt();  // to what the desktop shows behind it
+
     Ui& ui_;
     Cell<WindowState> state_;
     Cell<bool> lets_through_ = false;
-    std::unique_ptr<Backdrop> backdrop_;
+    bool wants_through_ = false;
+    std::unique_ptr<Backdrop> backdrop_;  // of a window without a frame
     std::unique_ptr<Surface> surface_;
 };
 

@@ -4,8 +4,10 @@
 
 #include <QtGui/qtestsupport_gui.h>
 
+#include <QAccessible>
 #include <QGuiApplication>
 #include <QIcon>
+#include <QInputMethod>
 #include <QInputMethodEvent>
 #include <QKeyEvent>
 #include <QWindow>
@@ -62,8 +64,9 @@ TEST(Window, SharesItsThreadWithTheLoop) {
 
 TEST(Window, HasItsIconInEverySize) {
     start_screens();
-    set_program_icon(
-        [](Canvas& canvas, double size) { canvas.fill({0, 0, size / 2, size}, Color{0xFF0000}); });
+    set_program_icon("test", [](Canvas& canvas, double size) {
+        canvas.fill({0, 0, size / 2, size}, Color{0xFF0000});
+    });
     for (const int size : {16, 48, 256}) {
         const QImage seen = QGuiApplication::windowIcon().pixmap({size, size}, 1).toImage();
         EXPECT_EQ(seen.width(), size);
@@ -170,6 +173,27 @@ Task<void> write_by_keys_and_by_an_input_method() {
     QCoreApplication::sendEvent(target, &question);
     EXPECT_EQ(question.value(Qt::ImCursorPosition).toInt(), 3);
     EXPECT_EQ(question.value(Qt::ImCurrentSelection).toString(), "好");
+    EXPECT_TRUE(QGuiApplication::inputMethod()->cursorRectangle().isValid());  // for its candidates
+}
+
+Task<void> meet_a_screen_reader_late() {
+    Cell<std::string> text(std::string("Please wait"));
+    Ui ui([&] { return Text{*text}; });
+    Window window(ui, "Test", {200, 100});
+    co_await sleep(milliseconds(20));
+    auto* root = QAccessible::queryAccessibleInterface(QGuiApplication::topLevelWindows().front());
+    text = "Hello";
+    co_await sleep(milliseconds(50));
+    QAccessible::setActive(true);
+    const auto* read = root->child(0);
+    EXPECT_TRUE(read && read->text(QAccessible::Name) == "Hello");
+    QAccessible::setActive(false);
+}
+
+TEST(Window, IsReadAsItIsNowByAReaderThatComesLate) {
+    start_screens();
+    Runtime runtime;
+    runtime.run(meet_a_screen_reader_late(), host_windows);
 }
 
 TEST(Window, TakesTextFromKeysAndInputMethods) {

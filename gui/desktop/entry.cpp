@@ -1,0 +1,82 @@
+#include "desktop/entry.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "platform/files.h"
+#include "platform/home.h"
+
+namespace torvale {
+namespace {
+
+const std::string kFile = std::string(kDesktopName) + ".desktop";
+
+std::string user_folder(const char* variable, const char* usual) {
+    const char* folder = std::getenv(variable);
+    if (folder && *folder == '/') return folder;
+    const char* home = std::getenv("HOME");
+    return fmt::format("{}/{}", home ? home : "", usual);
+}
+
+std::string escaped(std::string_view value) {
+    std::string result;
+    for (const char c : value)
+        result.append(c == '\\' ? 2 : 1, c);
+    return result;
+}
+
+// As one argument of a command.
+std::string as_argument(std::string_view path) {
+    std::string result = "\"";
+    for (const char c : path) {
+        if (c == '\\' || c == '"' || c == '`' || c == '$') result += '\\';
+        result.append(c == '%' ? 2 : 1, c);
+    }
+    return result + '"';
+}
+
+std::string entry(const std::string& program) {
+    return fmt::format("[Desktop Entry]\nType=Application\nName=quillmont\nExec={}\n",
+                       escaped(as_argument(program)));
+}
+
+}  // namespace
+
+std::string program_to_start() {
+    const char* trial = std::getenv("QUILLMONT_TRIAL_SCRIPT");
+    return trial ? std::string(trial) : std::filesystem::read_symlink("/proc/self/exe").string();
+}
+
+DesktopEntry DesktopEntry::autostart(const std::string& program) {
+    return {user_folder("XDG_CONFIG_HOME", ".config") + "/autostart", entry(program)};
+}
+
+// It leaves the menus with the program. On X11, windows have the name of the program's file.
+DesktopEntry DesktopEntry::application(const std::string& program, const std::string& icon) {
+    return {user_folder("XDG_DATA_HOME", ".local/share") + "/applications",
+            entry(program) +
+                fmt::format("TryExec={}\nIcon={}\nCategories=Network;\nStartupWMClass=Quillmont\n",
+                            escaped(program), escaped(icon))};
+}
+
+// Desktops switch an entry off by a line of their own, which makes it another text.
+bool DesktopEntry::is_there() const {
+    const auto text = read_file(folder_ + "/" + kFile, 64 << 10);
+    return text && *text == text_;
+}
+
+Result<> DesktopEntry::set(bool wanted) const {
+    if (wanted == is_there()) return {};
+    std::error_code error;
+    std::filesystem::create_directories(folder_, error);
+    const auto folder = TRY(Home::open(folder_));
+    if (!wanted) return folder->remove_file(kFile.c_str());
+    TRY(folder->save(kFile.c_str(), as_bytes(text_)));
+    return {};
+}
+
+}  // namespace torvale
