@@ -286,7 +286,8 @@ class Journey(MachineWithInternet):
         shell(f"""ip route del default; ip -6 route del default
                   nft 'table ip away {{ chain out {{ type filter hook output priority 0;
                        oif lo tcp dport {self.port} reject with tcp reset; }}; }}'""")
-        program = self.start_program("eve")  # as at login, before there is a network
+        no_browser = "mount --bind /dev/null /usr/bin/xdg-open"
+        program = self.start_program("eve", no_browser)  # as at login, before there is a network
         self.read("Can't reach the server")
         self.take_picture("11-no-network")
         shell("""nft delete table ip away
@@ -302,6 +303,7 @@ class Journey(MachineWithInternet):
         self.take_picture("13-no-data")
         self.press("Node 1")
         self.press("Get VIP data")
+        self.read("No browser could be opened.")
         self.offer_nodes()
         until(lambda: return_to_window() or not self.says("You have no VIP data."), 30)
         program.send_signal(signal.SIGTERM)

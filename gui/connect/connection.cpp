@@ -44,9 +44,10 @@ ConnectFailure explain(const Error& error) {
     if (const auto* device = error.find<DeviceFault>())
         failure.device = device->fault;
     else if (const auto* folder = error.find<FolderFault>())
-        failure.details = folder->error.os_code == ENOSPC
-                              ? texts::disk_full()
-                              : texts::folder_closed(folder->folder, folder->error.text());
+        failure.details = texts::core_failed() + "\n" +
+                          (folder->error.os_code == ENOSPC
+                               ? texts::disk_full()
+                               : texts::folder_closed(folder->folder, folder->error.text()));
     else if (is_outdated())
         failure.details = texts::start_anew();
     return failure;

@@ -44,7 +44,7 @@ struct ConnectFailure {
     FailureKind kind = FailureKind::Engine;
     std::optional<UnusableReason> reason;     // of an unusable node
     std::optional<ipc::ServiceFault> device;  // what is wrong with the network device
-    std::string details;                      // for the user, in his language
+    std::string details;                      // that say it better, in the user's language
 
     bool operator==(const ConnectFailure&) const = default;
 };

@@ -182,7 +182,7 @@ TEST(Connection, TellsWhatKeepsItFromConnecting) {
          },
          "failed noHelper: The disk is full."},
         {"b", [](World& w) { std::filesystem::create_directory(w.folder.path / "config.yaml"); },
-         "failed engine: quillmont can't write to its folder"},
+         "failed engine: The connection service didn't start. Try again.\nquillmont can't write"},
         {"b",
          [](World& w) {
              w.set_faults({{.service = ipc::ServiceFault::Service::Tun,

@@ -44,6 +44,7 @@ std::string explain(const App& app, std::optional<UnusableReason> reason) {
 }
 
 std::string explain(const App& app, const ConnectFailure& failure) {
+    if (!failure.details.empty()) return failure.details;
     switch (failure.kind) {
         case FailureKind::NoNode:
             return texts::no_such_node();
@@ -59,14 +60,12 @@ std::string explain(const App& app, const ConnectFailure& failure) {
             return texts::rights_needed();
         case FailureKind::NobodyAsks:
             return texts::nobody_asks();
-        case FailureKind::NoHelper:
-            return failure.details;
         case FailureKind::ResumeFailed:
             return texts::not_resumed();
+        case FailureKind::NoHelper:
         case FailureKind::Engine:
             if (failure.device) return texts::device_failed(reason_of(*failure.device));
-            if (failure.details.empty()) break;
-            return texts::core_failed() + "\n" + failure.details;
+            break;
         case FailureKind::RoutingMissing:
             return texts::routing_missing();
         case FailureKind::UpdateRequired:
