@@ -1,6 +1,7 @@
 // Draws every control in every state as pictures into a folder: gallery FOLDER
 // Writes gallery/pictures.txt anew, when all of them look right: gallery --known
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <string_view>
 
@@ -27,6 +28,7 @@ int main(int count, char** arguments) {
         if (!save_known()) return std::perror(PICTURES), 1;
         return 0;
     }
+    std::filesystem::create_directories(arguments[1]);
     const struct {
         const char* name;
         Look look;

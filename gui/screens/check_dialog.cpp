@@ -198,10 +198,8 @@ struct PuzzleSlider {
             return Claim::no;
         return Claim::sure;
     }
-    Claim input(Box& box, const Input& input) const {
+    Claim press(Box& box, const Input& input) const {
         auto& s = box.state<State>();
-        if (input.kind == Input::wheel) return Claim::no;
-        if (input.kind == Input::key) return press_key(box, input);
         if (input.kind == Input::press) {
             s = {.is_new = false,
                  .is_held = check->can_slide() && handle(box).holds(input.at),

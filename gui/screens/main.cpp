@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <filesystem>
 #include <functional>
 #include <string_view>
 #include <vector>
@@ -61,6 +62,7 @@ int main(int count, char** arguments) {
     if (count < 2 || count > 4)
         return std::fputs("usage: screens FOLDER [TEXT-SIZE [WIDTH]] | --measure\n", stderr), 2;
     if (std::string_view(arguments[1]) == "--measure") return measure(), 0;
+    std::filesystem::create_directories(arguments[1]);
     const TextSize text{count > 2 ? std::stod(arguments[2]) : 1};
     for (const auto& [name, arrange, height, usual_width] : scenes())
         for (const bool dark : {false, true})

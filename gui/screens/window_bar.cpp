@@ -71,8 +71,7 @@ struct Plate {  // continues the sidebar, where there is one
 struct Handle {
     std::function<void()> move, resize;
     Size layout(Box&, Size offered) const { return {offered.width, WindowBar::kHeight}; }
-    Claim input(Box& box, const Input& input) const {
-        if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
+    Claim press(Box& box, const Input& input) const {
         bool& moves = box.state<bool>();
         if (input.kind == Input::press) {
             moves = false;

@@ -48,9 +48,8 @@ struct Elastic {
         box.paint_children(canvas);
         canvas.restore();
     }
-    Claim input(Box& box, const Input& input) const {
+    Claim press(Box& box, const Input& input) const {
         auto& s = box.state<State>();
-        if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
         const bool was_down =
             std::exchange(s.down, input.kind == Input::press || input.kind == Input::drag);
         s.settles |= was_down && !s.down;

@@ -25,7 +25,7 @@ struct KeyTarget {
         canvas.fill(box.area(), theme().text.fade(0.1), radius);
         canvas.frame(box.area(), theme().primary, 2, radius);
     }
-    Claim input(Box&, const Input& input) const {
+    Claim press_key(Box&, const Input& input) const {
         if (!on_tap || !input.is_tap_key()) return Claim::no;
         on_tap();
         return Claim::sure;

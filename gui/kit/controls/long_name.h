@@ -13,7 +13,10 @@ struct LongName {
     Text text;
     View child = text;
     void hover(Box& box, std::optional<Point> at) const { tooltip(box).hover(box, at); }
-    Claim input(Box& box, const Input& input) const { return tooltip(box).input(box, input); }
+    Claim press(Box& box, const Input& input) const { return tooltip(box).press(box, input); }
+    Claim press_key(Box& box, const Input& input) const {
+        return tooltip(box).press_key(box, input);
+    }
 
   private:
     static Tooltip tooltip(const Box& box) {

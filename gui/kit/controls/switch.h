@@ -55,11 +55,10 @@ struct Switch {
             canvas.fill(thumb, color.mix({0xFFFFFF}, lift), 20);
         }
     }
-    Claim input(Box& box, const Input& input) const {
+    Claim press(Box& box, const Input& input) const {
         auto& s = box.state<State>();
         // Disabled meanwhile, what is held can still be let go.
         if (!on_tap && !s.down) return Claim::no;
-        if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
         box.repaint();
         if (input.kind == Input::press)
             static_cast<Hold&>(s) = {.down = true, .from = box.value("place")};

@@ -70,8 +70,7 @@ struct Banners::Card {
         }
         box.paint_children(canvas);
     }
-    Claim input(Box& box, const Input& input) const {
-        if (input.kind == Input::wheel || input.kind == Input::key) return Claim::no;
+    Claim press(Box& box, const Input& input) const {
         bool& dragged = box.state<State>().dragged;
         if (input.kind == Input::press) return Claim::maybe;
         box.relayout();

@@ -174,13 +174,13 @@ struct Container {
         self.floats->drop(self.key);
     }
 
-    Claim input(Box& box, const Input& input) const {
-        if (input.kind == Input::wheel) return Claim::sure;
-        if (input.kind == Input::key) {
-            if (input.text != "Escape") return Claim::no;
-            self.close();
-            return Claim::sure;
-        }
+    Claim wheel(Box&, const Input&) const { return Claim::sure; }
+    Claim press_key(Box&, const Input& input) const {
+        if (input.text != "Escape") return Claim::no;
+        self.close();
+        return Claim::sure;
+    }
+    Claim press(Box& box, const Input& input) const {
         auto& s = box.state<State>();
         if (input.kind == Input::press) return s.start = input.at, Claim::maybe;
         box.relayout();

@@ -79,16 +79,23 @@ struct Sheet {  // the dialog over a shade that keeps everything else away
         canvas.filtered(box.area(), {.opacity = shown}, draw);
         canvas.restore();
     }
-    Claim input(Box& box, const Input& input) const {
-        // Arrows go from button to button.
-        if (input.kind == Input::key && input.text != "Escape") return Claim::no;
+    Claim wheel(Box&, const Input&) const { return Claim::sure; }
+    Claim press_key(Box& box, const Input& input) const {
+        if (input.text != "Escape") return Claim::no;  // arrows go from button to button
+        dismiss(box);
+        return Claim::sure;
+    }
+    Claim press(Box& box, const Input& input) const {
+        if (input.kind == Input::press || input.kind == Input::drag) return Claim::maybe;
         const Rect dialog = box.children[0]->area().moved(box.children[0]->at);
-        const bool dismissed =
-            input.kind == Input::release ? input.is_beside(dialog) : input.text == "Escape";
+        if (input.kind == Input::release && input.is_beside(dialog)) dismiss(box);
+        return Claim::sure;
+    }
+
+  private:
+    void dismiss(const Box& box) const {
         const Floating& self = *Box::nearest<Floating>(&box);
-        if (dismissed && !self.floats->close_hints() && can_dismiss) self.close();
-        const bool goes_on = input.kind == Input::press || input.kind == Input::drag;
-        return goes_on ? Claim::maybe : Claim::sure;
+        if (!self.floats->close_hints() && can_dismiss) self.close();
     }
 };
 

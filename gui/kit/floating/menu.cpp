@@ -268,15 +268,15 @@ struct Menu {
         canvas.restore();
     }
 
-    Claim input(Box& box, const Input& input) const {
+    Claim wheel(Box&, const Input&) const { return Claim::sure; }
+    Claim press_key(Box&, const Input& input) const {
+        if (input.text != "Escape") return Claim::no;  // arrows go from row to row
+        return_focus(writer);
+        self.close();
+        return Claim::sure;
+    }
+    Claim press(Box& box, const Input& input) const {
         auto& s = box.state<State>();
-        if (input.kind == Input::wheel) return Claim::sure;
-        if (input.kind == Input::key) {
-            if (input.text != "Escape") return Claim::no;  // arrows go from row to row
-            return_focus(writer);
-            self.close();
-            return Claim::sure;
-        }
         Box& card = *box.children[0];
         if (input.kind == Input::press) s.pressed = true;
         const bool slid = std::hypot(input.moved.x, input.moved.y) > 8;

@@ -104,14 +104,13 @@ struct Sheet {
         canvas.restore();
     }
 
-    Claim input(Box& box, const Input& input) const {
-        const Route route{pages, self};
-        if (input.kind == Input::wheel) return Claim::sure;
-        if (input.kind == Input::key) {
-            if (input.text != "Escape") return Claim::no;
-            route.back();
-            return Claim::sure;
-        }
+    Claim wheel(Box&, const Input&) const { return Claim::sure; }
+    Claim press_key(Box&, const Input& input) const {
+        if (input.text != "Escape") return Claim::no;
+        Route{pages, self}.back();
+        return Claim::sure;
+    }
+    Claim press(Box& box, const Input& input) const {
         auto& s = box.state<State>();
         if (input.kind == Input::press) return s.dragged = false, Claim::maybe;
         const Rect panel = panel_of(box);

@@ -52,11 +52,16 @@ void Tooltip::hover(Box& box, std::optional<Point> at) const {
     at ? show(box) : box.state<std::optional<Shown>>().reset();
 }
 
-Claim Tooltip::input(Box& box, const Input& input) const {
+Claim Tooltip::press_key(Box& box, const Input& input) const {
+    const auto& shown = box.state<std::optional<Shown>>();
+    if (input.text != "Escape" || !shown || !shown->is_open()) return Claim::no;
+    shown->floats->close(shown->key);
+    return Claim::sure;
+}
+
+Claim Tooltip::press(Box& box, const Input& input) const {
     auto& shown = box.state<std::optional<Shown>>();
-    if (input.kind == Input::key && input.text == "Escape" && shown && shown->is_open())
-        return shown->floats->close(shown->key), Claim::sure;
-    if (input.kind == Input::wheel || input.kind == Input::key || !input.finger) return Claim::no;
+    if (!input.finger) return Claim::no;
     if (input.kind == Input::press) shown.reset();
     if (!input.held) return Claim::maybe;
     if (input.kind == Input::drag) show(box);

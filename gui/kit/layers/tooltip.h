@@ -12,7 +12,8 @@ struct Tooltip {
     std::string text;
     View child;
     void hover(Box& box, std::optional<Point> at) const;
-    Claim input(Box& box, const Input& input) const;
+    Claim press(Box& box, const Input& input) const;
+    Claim press_key(Box& box, const Input& input) const;
 
   private:
     void show(Box& box) const;

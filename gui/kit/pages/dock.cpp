@@ -196,8 +196,8 @@ void Dock::hover(Box& box, std::optional<Point> at) const {
     box.ui.stir();
 }
 
-Claim Dock::input(Box& box, const Input& input) const {
-    if (input.kind == Input::wheel || input.kind == Input::key || items.empty()) return Claim::no;
+Claim Dock::press(Box& box, const Input& input) const {
+    if (items.empty()) return Claim::no;
     auto& s = box.state<State>();
     const double last = double(items.size() - 1);
     const auto nearest = [&](double place) {

@@ -31,7 +31,7 @@ struct Dock {
     Rect looks_at(Box& box) const;
     Size layout(Box& box, Size offered) const;
     void paint(Box& box, Canvas& canvas) const;
-    Claim input(Box& box, const Input& input) const;
+    Claim press(Box& box, const Input& input) const;
     void hover(Box& box, std::optional<Point> at) const;
 
   private:

@@ -148,11 +148,17 @@ void Sidebar::paint(Box& box, Canvas& canvas) const {
         canvas.filtered(box.area(), {.opacity = pane.in}, draw);
 }
 
-Claim Sidebar::input(Box& box, const Input& input) const {
+Claim Sidebar::press(Box& box, const Input& input) const {
     auto& over = box.state<Cell<bool>>();
-    if (!*over || input.kind == Input::wheel) return Claim::no;
+    if (!*over) return Claim::no;
     if (input.kind == Input::press || input.kind == Input::drag) return Claim::maybe;
-    if (input.kind == Input::key && input.text != "Escape") return Claim::no;
+    over = false;
+    return Claim::sure;
+}
+
+Claim Sidebar::press_key(Box& box, const Input& input) const {
+    auto& over = box.state<Cell<bool>>();
+    if (!*over || input.text != "Escape") return Claim::no;
     over = false;
     return Claim::sure;
 }

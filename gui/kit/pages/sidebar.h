@@ -22,7 +22,8 @@ struct Sidebar {
     std::vector<View> children = make();
     Size layout(Box& box, Size offered) const;
     void paint(Box& box, Canvas& canvas) const;
-    Claim input(Box& box, const Input& input) const;
+    Claim press(Box& box, const Input& input) const;
+    Claim press_key(Box& box, const Input& input) const;
 
   private:
     std::vector<View> make() const;

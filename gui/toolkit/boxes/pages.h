@@ -163,15 +163,14 @@ struct Pages {  // the last is on top; one that leaves the list lives until its 
             canvas.move(around * -1);
         }
     }
-    Claim input(Box& box, const Input& input) const {  // pulled to the right, back
-        if (input.kind == Input::key) return press_key(box, input);
+    Claim press(Box& box, const Input& input) const {  // pulled to the right, back
         auto& s = box.state<State>();
         double width = box.size.width;
         if (input.kind == Input::press) {
             s.pressed = box.version;
             return on_back && children.size() > 1 ? Claim::maybe : Claim::no;
         }
-        if (input.kind == Input::wheel || s.pressed != box.version) return Claim::no;
+        if (s.pressed != box.version) return Claim::no;
         Box* page = nullptr;
         for (size_t i = 0; i < s.cards.size(); ++i)
             if (!s.cards[i].leaves) page = box.children[i].get();

@@ -67,27 +67,32 @@ struct Press {
             canvas.frame(box.area().grown(out), theme().primary, 2, edge.first * (radius + out),
                          edge.last * (radius + out));
     }
-    Claim input(Box& box, const Input& input) const {
+    Claim press_key(Box& box, const Input& input) const {
+        if (!on_tap || !input.is_tap_key()) return Claim::no;
+        show(box, false, true);
+        on_tap();
+        return Claim::sure;
+    }
+    Claim press(Box& box, const Input& input) const {
         auto& s = box.state<State>();
-        const bool inside = box.area().holds(input.at), keyed = input.is_tap_key();
-        if (input.kind == Input::wheel || (input.kind == Input::key && !keyed)) return Claim::no;
-        // Disabled meanwhile, what is held can still be let go.
-        if (!on_tap && (!s.down || keyed)) return Claim::no;
+        if (!on_tap && !s.down) return Claim::no;  // disabled meanwhile, it can still be let go
+        const bool inside = box.area().holds(input.at);
         const bool down = input.kind == Input::press || (input.kind == Input::drag && inside);
-        const bool meant = input.finger ? input.kind == Input::release && inside : down;
-        if (meant || keyed) box.put("down", 1);  // at once; it goes away slowly
-        if (input.kind == Input::press || keyed) s.acted = false;
-        s.down = down;
-        box.offer(Touch{down});
-        box.repaint();
+        show(box, down, input.finger ? input.kind == Input::release && inside : down);
+        if (input.kind == Input::press) s.acted = false;
         if (at_once && input.kind == Input::press) hold(box);
-        if (!on_tap || s.acted || (!keyed && (input.kind != Input::release || !inside)))
-            return Claim::maybe;
+        if (!on_tap || s.acted || input.kind != Input::release || !inside) return Claim::maybe;
         on_tap();
         return Claim::sure;
     }
 
   private:
+    static void show(Box& box, bool down, bool is_meant) {
+        if (is_meant) box.put("down", 1);  // at once; it goes away slowly
+        box.state<State>().down = down;
+        box.offer(Touch{down});
+        box.repaint();
+    }
     void hold(Box& box) const {
         const auto act = [self = box.weak_from_this(), tap = on_tap] {
             const auto box = self.lock();

@@ -100,16 +100,15 @@ struct Scroll {  // any number of rows: only those in sight have boxes
         const double by = above < 0 ? above : std::max(below, 0.0);
         if (by) s.target = box.value("offset") + by, s.glides = false, box.relayout();
     }
-    Claim input(Box& box, const Input& input) const {
+    Claim wheel(Box& box, const Input& input) const { return scroll(box, input.by); }
+    Claim press_key(Box& box, const Input& input) const {
+        const double pages = input.text == "PageDown" ? 0.8 : input.text == "PageUp" ? -0.8 : 0;
+        return scroll(box, pages * box.size.height);
+    }
+    Claim press(Box& box, const Input& input) const {
         auto& s = box.state<State>(keep);
         if (!s.limit) return Claim::no;
-        double page = input.text == "PageDown" ? 0.8 : input.text == "PageUp" ? -0.8 : 0;
-        double by = input.by + page * box.size.height;
         double offset = std::clamp(box.value("offset"), 0.0, s.limit);
-        if (input.kind == Input::wheel || input.kind == Input::key) {
-            if (by) s.target += by, s.glides = false, box.relayout();
-            return by ? Claim::sure : Claim::no;
-        }
         const Box& thumb = *box.children.back();
         const bool can_take = !input.finger || box.ui.now < s.seen_until;  // a finger: what it sees
         s.thumb_held |=
@@ -146,6 +145,14 @@ struct Scroll {  // any number of rows: only those in sight have boxes
         }
         box.relayout();
         return s.dragged ? Claim::sure : Claim::maybe;
+    }
+
+  private:
+    Claim scroll(Box& box, double by) const {
+        auto& s = box.state<State>(keep);
+        if (!s.limit || !by) return Claim::no;
+        s.target += by, s.glides = false, box.relayout();
+        return Claim::sure;
     }
 };
 

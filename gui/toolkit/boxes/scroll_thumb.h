@@ -27,7 +27,7 @@ struct ScrollThumb {
                           std::lerp(0.35, 0.65, strong)};
         canvas.fill({width - 2 - thick, 0, thick, length}, color.fade(shown), thick / 2);
     }
-    Claim input(Box&, const Input&) const { return Claim::no; }  // the list hears it
+    Claim press(Box&, const Input&) const { return Claim::no; }  // the list hears it
 };
 
 }  // namespace torvale

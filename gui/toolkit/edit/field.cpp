@@ -301,43 +301,36 @@ void Field::paint(Box& box, Canvas& canvas) const {
         box.repaint_at(box.ui.now + kBlink - std::fmod(still, kBlink));
 }
 
-Claim Field::input(Box& box, const Input& input) const {
-    switch (input.kind) {
-        case Input::press:
-        case Input::drag:
-        case Input::release:
-        case Input::cancel:
-            if (input.finger) return touch(*this, box, input);
-            if (input.kind == Input::press || input.kind == Input::drag)
-                select_by_pointer(*this, box, input);
-            return Claim::sure;
-        case Input::wheel:
-            return Claim::no;
-        case Input::type:
-            if (!text) return Claim::no;
-            change(*this, box, [&](Editor& editor) { editor.insert(input.text, most); });
-            return Claim::sure;
-        case Input::compose:
-            if (!text || secret) return Claim::no;
-            change(*this, box, [&](Editor& editor) { editor.compose(input.text, input.caret); });
-            return Claim::sure;
-        case Input::select:
-            change(*this, box, [&](Editor& editor) {
-                const std::string& now = editor.text();
-                editor.select(from_shown(*this, now, input.anchor),
-                              from_shown(*this, now, input.caret));
-            });
-            return Claim::sure;
-        case Input::key:
-            if (input.text == "Menu" && on_menu) {
-                const bool by_pointer = input.at + box.origin() != Point();  // a key has none
-                open_menu(*this, box,
-                          by_pointer ? Rect{input.at.x, input.at.y, 0, 0} : writing(box).place);
-                return Claim::sure;
-            }
-            return edit(*this, box, input) ? Claim::sure : Claim::no;
+Claim Field::press(Box& box, const Input& input) const {
+    if (input.finger) return touch(*this, box, input);
+    if (input.kind == Input::press || input.kind == Input::drag)
+        select_by_pointer(*this, box, input);
+    return Claim::sure;
+}
+
+Claim Field::press_key(Box& box, const Input& input) const {
+    if (input.text != "Menu" || !on_menu)
+        return edit(*this, box, input) ? Claim::sure : Claim::no;
+    const bool by_pointer = input.at + box.origin() != Point();  // a key has none
+    open_menu(*this, box, by_pointer ? Rect{input.at.x, input.at.y, 0, 0} : writing(box).place);
+    return Claim::sure;
+}
+
+Claim Field::write(Box& box, const Input& input) const {
+    if (input.kind == Input::select) {
+        change(*this, box, [&](Editor& editor) {
+            const std::string& now = editor.text();
+            editor.select(from_shown(*this, now, input.anchor),
+                          from_shown(*this, now, input.caret));
+        });
+        return Claim::sure;
     }
-    return Claim::no;
+    const bool is_composed = input.kind == Input::compose;
+    if (!text || (is_composed && secret)) return Claim::no;
+    change(*this, box, [&](Editor& editor) {
+        is_composed ? editor.compose(input.text, input.caret) : editor.insert(input.text, most);
+    });
+    return Claim::sure;
 }
 
 Writing Field::writing(Box& box) const {

@@ -35,7 +35,9 @@ struct Field {
 
     Size layout(Box& box, Size offered) const;
     void paint(Box& box, Canvas& canvas) const;
-    Claim input(Box& box, const Input& input) const;
+    Claim press(Box& box, const Input& input) const;
+    Claim press_key(Box& box, const Input& input) const;
+    Claim write(Box& box, const Input& input) const;
     Writing writing(Box& box) const;
     Access access(Box& box) const {
         if (!text && name.empty()) return {Role::text, fixed};

@@ -206,9 +206,13 @@ struct Pad {  // notes what is done on it
     std::string* seen;
     Size layout(Box&, Size offered) const { return offered; }
     void hover(Box&, std::optional<Point>) const { *seen += "hover "; }
-    Claim input(Box&, const Input& input) const {
+    Claim press(Box&, const Input& input) const {
         constexpr const char* kKinds[] = {"press ", "drag ", "release ", "cancel "};
-        *seen += input.kind == Input::key ? std::string(input.text) : kKinds[input.kind];
+        *seen += kKinds[input.kind];
+        return Claim::maybe;
+    }
+    Claim press_key(Box&, const Input& input) const {
+        *seen += input.text;
         return Claim::maybe;
     }
 };

@@ -33,7 +33,10 @@ constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or 
 //     View child; std::vector<View> children          holds other views
 //     Size layout(Box&, Size offered) const           places its children, says how big it is
 //     void paint(Box&, Canvas&) const                 paints itself and box.paint_children()
-//     Claim input(Box&, const Input&) const           says whether the gesture is its own
+//     Claim press(Box&, const Input&) const           hears the pointer from a press to its end
+//     Claim press_key(Box&, const Input&) const       hears keys
+//     Claim wheel(Box&, const Input&) const           hears the wheel over it
+//     Claim write(Box&, const Input&) const           hears what is written, as it has the focus
 //     void hover(Box&, std::optional<Point>) const    the pointer moves over it; none: has left
 //     void reveal(Box&, Rect) const                   brings a part of what is in it into sight
 //     Writing writing(Box&) const                     takes text while it has the focus
@@ -239,6 +242,12 @@ struct View::Held final : View::Any {
     T value;
     static constexpr bool builds = requires(const T& v) { v.build(); };
     static constexpr bool calls = requires(const T& v) { v(); };
+    static constexpr bool hears_pointer =
+        requires(const T& v, Box& box, const Input& input) { v.press(box, input); };
+    static constexpr bool hears_keys =
+        requires(const T& v, Box& box, const Input& input) { v.press_key(box, input); };
+    static constexpr bool hears_wheel =
+        requires(const T& v, Box& box, const Input& input) { v.wheel(box, input); };
     explicit Held(T v) : value(std::move(v)) {
         type = typeid(T);
         paints = requires(Box& box, Canvas& canvas) { value.paint(box, canvas); };
@@ -249,7 +258,7 @@ struct View::Held final : View::Any {
         apart = requires { T::apart; };
         is_read_first = requires { T::is_read_first; };
         takes_over = requires { T::takes_over; };
-        hears = requires(Box& box, const Input& input) { value.input(box, input); };
+        hears = hears_pointer || hears_keys || hears_wheel;
         hovers = requires(Box& box) { value.hover(box, std::optional<Point>()); };
         writes = requires(Box& box) { value.writing(box); };
         if constexpr (requires { T::presses; }) presses = bool(value.on_tap);
@@ -296,7 +305,25 @@ struct View::Held final : View::Any {
         if constexpr (requires { value.offer(box); }) value.offer(box);
     }
     Claim input(Box& box, const Input& input) const override {
-        if constexpr (requires { value.input(box, input); }) return value.input(box, input);
+        switch (input.kind) {
+            case Input::press:
+            case Input::drag:
+            case Input::release:
+            case Input::cancel:
+                if constexpr (hears_pointer) return value.press(box, input);
+                break;
+            case Input::key:
+                if constexpr (hears_keys) return value.press_key(box, input);
+                break;
+            case Input::wheel:
+                if constexpr (hears_wheel) return value.wheel(box, input);
+                break;
+            case Input::type:
+            case Input::compose:
+            case Input::select:
+                if constexpr (requires { value.write(box, input); }) return value.write(box, input);
+                break;
+        }
         return Claim::no;
     }
     void hover(Box& box, std::optional<Point> at) const override {
