@@ -59,7 +59,7 @@ Picture draw_forms(Look look) {
               field("revealed", "correct horse", {.name = password, .secret = true},
                     tap(look.say("Show password", "显示密码"))),
               field("too long for it", "a.very.long.name.of.someone@example.com", {}, focus),
-              field("error", "ada.lin", {.error = invalid}),
+              field("error", "ada.lin", {.error = invalid}, [](Stage& stage) { stage.wait(1); }),
               field("error, focus", "ada.lin", {.error = invalid}, focus),
               field("several lines",
                     "192.168.0.0/16\nnas.example.com\nprinter.example.com\nexample.org",

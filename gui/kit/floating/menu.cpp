@@ -17,9 +17,16 @@
 namespace torvale {
 namespace {
 
-constexpr double kRow = 44, kInset = 8, kDivider = 17, kRadius = 20, kEdge = 16;
-constexpr double kHighest = 7.5 * kRow + 2 * kInset;
+constexpr double kInset = 8, kDivider = 17, kRadius = 20, kEdge = 16;
 constexpr TextStyle kStyle = type::subheadline;
+
+double row_height() {
+    return 24 + scaled(kStyle).line;
+}
+
+double highest() {
+    return 7.5 * row_height() + 2 * kInset;
+}
 
 double width_of(const MenuItem& item) {
     return 24 + (item.glyph ? 32 : 0) + text_width(item.name, scaled(kStyle)) +
@@ -38,16 +45,18 @@ struct MenuRow {
         .name = item.name, .on_tap = item.on_tap ? choose : nullptr, .checked = item.checked};
 
     Size layout(Box& box, Size offered) const {
-        return box.children[0]->layout({offered.width, kRow});
+        return box.children[0]->layout({offered.width, row_height()});
     }
     void paint(Box& box, Canvas& canvas) const {
         const Color color = theme().text.fade(item.on_tap ? 1 : 0.3);
         if (above<Held>().row == box.children[0].get())
             canvas.fill(box.area(), {0xBCBCBC, 0xCCCCCC, 0.4, 0.25}, 12);
         double x = 12, right = box.size.width - 12;
-        if (item.glyph) canvas.glyph(*item.glyph, {x, 12, 20, 20}, color), x += 32;
-        if (item.checked) canvas.glyph(glyphs::check, {right - 12, 14, 16, 16}, color), right -= 20;
-        canvas.text(item.name, {x, 12, right - x, 20}, scaled(kStyle), color);
+        const double middle = box.size.height / 2;
+        if (item.glyph) canvas.glyph(*item.glyph, {x, middle - 10, 20, 20}, color), x += 32;
+        if (item.checked)
+            canvas.glyph(glyphs::check, {right - 12, middle - 8, 16, 16}, color), right -= 20;
+        canvas.text(item.name, {x, 0, right - x, box.size.height}, scaled(kStyle), color);
         box.paint_children(canvas);
     }
 };
@@ -111,14 +120,14 @@ struct Menu {
                 self.then(act)();
             };
             rows.push_back(MenuRow{item, control ? std::function<void()>(later) : at_once});
-            y += kRow;
+            y += row_height();
         }
         // What is checked is in sight, and also something above it.
-        const double room = kHighest - 2 * kInset - kRow, start = checked - room * 6 / 13;
+        const double room = highest() - 2 * kInset - row_height(), start = checked - room * 6 / 13;
         return Elastic{.from_edge = true,
                        .child = MenuCard{Scroll{.side = 0,
                                                 .widest = fill,
-                                                .estimate = kRow,
+                                                .estimate = row_height(),
                                                 .shrinks = true,
                                                 .start = std::max(start, 0.0),
                                                 .children = rows}}};
@@ -140,8 +149,8 @@ struct Menu {
         double width = 160;
         for (const MenuItem& item : items)
             width = std::clamp(width_of(item) + 2 * kInset, width, 280.0);
-        const Size own =
-            card.layout({width, std::min(kHighest, std::max(offered.height - 2 * kEdge, kRow))});
+        const Size own = card.layout(
+            {width, std::min(highest(), std::max(offered.height - 2 * kEdge, row_height()))});
         const Rect from = source(box);
         const double lowest = offered.height - kEdge - own.height;
         const auto inside = [](double at, double least, double most) {
@@ -318,11 +327,12 @@ Box* end_of_row(Box& box) {
     return nullptr;
 }
 
-void show(Rect anchor, std::shared_ptr<Lifted> control, std::vector<MenuItem> items) {
+void show(Rect anchor, std::shared_ptr<Lifted> control,
+          std::function<std::vector<MenuItem>()> items) {
     const auto chosen = std::make_shared<std::function<void()>>();
     const std::weak_ptr<Box> writer = doing.box->weak_from_this();
-    above<Floating>().floats->show([=] { return Menu{anchor, control, writer, items, chosen}; },
-                                   control != nullptr);
+    above<Floating>().floats->show([=] { return Menu{anchor, control, writer, items(), chosen}; },
+                                   control ? nullptr : doing.box);
 }
 
 }  // namespace
@@ -335,10 +345,11 @@ void open_menu(std::vector<MenuItem> items) {
         area = {left, area.center().y - 20, area.right() - 6.3 - left, 40};
         source = end;
     }
-    show(area, std::make_shared<Lifted>(*source, area), std::move(items));
+    show(area, std::make_shared<Lifted>(*source, area),
+         [items = std::move(items)] { return items; });
 }
 
-void open_menu_at(Rect place, std::vector<MenuItem> items) {
+void open_menu_at(Rect place, std::function<std::vector<MenuItem>()> items) {
     show(place, nullptr, std::move(items));
 }
 

@@ -22,7 +22,8 @@ struct MenuItem {
 void open_menu(std::vector<MenuItem> items);
 
 // Lies below a place in the window, or above it where there's no room. Keys still go to the box
-// that has opened it, and the first press elsewhere closes it and means what is there.
-void open_menu_at(Rect place, std::vector<MenuItem> items);
+// that has opened it, and the first press elsewhere closes it and means what is there. What the
+// items read is followed as long as it's open.
+void open_menu_at(Rect place, std::function<std::vector<MenuItem>()> items);
 
 }  // namespace torvale

@@ -1,5 +1,6 @@
 #include "kit/floating/selectable.h"
 
+#include <utility>
 #include <vector>
 
 #include "kit/floating/menu.h"
@@ -8,14 +9,23 @@
 
 namespace torvale {
 
-void open_editing_menu(const FieldCommands& can) {
+namespace {
+
+std::vector<MenuItem> items_of(const FieldCommands& can) {
     std::vector<MenuItem> possible;
     for (const MenuItem& item : {MenuItem{texts::cut(), can.cut, false, glyphs::cut},
                                  {texts::copy(), can.copy, false, glyphs::copy},
                                  {texts::paste(), can.paste, false, glyphs::paste},
                                  {texts::select_all(), can.select_all, false, glyphs::select_all}})
         if (item.on_tap) possible.push_back(item);
-    if (!possible.empty()) open_menu_at(can.place, possible);
+    return possible;
+}
+
+}  // namespace
+
+void open_editing_menu(Rect place, std::function<FieldCommands()> commands) {
+    if (items_of(commands()).empty()) return;
+    open_menu_at(place, [commands = std::move(commands)] { return items_of(commands()); });
 }
 
 View SelectableText::build() const {
@@ -23,7 +33,7 @@ View SelectableText::build() const {
                  .name = name,
                  .style = style,
                  .color = color,
-                 .lines = any_lines,
+                 .has_lines = true,
                  .on_menu = open_editing_menu};
 }
 

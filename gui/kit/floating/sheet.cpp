@@ -130,7 +130,7 @@ struct Sheet {
             box.put("in", in, thrown(speed));
             if (input.kind == Input::release && is_thrown_out(in, speed)) self.close();
         } else if (input.kind == Input::release && input.is_beside(panel)) {
-            route.back();
+            Route{pages, self}.back();
         }
         return Claim::sure;
     }

@@ -101,7 +101,7 @@ TEST(Container, EndsAsThePageAndAsItBegan) {
     w.stage.wait(0.1);
     EXPECT_TRUE(w.stage.is_painted_right());
     EXPECT_TRUE(rests() == Stage(page).shown.bytes());
-    const size_t hint = w.floats.show(Gap{0}, false);
+    const size_t hint = w.floats.show(Gap{0}, w.stage.ui.access().box.lock().get());
     EXPECT_TRUE(rests() == Stage(page).shown.bytes());
     w.floats.drop(hint);
     w.stage.drag({100, 400}, {60, 0}, 1);  // too little

@@ -1,9 +1,12 @@
 #include "kit/forms/text_field.h"
 
+#include <algorithm>
+
 #include "kit/controls/button.h"
 #include "kit/floating/selectable.h"
 #include "kit/glyphs/glyphs.h"
 #include "texts/texts.h"
+#include "toolkit/boxes/scroll.h"
 #include "toolkit/view/ui.h"
 
 namespace torvale {
@@ -22,9 +25,27 @@ struct FieldFrame {
                                         : calm;
         const double radius = filled ? 24 : 12;
         if (filled) canvas.fill(box.area(), t.lens, radius);
+        box.paint_children(canvas);
         canvas.frame(box.area(), box.animate("color", color, springs::lift),
                      box.animate("width", has_focus ? 2 : 1, springs::lift), radius);
-        box.paint_children(canvas);
+    }
+};
+
+struct FadeIn {
+    View child;
+    void paint(Box& box, Canvas& canvas) const {
+        const double shown = box.animate("shown", 1, springs::fade, 0);
+        const auto draw = [&](Canvas& canvas) { box.paint_children(canvas); };
+        if (shown == 1) return draw(canvas);
+        canvas.filtered(box.area(), {.opacity = std::clamp(shown, 0.0, 1.0)}, draw);
+    }
+};
+
+struct AtMost {
+    double height;
+    View child;
+    Size layout(Box& box, Size offered) const {
+        return box.children[0]->layout({offered.width, std::min(height, offered.height)});
     }
 };
 
@@ -43,7 +64,7 @@ View TextField::build() const {
         .text = text,
         .name = name,
         .hint = hint,
-        .lines = lines,
+        .has_lines = lines != 1,
         .least_lines = least_lines,
         .most = most,
         .secret = hidden,
@@ -53,20 +74,30 @@ View TextField::build() const {
         .on_menu = open_editing_menu,
     };
     const double room = filled ? 13 : 16;
-    const View inside = Frame{.width = fill,
-                              .left = room,
-                              .top = room,
-                              .right = room,
-                              .bottom = room,
-                              .align = {0, 0},
-                              .child = field};
-    const View row = Row{.children = {inside, when(secret, Frame{.right = 4, .child = eye})}};
+    const View line = Frame{.width = fill,
+                            .left = room,
+                            .top = room,
+                            .right = room,
+                            .bottom = room,
+                            .align = {0, 0},
+                            .child = field};
+    constexpr double edge = 6;  // where no text comes, however it's scrolled
+    const View lines_in_sight =
+        AtMost{lines * scaled(type::body).line + 2 * (room - edge), Scroll{.top = room - edge,
+                                                                           .side = room,
+                                                                           .bottom = room - edge,
+                                                                           .widest = fill,
+                                                                           .shrinks = true,
+                                                                           .children = {field}}};
+    const View list = Frame{.width = fill, .top = edge, .bottom = edge, .child = lines_in_sight};
+    const View row =
+        Row{.children = {lines == 1 ? line : list, when(secret, Frame{.right = 4, .child = eye})}};
     const View below = Frame{.left = 16,
                              .top = 4,
                              .right = 16,
                              .child = Text{error, type::footnote, theme().mark, any_lines}};
     return Column{
-        .children = {FieldFrame{!error.empty(), filled, row}, when(!error.empty(), below)}};
+        .children = {FieldFrame{!error.empty(), filled, row}, when(!error.empty(), FadeIn{below})}};
 }
 
 void lead_to_error() {

@@ -29,17 +29,22 @@ struct Floats::Stack {
 
         // While something goes away above the pages, they aren't drawn for each frame.
         box.children[0]->layered = std::ranges::any_of(
-            layers, [](const Layer& layer) { return layer.leaves && layer.to_answer; });
+            layers, [](const Layer& layer) { return layer.leaves && !layer.about; });
         bool covered = false;
         for (size_t i = box.children.size(); i-- > 0;) {
             Box& child = *box.children[i];
             const bool leaves = i && layers[i - 1].leaves;
             child.inert = covered || leaves;
-            covered |= i && !leaves && layers[i - 1].to_answer;
+            covered |= i && !leaves && !layers[i - 1].about;
             child.offer(Floating{floats, i ? layers[i - 1].key : 0, leaves});
         }
         for (auto& child : box.children)  // one may take the focus from what is covered now
             child->layout(offered);
+        for (const Layer& layer : layers)
+            if (layer.about && !layer.leaves && layer.about->has_moved())
+                box.ui.after(0, [self = box.weak_from_this(), floats = floats, key = layer.key] {
+                    if (!self.expired()) floats->close(key);
+                });
         return offered;
     }
 
@@ -48,7 +53,7 @@ struct Floats::Stack {
         const Box* pressed = box.ui.uppermost(input.at + box.origin());
         const auto& layers = *floats->layers_;
         for (size_t i = 0; i < layers.size() && i + 1 < box.children.size(); ++i)
-            if (!layers[i].to_answer && box.children[i + 1]->holds(pressed)) return Claim::no;
+            if (layers[i].about && box.children[i + 1]->holds(pressed)) return Claim::no;
         floats->close_hints();
         return Claim::no;
     }
@@ -84,10 +89,16 @@ struct Floats::Beside {
     }
 };
 
-size_t Floats::show(View view, bool to_answer) {
+bool Floats::About::has_moved() const {
+    const auto now = box.lock();
+    return !now || now->origin() != place;
+}
+
+size_t Floats::show(View view, Box* about) {
     const size_t key = ++last_key_;
-    layers_.edit(
-        [&](auto& layers) { layers.push_back({key, Kept{key, std::move(view)}, to_answer}); });
+    Layer layer{.key = key, .view = Kept{key, std::move(view)}};
+    if (about) layer.about = About{about->weak_from_this(), about->origin()};
+    layers_.edit([&](auto& layers) { layers.push_back(std::move(layer)); });
     return key;
 }
 
@@ -106,7 +117,7 @@ void Floats::close_all() {
 }
 
 bool Floats::close_hints() {
-    const auto is_hint = [](const Layer& layer) { return !layer.to_answer && !layer.leaves; };
+    const auto is_hint = [](const Layer& layer) { return layer.about && !layer.leaves; };
     if (std::ranges::none_of(*layers_, is_hint)) return false;
     layers_.edit([&](auto& layers) {
         for (Layer& layer : layers)

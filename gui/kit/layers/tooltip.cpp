@@ -39,8 +39,8 @@ struct Bubble {
 struct Shown {  // as long as the pointer, and what it's about, are there
     Floats* floats;
     size_t key;
-    Shown(Floats* floats, View bubble)
-        : floats(floats), key(floats->show(std::move(bubble), false)) {}
+    Shown(Floats* floats, View bubble, Box* about)
+        : floats(floats), key(floats->show(std::move(bubble), about)) {}
     Shown(const Shown&) = delete;
     ~Shown() { floats->close(key); }
     bool is_open() const { return floats->has(key); }
@@ -90,7 +90,8 @@ void Tooltip::show(Box& box) const {
         .child = Text{text, type::caption, ink, any_lines},
     };
     shown.emplace(floats,
-                  Bubble{box.origin() + Point{box.size.width / 2, box.size.height / 2}, bubble});
+                  Bubble{box.origin() + Point{box.size.width / 2, box.size.height / 2}, bubble},
+                  &box);
 }
 
 }  // namespace torvale

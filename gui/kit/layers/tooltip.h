@@ -11,6 +11,10 @@ namespace torvale {
 struct Tooltip {
     std::string text;
     View child;
+    bool holds(Box& box, Point at) const {
+        Box& shown = *box.children[0];
+        return shown.view->holds(shown, at - shown.at);
+    }
     void hover(Box& box, std::optional<Point> at) const;
     Claim press(Box& box, const Input& input) const;
     Claim press_key(Box& box, const Input& input) const;

@@ -19,6 +19,7 @@ struct Scroll {  // any number of rows: only those in sight have boxes
     std::string keep = {};  // a name by which its place is known when it's made anew
     bool shrinks = false;   // to its rows, where there is more room
     double start = 0;       // how far down it is at first
+    double bar = top;       // what lies over its upper end: the thumb stays below
     std::vector<View> children;
     struct Line {
         Box::Slot slot;
@@ -39,7 +40,7 @@ struct Scroll {  // any number of rows: only those in sight have boxes
     Size layout(Box& box, Size offered) const {
         auto& s = box.state<State>(keep);
         if (s.offset < 0) s.offset = s.target = start;
-        box.offer(InList{true});
+        box.offer(InList{true, s.limit > 0});
         if (std::exchange(s.version, box.version) != box.version) {
             s.lines.clear();
             std::unordered_map<std::type_index, size_t> count;
@@ -69,7 +70,7 @@ struct Scroll {  // any number of rows: only those in sight have boxes
                     seen.push_back(&line), slots.push_back(line.slot);
             if (!seen.empty()) s.anchor = seen[0]->key, s.anchor_top = seen[0]->top;
             if (std::exchange(s.offset, offset) != offset) s.seen_until = box.ui.now + 1.2;
-            const double track = offered.height - top - 4, all = offered.height + s.limit;
+            const double track = offered.height - bar - 4, all = offered.height + s.limit;
             const double thumb = std::max(track * offered.height / all, ScrollThumb::least);
             s.thumb_room = std::max(track - thumb, 1.0);
             if (s.limit) slots.push_back({ScrollThumb{thumb, s.seen_until, s.thumb_held}});
@@ -87,7 +88,7 @@ struct Scroll {  // any number of rows: only those in sight have boxes
             Box& thumb_box = *box.children.back();
             thumb_box.layout({});
             thumb_box.at = {offered.width - ScrollThumb::width,
-                            top + s.thumb_room * offset / s.limit};
+                            bar + s.thumb_room * offset / s.limit};
         }
         return {offered.width,
                 shrinks ? std::min(all_rows, std::max(offered.height, 0.0)) : offered.height};
@@ -95,9 +96,10 @@ struct Scroll {  // any number of rows: only those in sight have boxes
     // With room for the next row, so that keys reach that as well.
     void reveal(Box& box, Rect area) const {
         auto& s = box.state<State>(keep);
-        const double above = area.y - std::max(top, 80.0);
-        const double below = area.bottom() - (box.size.height - std::max(bottom, 80.0));
-        const double by = above < 0 ? above : std::max(below, 0.0);
+        const double room = std::min(80.0, box.size.height / 4);
+        const double above = area.y - std::max(top, room);
+        const double below = area.bottom() - (box.size.height - std::max(bottom, room));
+        const double by = above < 0 ? above : std::clamp(below, 0.0, above);
         if (by) s.target = box.value("offset") + by, s.glides = false, box.relayout();
     }
     Claim wheel(Box& box, const Input& input) const { return scroll(box, input.by); }
@@ -150,8 +152,9 @@ struct Scroll {  // any number of rows: only those in sight have boxes
   private:
     Claim scroll(Box& box, double by) const {
         auto& s = box.state<State>(keep);
-        if (!s.limit || !by) return Claim::no;
-        s.target += by, s.glides = false, box.relayout();
+        const double target = std::clamp(s.target + by, 0.0, s.limit);
+        if (target == s.target) return Claim::no;  // at its end, a list around it goes on
+        s.target = target, s.glides = false, box.relayout();
         return Claim::sure;
     }
 };

@@ -54,6 +54,25 @@ size_t previous_character(std::string_view text, size_t place) {
     return look(characters(), text, [&](Iterator& it) { return it.preceding(int(place)); });
 }
 
+size_t count_characters(std::string_view text) {
+    size_t count = 0;
+    look(characters(), text, [&](Iterator& it) {
+        while (it.next() != Iterator::DONE)
+            ++count;
+        return 0;
+    });
+    return count;
+}
+
+size_t end_of_characters(std::string_view text, size_t count) {
+    return look(characters(), text, [&](Iterator& it) {
+        int at = 0;
+        while (count-- > 0 && at != Iterator::DONE)
+            at = it.next();
+        return at;
+    });
+}
+
 size_t next_word(std::string_view text, size_t place) {
     if (place >= text.size()) return text.size();
     return look(words(), text, [&](Iterator& it) {

@@ -11,6 +11,9 @@ namespace torvale {
 size_t next_character(std::string_view text, size_t place);
 size_t previous_character(std::string_view text, size_t place);
 
+size_t count_characters(std::string_view text);
+size_t end_of_characters(std::string_view text, size_t count);  // of the first ones
+
 // Where the next word ends, or the previous one begins.
 size_t next_word(std::string_view text, size_t place);
 size_t previous_word(std::string_view text, size_t place);

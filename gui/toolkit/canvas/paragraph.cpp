@@ -20,11 +20,17 @@ struct Paragraph::Laid {
         bool leftward = false;
     };
 
-    Laid(std::vector<Span> spans, const TextRoom& room);
-    void add_text(const TextRoom& room);
-    void add_part(const TextSource& source, int start, const TextRoom& room, bool is_last);
+    struct Part {  // between two line feeds
+        int start = 0, end = 0;
+        size_t first_row = 0;
+    };
+
+    Laid(std::vector<Span> spans, const TextRoom& room, const Laid* before = nullptr);
+    void add_text(const Laid* before);
+    bool add_known(const Laid& before, size_t which, const Part& part);
+    void add_part(const TextSource& source, int start, bool is_last);
     void add_row(const TextSource& source, int part, int start, int end, TextRow row);
-    void align(const TextRoom& room);
+    void align();
 
     int to_units(size_t place) const {
         return int(std::ranges::lower_bound(bytes, place) - bytes.begin());
@@ -38,13 +44,16 @@ struct Paragraph::Laid {
     icu::UnicodeString text;
     std::vector<size_t> bytes;  // the place in UTF-8 of each one in UTF-16
     std::vector<std::pair<int, TextStyle>> styles;
+    std::vector<Part> parts;
     std::vector<Placed> rows;
+    const TextRoom room;
     Size size;
     bool is_cut = false;
 };
 
-Paragraph::Laid::Laid(std::vector<Span> parts, const TextRoom& room) : spans(std::move(parts)) {
-    size_t before = 0;
+Paragraph::Laid::Laid(std::vector<Span> all, const TextRoom& r, const Laid* before)
+    : spans(std::move(all)), room(r) {
+    size_t done = 0;
     for (const Span& span : spans) {
         const auto length = int(span.text.size());
         for (int at = 0; at < length;) {
@@ -52,32 +61,66 @@ Paragraph::Laid::Laid(std::vector<Span> parts, const TextRoom& room) : spans(std
             UChar32 character = 0;
             U8_NEXT_OR_FFFD(span.text.data(), at, length, character);
             text.append(character);
-            bytes.resize(size_t(text.length()), before + size_t(start));
+            bytes.resize(size_t(text.length()), done + size_t(start));
         }
-        before += span.text.size();
+        done += span.text.size();
         styles.emplace_back(text.length(), span.style);
     }
-    bytes.push_back(before);
-    add_text(room);
-    align(room);
+    bytes.push_back(done);
+    const bool is_alike = before && spans.size() == 1 && before->spans.size() == 1 &&
+                          spans[0].style == before->spans[0].style && room == before->room &&
+                          room.lines == TextRoom().lines;
+    add_text(is_alike ? before : nullptr);
+    align();
 }
 
 // Each part between two line feeds has a direction of its own.
-void Paragraph::Laid::add_text(const TextRoom& room) {
+void Paragraph::Laid::add_text(const Laid* before) {
+    size_t added = 0;  // parts since then; less than none: they are fewer now
+    if (before) {
+        const char16_t* units = text.getBuffer();
+        added = size_t(std::count(units, units + text.length(), u'\n')) + 1 - before->parts.size();
+    }
     for (int start = 0; start <= text.length() && !is_cut;) {
         int end = text.indexOf(u'\n', start);
         if (end < 0) end = text.length();
+        const size_t which = parts.size();
+        parts.push_back({start, end, rows.size()});
+        if (before && (add_known(*before, which, parts.back()) ||
+                       add_known(*before, which - added, parts.back()))) {
+            start = end + 1;
+            continue;
+        }
         auto own = styles;
         for (auto& style : own)
             style.first = std::max(style.first - start, 0);
         const TextSource source(icu::UnicodeString(text, start, end - start), std::move(own));
-        add_part(source, start, room, end == text.length());
+        add_part(source, start, end == text.length());
         start = end + 1;
     }
 }
 
-void Paragraph::Laid::add_part(const TextSource& source, int part, const TextRoom& room,
-                               bool is_last) {
+bool Paragraph::Laid::add_known(const Laid& before, size_t which, const Part& part) {
+    if (which >= before.parts.size()) return false;
+    const Part& known = before.parts[which];
+    const int length = part.end - part.start, moved = part.start - known.start;
+    if (known.end - known.start != length ||
+        text.compare(part.start, length, before.text, known.start, length) != 0)
+        return false;
+    const bool is_last = which + 1 == before.parts.size();
+    const size_t end = is_last ? before.rows.size() : before.parts[which + 1].first_row;
+    for (size_t i = known.first_row; i < end; ++i) {
+        Placed row = before.rows[i];
+        row.start += moved, row.end += moved, row.top = size.height;
+        for (auto& character : row.characters)
+            character.start += moved, character.end += moved;
+        size.height += row.height, size.width = std::max(size.width, row.width);
+        rows.push_back(std::move(row));
+    }
+    return true;
+}
+
+void Paragraph::Laid::add_part(const TextSource& source, int part, bool is_last) {
     static const auto iterator = [] {
         UErrorCode error = U_ZERO_ERROR;
         return std::unique_ptr<icu::BreakIterator>(
@@ -144,7 +187,7 @@ void Paragraph::Laid::add_row(const TextSource& source, int part, int start, int
     rows.push_back(std::move(placed));
 }
 
-void Paragraph::Laid::align(const TextRoom& room) {
+void Paragraph::Laid::align() {
     size.width = std::max(std::ceil(size.width * 2) / 2, room.least_width);
     for (Placed& row : rows) {
         const double left = (size.width - row.width) * (row.leftward ? 1 - room.align : room.align);
@@ -154,6 +197,9 @@ void Paragraph::Laid::align(const TextRoom& room) {
 
 Paragraph::Paragraph(std::vector<Span> spans, TextRoom room)
     : laid_(std::make_shared<const Laid>(std::move(spans), room)) {}
+
+Paragraph::Paragraph(std::vector<Span> spans, TextRoom room, const Paragraph& before)
+    : laid_(std::make_shared<const Laid>(std::move(spans), room, before.laid_.get())) {}
 
 Size Paragraph::size() const {
     return laid_->size;

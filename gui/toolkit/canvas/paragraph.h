@@ -37,6 +37,10 @@ class Paragraph {
   public:
     explicit Paragraph(std::vector<Span> spans, TextRoom room = {});  // at least one span
 
+    // The same, but quick where most lines are as they were in another one: for a long text that
+    // somebody writes.
+    Paragraph(std::vector<Span> spans, TextRoom room, const Paragraph& before);
+
     Size size() const;
     bool is_cut() const;
 

@@ -150,5 +150,23 @@ TEST(Paragraph, FindsThePlaceOfEachCaret) {
     EXPECT_DOUBLE_EQ(leftward.caret(0).x, 300);
 }
 
+TEST(Paragraph, IsTheSameWhenItsLinesWereKnown) {
+    const auto spans = [](std::string text) {
+        return std::vector<Span>{{std::move(text), kStyle}};
+    };
+    const TextRoom room{.width = text_width("one two", kStyle)};
+    Paragraph paragraph(spans(""), room);
+    for (const std::string text :
+         {"one two three\nfour\n\nfive", "one two three\nsix\nfour\n\nfive",
+          "two three\nfour\n\nfive", "four\nfive\n", "אב\nfour\nfive\n"}) {
+        paragraph = Paragraph(spans(text), room, paragraph);
+        const Paragraph anew(spans(text), room);
+        EXPECT_EQ(paragraph.size(), anew.size()) << text;
+        for (size_t at = 0; at <= text.size(); ++at)
+            EXPECT_EQ(paragraph.caret(at), anew.caret(at)) << text << at;
+        EXPECT_EQ(paragraph.areas(0, text.size()), anew.areas(0, text.size())) << text;
+    }
+}
+
 }  // namespace
 }  // namespace torvale

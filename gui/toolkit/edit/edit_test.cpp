@@ -33,7 +33,8 @@ TEST(Editor, TakesAsManyVisibleCharactersAsFit) {
     editor.set("👨‍👩‍👧");
     editor.insert("é🇩🇪xyz", 4);
     EXPECT_EQ(editor.text(), "👨‍👩‍👧é🇩🇪x");
-    editor.insert("\xCC\x81", 4);  // a mark on what is there
+    editor.insert(std::string(1'000'000, 'x'), 4);  // which takes no time
+    editor.insert("\xCC\x81", 4);                   // a mark on what is there
     EXPECT_EQ(editor.text(), "👨‍👩‍👧é🇩🇪x\xCC\x81");
 }
 
@@ -135,7 +136,7 @@ TEST(Field, SelectsByThePointer) {
 }
 
 TEST(Field, LetsFixedTextOnlyBeCopied) {
-    Stage stage(Field{.fixed = "one two", .lines = any_lines, .takes_focus = true});
+    Stage stage(Field{.fixed = "one two", .has_lines = true, .takes_focus = true});
     for (std::string_view key : {"A", "X", "V", "C"})
         stage.ui.input({.kind = Input::key, .text = key, .control = true});
     EXPECT_FALSE(stage.ui.input({.kind = Input::type, .text = "x"}));
@@ -192,10 +193,10 @@ TEST(Field, KeepsItsPageUntilItIsLeft) {
 }
 
 TEST(Field, ComesToRest) {
-    Written it({.lines = 3}, "one");
+    Written it({.has_lines = true}, "one");
     for (int i = 0; i < 4; ++i)
         it.key("Enter");
-    EXPECT_EQ(it.stage->ui.writing()->place.y, 2 * type::body.line);  // scrolled
+    EXPECT_EQ(it.stage->ui.writing()->place.y, 4 * type::body.line);
     it.stage->wait(1);
     EXPECT_TRUE(it.stage->is_painted_right());
     it.stage->wait(11);

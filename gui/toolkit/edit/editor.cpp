@@ -9,13 +9,6 @@ namespace {
 
 constexpr size_t kMostVersions = 200;
 
-size_t count_characters(std::string_view text) {
-    size_t count = 0;
-    for (size_t at = 0; at < text.size(); ++count)
-        at = next_character(text, at);
-    return count;
-}
-
 }  // namespace
 
 void Editor::set(std::string text) {
@@ -40,9 +33,16 @@ void Editor::insert(std::string_view added, size_t most) {
     const auto joined = [&] {
         return now_.text.substr(0, from) + std::string(added) + now_.text.substr(to);
     };
-    // Counted as a whole: a mark joins the character before it.
-    while (most && !added.empty() && count_characters(joined()) > most)
-        added = added.substr(0, previous_character(added, added.size()));
+    if (most) {
+        const std::string_view text = now_.text;
+        const size_t others =
+            count_characters(text.substr(0, from)) + count_characters(text.substr(to));
+        // At each of its ends, a mark or a part of a flag may join what is there.
+        const size_t room = (most > others ? most - others : 0) + 2;
+        added = added.substr(0, end_of_characters(added, room));
+        while (!added.empty() && count_characters(joined()) > most)
+            added = added.substr(0, previous_character(added, added.size()));
+    }
     if (added.empty() && from == to) return;
     const bool is_typed = from == to && count_characters(added) == 1 && added != " ";
     keep(is_typed ? Change::typed : Change::other);

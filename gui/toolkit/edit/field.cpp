@@ -13,44 +13,44 @@ namespace torvale {
 namespace {
 
 constexpr double kCaret = 2, kBlink = 0.5;
+const Spring kHintFades = Spring::lasting(0.02, 0);
 constexpr double kRest = 10;  // then the caret stands still: nobody writes
 constexpr std::string_view kDot = "•";
 
 struct State {
     Editor editor;
+    Cell<unsigned> version;   // of the text and what is selected
     std::vector<Span> spans;  // as they are laid
     TextRoom room;
     std::optional<Paragraph> laid;
-    Point scrolled;
-    double touched = 0;  // when something was last done
-    size_t held = 0;     // where a selection by the pointer begins, and ends
+    double scrolled = 0;   // sideways
+    double touched = 0;    // when something was last done
+    bool follows = false;  // what was done last, so that the caret stays in sight
+    size_t held = 0;       // where a selection by the pointer begins, and ends
     size_t held_end = 0;
     bool is_new = true;
 
     bool is_composing() const { return !editor.composed().empty(); }
+    void tell() {
+        version.edit([](unsigned& now) { ++now; });
+    }
 };
 
 // Between the text and what is shown of it, where each character may be a dot.
 size_t to_shown(const Field& field, const std::string& text, size_t place) {
     if (!field.secret) return place;
-    size_t count = 0;
-    for (size_t at = 0; at < place; ++count)
-        at = next_character(text, at);
-    return count * kDot.size();
+    return count_characters(std::string_view(text).substr(0, place)) * kDot.size();
 }
 
 size_t from_shown(const Field& field, const std::string& text, size_t place) {
     if (!field.secret) return place;
-    size_t at = 0;
-    for (size_t left = place / kDot.size(); left > 0; --left)
-        at = next_character(text, at);
-    return at;
+    return end_of_characters(text, place / kDot.size());
 }
 
 std::string shown(const Field& field, const std::string& text) {
     if (!field.secret) return text;
     std::string dots;
-    for (size_t at = 0; at < text.size(); at = next_character(text, at))
+    for (size_t left = count_characters(text); left > 0; --left)
         dots += kDot;
     return dots;
 }
@@ -79,7 +79,8 @@ std::string on_one_line(std::string text) {
 void change(const Field& field, Box& box, const std::function<void(Editor&)>& act) {
     auto& s = box.state<State>();
     act(s.editor);
-    s.touched = box.ui.now;
+    s.tell();
+    s.touched = box.ui.now, s.follows = true;
     box.relayout(), box.repaint();
     if (field.text) *field.text = s.editor.text();
 }
@@ -90,7 +91,9 @@ void copy_selected(Box& box) {
 }
 
 FieldCommands commands(const Field& field, Box& box) {
-    const Editor& editor = box.state<State>().editor;
+    const auto& s = box.state<State>();
+    const Editor& editor = s.editor;
+    (void)*s.version;
     const auto later = [&](auto act) {
         return [field, act, self = box.weak_from_this()] {
             if (const auto box = self.lock()) act(field, *box);
@@ -108,7 +111,7 @@ FieldCommands commands(const Field& field, Box& box) {
     if (field.text)
         can.paste = later([](const Field& field, Box& box) {
             std::string text = box.ui.paste();
-            if (field.lines == 1) text = on_one_line(std::move(text));
+            if (!field.has_lines) text = on_one_line(std::move(text));
             change(field, box, [&](Editor& editor) { editor.insert(text, field.most); });
         });
     if (editor.end() - editor.start() < editor.text().size())
@@ -139,8 +142,17 @@ size_t step_aside(const Field& field, const State& s, bool left, bool words) {
     return !leads_there(usual) && leads_there(other) ? other : usual;
 }
 
+// How much of a text is seen at once.
+double page_around(const Box& box) {
+    const Box* around = box.parent;
+    while (around && !around->view->clips)
+        around = around->parent;
+    return (around ? around : &box)->size.height;
+}
+
 // The key's new place for the caret, if it has one.
-std::optional<size_t> find_place(const Field& field, const State& s, const Input& input) {
+std::optional<size_t> find_place(const Field& field, Box& box, const Input& input) {
+    const auto& s = box.state<State>();
     const std::string& text = s.editor.text();
     const auto on_screen = [&](Point at) { return from_shown(field, text, s.laid->at(at)); };
     const Rect caret = caret_in(field, s);
@@ -157,6 +169,12 @@ std::optional<size_t> find_place(const Field& field, const State& s, const Input
     if (input.text == "Down")
         return caret.bottom() >= s.laid->size().height ? text.size()
                                                        : on_screen({caret.x, caret.bottom() + 1});
+    if (!field.text || !field.has_lines) return {};
+    const double page = std::max(page_around(box) - 2 * caret.height, caret.height);
+    const double up = caret.center().y - page, down = caret.center().y + page;
+    if (input.text == "PageUp" && caret.y > 0) return on_screen({caret.x, std::max(up, 0.0)});
+    if (input.text == "PageDown" && caret.bottom() < s.laid->size().height)
+        return on_screen({caret.x, down});
     return {};
 }
 
@@ -184,7 +202,7 @@ bool edit(const Field& field, Box& box, const Input& input) {
                 return false;
         }
     }
-    if (const auto place = find_place(field, s, input)) {
+    if (const auto place = find_place(field, box, input)) {
         const size_t anchor = input.shift ? s.editor.anchor() : *place;
         change(field, box, [&](Editor& editor) { editor.select(anchor, *place); });
         return true;
@@ -203,7 +221,7 @@ bool edit(const Field& field, Box& box, const Input& input) {
         });
         return true;
     }
-    if (input.text == "Enter" && field.lines != 1 && (input.shift || !field.on_enter)) {
+    if (input.text == "Enter" && field.has_lines && (input.shift || !field.on_enter)) {
         change(field, box, [&](Editor& editor) { editor.insert("\n", field.most); });
         return true;
     }
@@ -215,7 +233,7 @@ bool edit(const Field& field, Box& box, const Input& input) {
 void select_by_pointer(const Field& field, Box& box, const Input& input) {
     auto& s = box.state<State>();
     const std::string& text = s.editor.text();
-    const size_t place = from_shown(field, text, s.laid->at(input.at + s.scrolled));
+    const size_t place = from_shown(field, text, s.laid->at(input.at + Point{s.scrolled, 0}));
     std::pair<size_t, size_t> part{place, place};
     if (input.taps == 2 && !field.secret) part = word_at(text, place);
     if (input.taps > 2 || (input.taps == 2 && field.secret)) part = {0, text.size()};
@@ -226,12 +244,15 @@ void select_by_pointer(const Field& field, Box& box, const Input& input) {
         editor.select(back ? s.held_end : s.held,
                       back ? part.first : std::max(part.second, s.held_end));
     });
+    if (input.kind == Input::press) s.follows = false;  // it's in sight, and must stay there
 }
 
 void open_menu(const Field& field, Box& box, Rect place) {
-    FieldCommands can = commands(field, box);
-    can.place = place.moved(box.origin());
-    if (field.on_menu) field.on_menu(can);
+    if (!field.on_menu) return;
+    field.on_menu(place.moved(box.origin()), [field, self = box.weak_from_this()] {
+        const auto box = self.lock();
+        return box ? commands(field, *box) : FieldCommands();
+    });
 }
 
 // A tap sets the caret. After a long press the finger selects words, and then there's the menu. All
@@ -251,24 +272,29 @@ Claim touch(const Field& field, Box& box, Input input) {
 Size Field::layout(Box& box, Size offered) const {
     auto& s = box.state<State>();
     const std::string& now = text ? **text : fixed;
-    if (now != s.editor.text()) s.editor.set(now);
-    if (std::exchange(s.is_new, false) && takes_focus) box.take_focus();
+    if (now != s.editor.text()) s.editor.set(now), s.tell();
+    if (std::exchange(s.is_new, false)) {
+        if (has_lines) s.editor.select(0, 0);  // as it's seen from its start
+        if (takes_focus) box.take_focus();
+    }
     const double caret_room = text ? kCaret : 0, room = offered.width - caret_room;
-    const TextRoom text_room{.width = lines == 1 ? fill : room, .least_width = room};
-    // Not anew for each move of the caret: a long text takes its time.
-    if (auto spans = make_spans(*this, s); !s.laid || spans != s.spans || text_room != s.room)
+    const TextRoom text_room{.width = has_lines ? room : fill, .least_width = room};
+    // A long text takes its time: not for each move of the caret, and only for the lines that
+    // change.
+    if (auto spans = make_spans(*this, s); !s.laid)
         s.laid.emplace(s.spans = std::move(spans), s.room = text_room);
+    else if (spans != s.spans || text_room != s.room)
+        s.laid = Paragraph(s.spans = std::move(spans), s.room = text_room, *s.laid);
     const Size whole = s.laid->size();
     const double line = scaled(style).line;
-    const Size shown{offered.width, std::clamp(whole.height, least_lines * line, lines * line)};
-    const Rect caret = caret_in(*this, s);
-    const auto follow = [](double& scrolled, double from, double to, double length, double all) {
-        scrolled = std::clamp(scrolled, to - length, from);
-        scrolled = std::clamp(scrolled, 0.0, std::max(all - length, 0.0));
-    };
-    follow(s.scrolled.x, caret.x, caret.x + caret_room, shown.width, whole.width + caret_room);
-    follow(s.scrolled.y, caret.y, caret.bottom(), shown.height, whole.height);
-    return shown;
+    const double caret = caret_in(*this, s).x;
+    s.scrolled = std::clamp(s.scrolled, caret + caret_room - offered.width, caret);
+    s.scrolled = std::clamp(s.scrolled, 0.0, std::max(whole.width - room, 0.0));
+    if (std::exchange(s.follows, false))
+        box.ui.after(0, [self = box.weak_from_this()] {  // when all have their places
+            if (const auto box = self.lock()) box->ui.reveal(*box);
+        });
+    return {offered.width, std::max(whole.height, least_lines * line)};
 }
 
 void Field::paint(Box& box, Canvas& canvas) const {
@@ -276,25 +302,27 @@ void Field::paint(Box& box, Canvas& canvas) const {
     const bool has_focus = box.has_focus();
     canvas.save();
     canvas.clip(box.area());
-    if (s.editor.text().empty() && !s.is_composing()) {
+    const bool is_empty = s.editor.text().empty() && !s.is_composing();
+    if (const double shown = box.animate("hint", is_empty, kHintFades); shown > 0) {
         TextStyle look = scaled(style);  // smaller where that shows all of it
         if (least_lines == 1) look.size *= std::min(box.size.width / text_width(hint, look), 1.0);
-        canvas.paragraph(Paragraph({{hint, look, theme().soft}},
+        canvas.paragraph(Paragraph({{hint, look, theme().soft.fade(shown)}},
                                    {.width = box.size.width, .lines = least_lines}),
                          {});
     }
-    canvas.move(s.scrolled * -1);
+    canvas.move({-s.scrolled, 0});
     const size_t start = to_shown(*this, s.editor.text(), s.editor.start());
     const size_t end = to_shown(*this, s.editor.text(), s.editor.end());
     if (has_focus && start != end)
         for (const Rect& area : s.laid->areas(start, end))
-            canvas.fill(area, theme().accent.fade(0.3));
+            canvas.fill(area, {theme().accent.light, theme().accent.dark, 0.2, 0.35});
     canvas.paragraph(*s.laid, {});
 
     const double still = box.ui.now - s.touched;
     if (has_focus && text && (still > kRest || std::fmod(still, 2 * kBlink) < kBlink)) {
         const Rect caret = caret_in(*this, s);
-        canvas.fill({caret.x, caret.y + 1, kCaret, caret.height - 2}, theme().accent, kCaret / 2);
+        canvas.fill({caret.x, caret.y + 1, kCaret, caret.height - 2},
+                    error.empty() ? theme().accent : theme().mark, kCaret / 2);
     }
     canvas.restore();
     if (has_focus && text && still <= kRest)
@@ -303,14 +331,13 @@ void Field::paint(Box& box, Canvas& canvas) const {
 
 Claim Field::press(Box& box, const Input& input) const {
     if (input.finger) return touch(*this, box, input);
-    if (input.kind == Input::press || input.kind == Input::drag)
+    if (input.kind == Input::press || (input.kind == Input::drag && input.moved != Point()))
         select_by_pointer(*this, box, input);
     return Claim::sure;
 }
 
 Claim Field::press_key(Box& box, const Input& input) const {
-    if (input.text != "Menu" || !on_menu)
-        return edit(*this, box, input) ? Claim::sure : Claim::no;
+    if (input.text != "Menu" || !on_menu) return edit(*this, box, input) ? Claim::sure : Claim::no;
     const bool by_pointer = input.at + box.origin() != Point();  // a key has none
     open_menu(*this, box, by_pointer ? Rect{input.at.x, input.at.y, 0, 0} : writing(box).place);
     return Claim::sure;
@@ -336,14 +363,14 @@ Claim Field::write(Box& box, const Input& input) const {
 Writing Field::writing(Box& box) const {
     const auto& s = box.state<State>();
     Rect place;
-    if (s.laid) place = caret_in(*this, s).moved(s.scrolled * -1);
+    if (s.laid) place = caret_in(*this, s).moved({-s.scrolled, 0});
     const std::string& now = s.editor.text();
     return {.text = shown(*this, now),
             .anchor = to_shown(*this, now, s.editor.anchor()),
             .caret = to_shown(*this, now, s.editor.caret()),
             .place = place,
             .secret = secret,
-            .has_lines = lines != 1,
+            .has_lines = has_lines,
             .can_change = text != nullptr,
             .is_wrong = !error.empty()};
 }

@@ -10,7 +10,6 @@ namespace torvale {
 // What can be done with a field's text right now. What can't is empty.
 struct FieldCommands {
     std::function<void()> copy, cut, paste, select_all;
-    Rect place = {};  // in the window: what they were asked for at
 };
 
 // Text to be written, or just to be selected and copied. It has no surface of its own: who holds it
@@ -24,14 +23,15 @@ struct Field {
     std::string hint = {};  // while there is no text
     TextStyle style = type::body;
     Color color = theme().text;
-    int lines = 1;        // it grows up to as many, then it scrolls
-    int least_lines = 1;  // as high as these when there are fewer
-    size_t most = 0;      // visible characters; 0: any number
+    bool has_lines = false;  // as high as the text; else it has one line, which scrolls
+    int least_lines = 1;     // as high as these when there are fewer
+    size_t most = 0;         // visible characters; 0: any number
     bool secret = false;
     std::string error = {};               // what is wrong with what is written
     bool takes_focus = false;             // as soon as it's there
     std::function<void()> on_enter = {};  // without it, who is around hears the key
-    std::function<void(FieldCommands)> on_menu = {};
+    // A menu is wanted at that place in the window. What a view reads by the function, it follows.
+    std::function<void(Rect, std::function<FieldCommands()>)> on_menu = {};
 
     Size layout(Box& box, Size offered) const;
     void paint(Box& box, Canvas& canvas) const;

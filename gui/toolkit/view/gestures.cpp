@@ -60,20 +60,39 @@ void Ui::move_focus(std::string_view key) {
     const bool is_last = it != boxes.end() && it + 1 == boxes.end();
     if (by_enter && is_last) return;
     Box* next = it == boxes.end() || is_last ? boxes[0] : it[1];
-    if (it != boxes.end() && by_arrow) {
-        std::vector<Rect> areas;
-        for (const Box* box : boxes)
-            areas.push_back(box->area().moved(box->origin()));
-        const auto found = next_that_way(key, areas[size_t(it - boxes.begin())], areas);
-        next = found ? boxes[*found] : focus_;
-    }
+    if (it != boxes.end() && by_arrow) next = find_that_way(key, boxes);
     lead_to(next);
+}
+
+// First in the list or page that has the focus, then in what is around that.
+Box* Ui::find_that_way(std::string_view arrow, const std::vector<Box*>& boxes) const {
+    const auto place = [](const Box* box) { return box->area().moved(box->origin()); };
+    for (const Box* around = focus_; around; around = around->parent) {
+        if (around->parent && !around->view->clips) continue;
+        std::vector<Box*> inside;
+        std::vector<Rect> areas;
+        for (Box* box : boxes)
+            if (around->holds(box)) inside.push_back(box), areas.push_back(place(box));
+        if (const auto found = next_that_way(arrow, place(focus_), areas)) return inside[*found];
+    }
+    return focus_;
 }
 
 void Ui::lead_to(Box* next) {
     set_focus(next);
-    for (Box* box = next->parent; box; box = box->parent)
-        box->view->reveal(*box, next->area().moved(next->origin() - box->origin()));
+    reveal(*next);
+}
+
+void Ui::reveal(Box& box) {
+    Rect area = box.view->writes ? box.view->writing(box).place : box.area();
+    Point from = box.at;
+    for (Box* around = box.parent; around; from = around->at, around = around->parent) {
+        area = area.moved(from);
+        around->view->reveal(*around, area);
+        if (!around->view->clips) continue;  // else that brings it into its own area
+        area.x = std::clamp(area.x, 0.0, std::max(around->size.width - area.width, 0.0));
+        area.y = std::clamp(area.y, 0.0, std::max(around->size.height - area.height, 0.0));
+    }
 }
 
 void Ui::lead_to_wrong_field() {
@@ -131,7 +150,8 @@ Box* Ui::uppermost(Point at) const {
     Box* found = nullptr;
     for (Box* box : seen())  // the last one is the uppermost
         if ((box->view->hears || box->view->hovers) && box->painted_.holds(at) &&
-            box->area().grown(box->view->slop).holds(at - box->origin()))
+            box->area().grown(box->view->slop).holds(at - box->origin()) &&
+            box->view->holds(*box, at - box->origin()))
             found = box;
     return found;
 }
@@ -168,6 +188,9 @@ bool Ui::input(Input input) {
 bool Ui::press_key(const Input& input) {
     keyboard_ = true;
     if (focus_) focus_->repaint();
+    if (input.is_tap_key())  // it may change what the pointer is told, until that moves again
+        for (Box* box : hovered_)
+            if (box->view->hovers) box->view->hover(*box, {});
     if (input.text == "Tab" || input.text == "Backtab") return move_focus(input.text), true;
     const bool by_pointer = input.text == "Menu" && input.at != Point();
     Box* const to = by_pointer ? uppermost(input.at) : can_reach(focus_) ? focus_ : nullptr;

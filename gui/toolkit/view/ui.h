@@ -39,6 +39,7 @@ class Ui {
     bool input(Input input);
     void hover(std::optional<Point> at);  // the pointer is there, and nothing is pressed
     Cursor cursor() const;
+    void reveal(Box& box);  // brings it into sight; of what is written in, the caret
     void show_wrong_field() { seeks_wrong_ = true, stir(); }  // the first, once it's marked so
     Box* uppermost(Point at) const;                           // of those that care for the pointer
     std::optional<Writing> writing() const;                   // of who has the focus and takes text
@@ -68,6 +69,7 @@ class Ui {
     void set_focus(Box* box);
     void return_focus();
     void move_focus(std::string_view key);  // a tab, an arrow, or Enter: to the next field
+    Box* find_that_way(std::string_view arrow, const std::vector<Box*>& boxes) const;
     void lead_to(Box* next);
     void lead_to_wrong_field();
     void follow_pointer();

@@ -255,7 +255,9 @@ bool Box::collect(Point origin, Rect clip, Rect& damage, const Rect* warp) {
                    std::exchange(was_hidden_, hidden) != hidden ||
                    Size{shown_.width, shown_.height} != size;
     bool moved = std::exchange(shown_, place) != place;
-    if ((view->paints || layered) && (changed || seen != painted_))
+    const Point origin_now{area.x, area.y};
+    const bool moves = std::exchange(painted_at_, origin_now) != origin_now;
+    if ((view->paints || layered) && (changed || moves || seen != painted_))
         damage = damage.joined(painted_).joined(seen);
     painted_ = seen;
     if (view->clips) clip = clip.cut(area);

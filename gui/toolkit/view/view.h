@@ -37,6 +37,7 @@ constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or 
 //     Claim press_key(Box&, const Input&) const       hears keys
 //     Claim wheel(Box&, const Input&) const           hears the wheel over it
 //     Claim write(Box&, const Input&) const           hears what is written, as it has the focus
+//     bool holds(Box&, Point) const                   hears there, where it hasn't all of its area
 //     void hover(Box&, std::optional<Point>) const    the pointer moves over it; none: has left
 //     void reveal(Box&, Rect) const                   brings a part of what is in it into sight
 //     Writing writing(Box&) const                     takes text while it has the focus
@@ -67,6 +68,7 @@ class View {
         virtual Size layout(Box&, Size) const = 0;
         virtual void paint(Box&, Canvas&) const = 0;
         virtual Claim input(Box&, const Input&) const = 0;
+        virtual bool holds(Box&, Point) const = 0;
         virtual void hover(Box&, std::optional<Point>) const = 0;
         virtual void reveal(Box&, Rect) const = 0;
         virtual Writing writing(Box&) const = 0;
@@ -218,6 +220,7 @@ class Box final : public CellReader, public std::enable_shared_from_this<Box> {
     double repaints_at_ = fill;
     Size offered_;
     Rect shown_, painted_;  // in the parent; in the window
+    Point painted_at_;  // in the window; what is larger than its list moves behind the same edges
     Rect looked_at_;
     bool was_hidden_ = false;
     bool stale_build_ = false, stale_layout_ = true, stale_paint_ = true;
@@ -325,6 +328,10 @@ struct View::Held final : View::Any {
                 break;
         }
         return Claim::no;
+    }
+    bool holds(Box& box, Point at) const override {
+        if constexpr (requires { value.holds(box, at); }) return value.holds(box, at);
+        return true;
     }
     void hover(Box& box, std::optional<Point> at) const override {
         if constexpr (requires { value.hover(box, at); }) value.hover(box, at);
