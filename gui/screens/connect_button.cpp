@@ -14,7 +14,8 @@ struct Disc {
     Light light;
     Theme colors = theme();
     bool operator==(const Disc&) const = default;
-    Size layout(Box&, Size) const { return {176, 176}; }
+    double bleed() const { return 12; }
+    Size layout(Box&, Size) const { return {152, 152}; }
     void paint(Box& box, Canvas& canvas) const {
         constexpr Color red{0xCE2026}, green{0x15803D}, white{0xFFFFFF};
         const struct {
@@ -25,11 +26,11 @@ struct Disc {
                      {colors.track, colors.track, colors.soft}};
         const auto& look = looks[size_t(light)];
         const double halo = box.animate("halo", light == Light::On ? 12 : 0, springs::press);
-        const Rect disc = box.area().grown(-12);
+        const Rect disc = box.area();
         if (halo > 0) canvas.fill(disc.grown(halo), green.fade(0.12), 76 + halo);
         canvas.fill(disc, box.animate("disc", look.disc, springs::fade), 76);
         canvas.frame(disc, box.animate("rim", look.rim, springs::fade), 4, 76);
-        canvas.glyph(glyphs::power, {62.16, 62.16, 51.68, 51.68},
+        canvas.glyph(glyphs::power, {50.16, 50.16, 51.68, 51.68},
                      box.animate("ink", look.ink, springs::fade));
     }
 };
@@ -87,15 +88,17 @@ View connect_button(App& app) {
     const ConnectionState& now = *app.connection;
     const bool can_press =
         light != Light::Unavailable && now.phase != ConnectionPhase::Disconnecting;
+    const View disc = Press{.name = label,
+                            .on_tap = can_press ? app.toggle : nullptr,
+                            .look = PressLook::none,
+                            .radius = 76,
+                            .ring_outside = true,
+                            .child = Disc{light}};
     return Frame{
         .width = fill,
         .child = Column{.align = 0.5,
                         .children = {
-                            Elastic{.child = Press{.name = label,
-                                                   .on_tap = can_press ? app.toggle : nullptr,
-                                                   .look = PressLook::none,
-                                                   .radius = 88,
-                                                   .child = Disc{light}}},
+                            Frame{.width = 176, .height = 176, .child = Elastic{.child = disc}},
                             Gap{8},
                             Text{label, type::title3.strong(500), colors[size_t(light)]},
                             when(!hint.empty(), Gap{4}),

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <map>
 #include <string>
 
@@ -156,6 +157,43 @@ TEST(Screens, AreGoneThroughByKeysAsOneReads) {
             w.stage.ui.input({.kind = Input::key, .text = "Tab"});
             EXPECT_TRUE(w.stage.ui.has_focus(w.stage.find(role, name))) << name;
         }
+    }
+}
+
+TEST(Screens, LeadArrowsThroughThePageBeforeTheDock) {
+    Window w;
+    w.stage.ui.resize({420, 688}, 2);
+    w.tap("Settings", Role::tab);
+    w.stage.find(Role::button, "About").take_focus();
+    for (const auto& [role, name] : {std::pair(Role::button, "Log out"), {Role::tab, "Home"}}) {
+        w.stage.ui.input({.kind = Input::key, .text = "Down"});
+        w.stage.wait(1);
+        EXPECT_TRUE(w.stage.ui.has_focus(w.stage.find(role, name))) << name;
+    }
+}
+
+TEST(Screens, HearTheBigButtonOnlyOnItsDisc) {
+    Window w;
+    const Point middle = w.stage.find(Role::button, "Not connected").area().center() +
+                         w.stage.find(Role::button, "Not connected").origin();
+    for (const Point away : {Point{74, 0}, {0, -74}, {60, 60}, {-60, 60}, {52, 52}}) {
+        w.asked.clear();
+        w.stage.ui.input({Input::press, middle + away});
+        w.stage.ui.input({Input::release, middle + away});
+        w.stage.wait(1);
+        EXPECT_EQ(!w.asked.empty(), std::hypot(away.x, away.y) < 76) << away.x << " " << away.y;
+    }
+}
+
+TEST(Screens, AreAtRestAfterAPressWhereNothingMoves) {
+    Window w;
+    w.stage.ui.still = true;
+    w.stage.wait(1);
+    const auto before = w.stage.shown.bytes();
+    for (const auto& [role, name] :
+         {std::pair(Role::tab, "Home"), {Role::button, "Not connected"}}) {
+        w.tap(name, role);
+        EXPECT_TRUE(w.stage.shown.bytes() == before) << name;
     }
 }
 

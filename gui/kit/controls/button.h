@@ -23,11 +23,13 @@ struct Label {  // what all of them have on them
     static inline const TextStyle usual = type::subheadline.strong().figures();
     TextStyle style = usual;
     double height = 40;
+    static constexpr double least_width = 64;
     View child = Text{text, style, color, any_lines, 0.5};
     Size layout(Box& box, Size offered) const {
         const double room = width ? std::min(width, offered.width) : offered.width;
         const Size own = box.children[0]->layout({room - 2 * side, fill});
-        const Size size{width ? room : own.width + 2 * side, std::max(height, own.height + 12)};
+        const Size size{width ? room : std::max(own.width + 2 * side, least_width),
+                        std::max(height, own.height + 12)};
         box.children[0]->at = {(size.width - own.width) / 2, (size.height - own.height) / 2};
         return size;
     }
@@ -77,7 +79,7 @@ struct TextButton {
 
     // As wide as it is with this name.
     static double width_for(const std::string& name) {
-        return text_width(name, scaled(Label::usual)) + 2 * side;
+        return std::max(text_width(name, scaled(Label::usual)) + 2 * side, Label::least_width);
     }
 
   private:

@@ -26,12 +26,17 @@ struct Elastic {
         return {(at.x - seen.x) * box.size.width / seen.width,
                 (at.y - seen.y) * box.size.height / seen.height};
     }
+    bool holds(Box& box, Point at) const {
+        Box& shown = *box.children[0];
+        return shown.view->holds(shown, at - shown.at);
+    }
     double bleed() const { return grow + (reach ? reach : 40); }
     void paint(Box& box, Canvas& canvas) const {
         auto& s = box.state<State>();
         const Rect area = box.area();
         const double held = box.animate("lift", s.down || s.settles, springs::press);
-        if (!s.down && held > 0.975) s.settles = false;  // a short tap swells as far as a long one
+        // A short tap swells as far as a long one.
+        if (!s.down && held > 0.975 && std::exchange(s.settles, false)) box.clock();
         const double hovered = box.animate("hover", box.hovered() ? 0.4 : 0, springs::settle);
         const double lift = held + (1 - held) * hovered;
         const Spring& follow = s.down ? springs::follow : springs::press;

@@ -104,8 +104,9 @@ struct RowParts {
         const Rect area = canvas.on_pixels(box.area());
         const double pixel = 1 / canvas.scale,
                      width = std::max(std::round(0.75 / pixel), 1.0) * pixel;
-        // Next to a row that is pressed there's no line, neither its own nor that of the row above.
-        const bool down = above<Touch>().down;
+        // Next to a row that is pressed, or reached by keys, there's no line: neither its own nor
+        // that of the row above.
+        const bool down = above<Touch>().down || box.parent->focused();
         if (!edge.last && !down)
             canvas.fill({start(), area.bottom() - width, area.width - start() - insets.row, width},
                         theme().line);
@@ -249,14 +250,15 @@ struct SectionTitle {
     Text note = {};  // how what follows came about
     View action = {};
     View build() const {
-        const double room = action ? 28 : 35, side = above<ListInsets>().row;
+        const double shrinks = std::min((1 + above<TextSize>().factor) / 2, 1.0);
+        const double room = (action ? 28 : 35) * shrinks, side = above<ListInsets>().row * shrinks;
         const Heading title{text, type::headline, theme().soft, any_lines};
         const Text said{note.text, type::footnote, note.color, any_lines, 1};
         return Frame{
             .left = side,
             .top = room,
             .right = side,
-            .bottom = 6,
+            .bottom = 6 * shrinks,
             .child = Row{.gap = 12,
                          .children = {wide(note.text.empty() ? View(title) : Noted{{title, said}}),
                                       action}}};

@@ -104,7 +104,7 @@ void Dock::paint(Box& box, Canvas& canvas) const {
     const Spring follow = s.slides ? springs::hold : leans ? kHover : springs::lens;
     const double place = box.animate("lens", goal, follow);
     const double lift = box.animate("lift", s.down || s.lands, springs::drop);
-    if (s.lands && lift > 0.975 && std::abs(place - goal) < 0.04) s.lands = false;
+    if (s.lands && lift > 0.975 && std::abs(place - goal) < 0.04) s.lands = false, box.clock();
 
     // On its way the lens gets longer; when it brakes, shorter.
     const double speed = box.speed("lens"), way = speed < 0 ? -1 : 1;

@@ -17,7 +17,7 @@ struct Touch {  // offered to what is on a surface
 };
 
 struct InList {  // offered to what a press may also want to move
-    bool yes = false;
+    bool yes = false, scrolls = false;
     bool operator==(const InList&) const = default;
 };
 
@@ -38,13 +38,17 @@ struct Press {
 
     struct State {
         bool down = false, acted = false;
+        bool shows = false;  // that it's down: in a list a little later, for that may want to move
     };
-    double bleed() const { return ring_outside ? 4 : 0; }
+    double bleed() const { return ring_outside ? 4 : edge.first ? 0 : 1; }  // with the line above
+    bool holds(Box& box, Point at) const {
+        return box.area().holds(at, edge.first * radius, edge.last * radius);
+    }
     Access access(Box&) const {  // without a name, it may be just a surface
         return {on_tap || !name.empty() ? role : Role::none, name, {}, bool(on_tap), checked};
     }
     void paint(Box& box, Canvas& canvas) const {
-        const double down = box.animate("down", box.state<State>().down, springs::fade);
+        const double down = box.animate("down", box.state<State>().shows, springs::fade);
         const auto paint_surface = [&](Canvas& canvas) {
             const Rect area = canvas.on_pixels(box.area());
             const auto cover = [&](Color color) {
@@ -69,16 +73,25 @@ struct Press {
     }
     Claim press_key(Box& box, const Input& input) const {
         if (!on_tap || !input.is_tap_key()) return Claim::no;
-        show(box, false, true);
+        box.put("down", 1);
+        show(box, false, false);
         on_tap();
         return Claim::sure;
     }
     Claim press(Box& box, const Input& input) const {
         auto& s = box.state<State>();
         if (!on_tap && !s.down) return Claim::no;  // disabled meanwhile, it can still be let go
-        const bool inside = box.area().holds(input.at);
+        const bool inside = holds(box, input.at);
         const bool down = input.kind == Input::press || (input.kind == Input::drag && inside);
-        show(box, down, input.finger ? input.kind == Input::release && inside : down);
+        const bool waits = look == PressLook::fade && Box::nearest<InList>(&box)->scrolls;
+        if (!waits && (input.finger ? input.kind == Input::release && inside : down))
+            box.put("down", 1);  // at once; it goes away slowly
+        if (waits && input.kind == Input::press)
+            box.ui.after(0.15, [self = box.weak_from_this()] {
+                const auto box = self.lock();
+                if (box && box->state<State>().down) box->put("down", 1), show(*box, true, true);
+            });
+        show(box, down, down && (!waits || s.shows));
         if (input.kind == Input::press) s.acted = false;
         if (at_once && input.kind == Input::press) hold(box);
         if (!on_tap || s.acted || input.kind != Input::release || !inside) return Claim::maybe;
@@ -87,9 +100,8 @@ struct Press {
     }
 
   private:
-    static void show(Box& box, bool down, bool is_meant) {
-        if (is_meant) box.put("down", 1);  // at once; it goes away slowly
-        box.state<State>().down = down;
+    static void show(Box& box, bool down, bool shows) {
+        box.state<State>().down = down, box.state<State>().shows = shows;
         box.offer(Touch{down});
         box.repaint();
     }

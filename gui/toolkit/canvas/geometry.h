@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 
 namespace torvale {
 
@@ -28,6 +29,15 @@ struct Rect {
     Point center() const { return {x + width / 2, y + height / 2}; }
     bool empty() const { return width <= 0 || height <= 0; }
     bool holds(Point p) const { return p.x >= x && p.y >= y && p.x < right() && p.y < bottom(); }
+
+    // With round corners.
+    bool holds(Point p, double upper_radius, double lower_radius) const {
+        const double wanted = p.y < center().y ? upper_radius : lower_radius;
+        const double radius = std::min({wanted, width / 2, height / 2});
+        const double across = std::max({x + radius - p.x, p.x - right() + radius, 0.0}),
+                     down = std::max({y + radius - p.y, p.y - bottom() + radius, 0.0});
+        return holds(p) && std::hypot(across, down) <= radius;
+    }
 
     Rect moved(Point by) const { return {x + by.x, y + by.y, width, height}; }
     Rect grown(double by) const { return {x - by, y - by, width + 2 * by, height + 2 * by}; }
