@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <tuple>
 #include <utility>
 
 #include "async/race.h"
@@ -65,8 +66,12 @@ Connection::Connection(ConnectAccount* account, Tunnel* tunnel, PreferencesFile*
     : account_(*account),
       tunnel_(*tunnel),
       preferences_(*preferences),
-      watch_([this] { return std::pair(*account_.user, *account_.bootstrap); },
-             [this](const auto&) { account_changed_.wake_all(); }) {
+      watch_(
+          [this] {
+              return std::tuple(*account_.user, *account_.bootstrap,
+                                account_.credential->has_value(), account_.routing->has_value());
+          },
+          [this](const auto&) { account_changed_.wake_all(); }) {
     following_.start(follow_account());
 }
 
@@ -302,16 +307,20 @@ Task<> Connection::follow_account() {
     }
 }
 
-// A node that couldn't be used may be fine now.
+// What was in the way may be gone, or something else is there.
 void Connection::account_changed() {
-    if (!state->failure || state->failure->kind != FailureKind::Unusable) return;
+    using enum FailureKind;
+    const auto failure = state->failure;
     const auto nodes = account_.nodes();
     const NodeInfo* node = find_node(*nodes, state->node);
-    if (!node) return;
-    if (node->usable)
+    if (!failure || !node) return;
+    if (failure->kind != Unusable && failure->kind != NoDevice && failure->kind != RoutingMissing)
+        return;
+    const auto obstacle = find_obstacle(node);
+    if (!obstacle)
         set({.node = state->node});
-    else if (node->unusable_reason != state->failure->reason)
-        set({Failed, state->node, ConnectFailure{FailureKind::Unusable, node->unusable_reason}});
+    else if (*obstacle != *failure)
+        set({Failed, state->node, *obstacle});
 }
 
 }  // namespace torvale

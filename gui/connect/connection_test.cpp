@@ -463,6 +463,14 @@ TEST(Connection, FollowsTheAccount) {
         world.account.bootstrap = read_bootstrap(paid);
         co_await sleep(1ms);
         EXPECT_EQ(co_await world.rest(), "disconnected");
+
+        // This computer can be registered once another one isn't any more.
+        world.account.credential = std::nullopt;
+        world.connection.connect("b");
+        EXPECT_EQ(co_await world.rest(), "failed noDevice");
+        world.account.credential = "token";
+        co_await sleep(1ms);
+        EXPECT_EQ(co_await world.rest(), "disconnected");
     });
 }
 

@@ -162,7 +162,10 @@ Mind::Mind(Parts parts)
         parts_.scope.spawn_until_cancelled(site_.open_own_page(std::move(page)));
     };
     app_.log_out = [this] { leaving_.start(log_out()); };
-    app_.retry_account = [this] { parts_.scope.spawn_until_cancelled(account_.prepare()); };
+    app_.retry_account = [this] {
+        parts_.scope.spawn_until_cancelled(account_.prepare());
+        catching_up_.start(catch_up());
+    };
 
     parts_.scope.spawn_until_cancelled(parts_.preferences->keep_saved());
     parts_.scope.spawn_until_cancelled(start());
@@ -218,7 +221,6 @@ void Mind::account_changed(const AccountState& now) {
     app_.opened.edit([](auto& pages) { pages.clear(); });
     app_.tab = 0;
     app_.floats.close_all();
-    parts_.scope.spawn_until_cancelled(site_.load());  // what there is to sign in with
 }
 
 Task<Result<>> Mind::reload() {
@@ -275,13 +277,10 @@ void Mind::offer_update(bool for_user) {
                   .text = is_required ? texts::update_required() : "",
                   .can_dismiss = !is_required};
     if (!is_required) dialog.actions.push_back({texts::later(), [this] { update_.later(); }});
-    dialog.actions.push_back({.name = texts::download(),
-                              .on_tap =
-                                  [this] {
-                                      update_.answer_prompt();
-                                      download_update();
-                                  },
-                              .closes = !is_required});
+    dialog.actions.push_back({texts::download(), [this] {
+                                  update_.answer_prompt();
+                                  download_update();
+                              }});
     update_offer_ = app_.floats.show(std::move(dialog));
 }
 
@@ -325,6 +324,7 @@ std::string Mind::failure() const {
 void Mind::user_returned(bool was_away) {
     if (was_away) update_.forget_silence();
     meter_.user_returned();
+    catching_up_.start(catch_up());  // he may have opened the way to the service just now
     parts_.scope.spawn_until_cancelled([](Mind* mind) -> Task<> {
         co_await mind->update_.check();
         mind->offer_update();

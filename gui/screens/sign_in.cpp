@@ -108,6 +108,7 @@ void SignIn::open(Kind kind, std::string email) {
     static size_t last_key = 0;
     const auto form = std::make_shared<Form>(kind, ++last_key, std::move(email));
     route_.edit([&](auto& route) { route.push_back(form); });
+    parts_.scope.spawn_until_cancelled(parts_.site->load());  // what there is to sign in with
 }
 
 void SignIn::back() {
