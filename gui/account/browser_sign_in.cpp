@@ -15,6 +15,7 @@
 #include "base/percent.h"
 #include "base/random.h"
 #include "http_head/head.h"
+#include "texts/account.h"
 #include "web/local_pages.h"
 
 namespace torvale {
@@ -72,11 +73,12 @@ std::optional<Result<std::string>> read_callback(const http::RequestHead& reques
 
 LocalPages::Answer page(bool has_succeeded) {
     std::string text = fmt::format(
-        R"(<!doctype html><html lang="zh"><meta charset="utf-8">)"
+        R"(<!doctype html><html lang="{}"><meta charset="utf-8">)"
         R"(<meta name="viewport" content="width=device-width"><title>quillmont</title>)"
         R"(<body style="font-family:system-ui,sans-serif;max-width:32rem;margin:4rem auto;)"
         R"(padding:0 1rem;text-align:center"><p>{}</p></body></html>)",
-        has_succeeded ? "登录完成，请回到 quillmont。" : "登录没有完成，请回到 quillmont 重试。");
+        code_of(*language),
+        has_succeeded ? texts::signed_in_by_browser() : texts::not_signed_in_by_browser());
     return {.status = "200 OK",
             .headers = "Content-Type: text/html; charset=utf-8\r\n",
             .body = std::move(text),

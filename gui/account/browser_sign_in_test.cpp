@@ -80,7 +80,7 @@ TEST(BrowserSignIn, TakesTheFirstAnswerThatIsOne) {
             EXPECT_EQ(ends[0], c->outcome) << c->target;
             EXPECT_THAT(ends[2], StartsWith(c->outcome.empty() ? "HTTP/1.1 404" : "HTTP/1.1 200"));
             if (c->outcome.size() > 15 && c->outcome[0] == 'a')
-                EXPECT_THAT(ends[2], HasSubstr("登录完成"));
+                EXPECT_THAT(ends[2], HasSubstr("You're signed in."));
         }(&c));
     }
 }

@@ -15,6 +15,11 @@ inline constexpr Text email{"Email", "邮箱"};
 inline constexpr Text password{"Password", "密码"};
 inline constexpr Text password_empty{"Password cannot be empty", "密码不能为空"};
 inline constexpr Text by_google{"Continue with Google", "用 Google 登录"};
+inline constexpr Text signed_in_by_browser{"You're signed in. Go back to quillmont.",
+                                           "登录完成，请回到 quillmont。"};
+inline constexpr Text not_signed_in_by_browser{
+    "You aren't signed in. Go back to quillmont and try again.",
+    "登录没有完成，请回到 quillmont 重试。"};
 inline constexpr Text forgot_password{"Forgot password?", "忘记密码？"};
 inline constexpr Text no_account{"No account yet? Sign up", "还没有账号？注册"};
 inline constexpr Text signed_out{"You've been logged out. Please log in again.",
