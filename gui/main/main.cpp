@@ -101,12 +101,14 @@ Task<> run_program(Program::Parts parts) {
     }
 }
 
-Task<> show_failure(std::string reason) {
+Task<> show_failure(Error error) {
     Event leaves;
     Ui* shown = nullptr;
-    StartupFailure failure(reason, {.copy = [&](std::string text) { shown->copy(text); },
-                                    .clear_data = clear_data,
-                                    .leave = [&] { leaves.set(); }});
+    StartupFailure failure(error.text(), {.copy = [&](std::string text) { shown->copy(text); },
+                                          .clear_data = clear_data,
+                                          .leave = [&] { leaves.set(); }});
+    language = session_language();
+    if (error.find<DamagedSettings>()) failure.ask_to_start_over();
     Cell<bool> is_dark;
     Ui ui(Shade{&is_dark, failure.view()});
     shown = &ui;
@@ -116,7 +118,6 @@ Task<> show_failure(std::string reason) {
         follows_shade.start(follow_appearance(
             *bus, [&](Appearance now) { is_dark = now.dark, ui.still = now.still; }));
     }
-    language = session_language();
     Window window(ui, "quillmont", {680, 580});
     window.on_close = [&] { leaves.set(); };
     Signals signals{SIGINT, SIGTERM};
@@ -141,6 +142,7 @@ int main(int count, char** arguments) {
             stderr);
         return 1;
     }
+    han_forms = session_han_forms();
     start_windows(count, arguments);
     set_program_icon(kDesktopName, [](Canvas& canvas, double size) {
         draw_mark(canvas, {0, 0, size, size}, kBrandColor);
@@ -149,5 +151,5 @@ int main(int count, char** arguments) {
     if (parts)
         runtime.run(run_program(*std::move(parts)), host_windows);
     else
-        runtime.run(show_failure(parts.error().text()), host_windows);
+        runtime.run(show_failure(parts.error()), host_windows);
 }

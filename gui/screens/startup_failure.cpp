@@ -119,6 +119,15 @@ void StartupFailure::ask_to_clear() {
     });
 }
 
+void StartupFailure::ask_to_start_over() {
+    floats_.show(Dialog{
+        .title = texts::tip(),
+        .text = texts::settings_damaged(),
+        .actions = {{texts::cancel(), ways_.leave}, {texts::confirm(), [this] { clear(); }}},
+        .can_dismiss = false,
+    });
+}
+
 void StartupFailure::clear() {
     if (const auto cleared = ways_.clear_data())
         ways_.leave();

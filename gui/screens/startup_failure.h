@@ -23,6 +23,7 @@ class StartupFailure {
         : reason_(std::move(reason)), ways_(std::move(ways)) {}
 
     View view();
+    void ask_to_start_over();  // at once, as only the settings are damaged
 
   private:
     View page();

@@ -43,5 +43,22 @@ TEST(StartupFailure, OffersWaysOut) {
     EXPECT_EQ(left, 2);
 }
 
+TEST(StartupFailure, AsksWhetherToStartOverWithoutDamagedSettings) {
+    for (const char* answer : {"Cancel", "Confirm"}) {
+        std::string done;
+        StartupFailure failure("damaged", {.clear_data =
+                                               [&] {
+                                                   done += "clear ";
+                                                   return Result<>();
+                                               },
+                                           .leave = [&] { done += "leave"; }});
+        failure.ask_to_start_over();
+        Stage stage(failure.view(), {680, 580}, 1);
+        stage.wait(0.4);
+        stage.tap(Role::button, answer);
+        EXPECT_EQ(done, answer == std::string_view("Cancel") ? "leave" : "clear leave");
+    }
+}
+
 }  // namespace
 }  // namespace torvale

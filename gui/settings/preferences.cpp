@@ -60,7 +60,9 @@ Result<std::unique_ptr<PreferencesFile>> PreferencesFile::open(std::shared_ptr<c
     Preferences preferences;
     if (text && !text->empty()) {
         auto stored = json::read<json::Value>(*text);
-        if (!stored) return fail(stored.error().while_doing("the saved settings are damaged"));
+        if (!stored)
+            return fail({ErrorKind::InvalidData,
+                         std::make_shared<DamagedSettings>(std::move(stored).error())});
         preferences = read_preferences(*std::move(stored));
         change_sealed(preferences, [&](const std::string& sealed) { return key.open(sealed); });
         std::string& secret = preferences.settings.core.secret;

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "async/sync.h"
@@ -37,10 +38,19 @@ struct Preferences {
     }
 };
 
+// The preferences' file is no JSON.
+struct DamagedSettings : ErrorCause {
+    explicit DamagedSettings(Error e) : error(std::move(e)) {}
+    std::string text() const override { return "the saved settings are damaged: " + error.text(); }
+    const Error* source() const override { return &error; }
+
+    const Error error;
+};
+
 // The preferences while the program runs, and their file, which follows what changes.
 class PreferencesFile {
   public:
-    // Fails when the file is no JSON, or can't be read: whoever starts the program then asks the
+    // Fails when the file can't be read, or is damaged: whoever starts the program then asks the
     // user before anything is lost. Blocks.
     static Result<std::unique_ptr<PreferencesFile>> open(std::shared_ptr<const Home> home);
 

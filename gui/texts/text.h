@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <cstdint>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -16,10 +17,21 @@ enum class Language : uint8_t { English, Chinese };
 // The one that the program speaks. Views that show texts follow it.
 inline Cell<Language> language;
 
-// Of a locale in any form: "zh_Hans_CN", "en-GB", "zh_CN.UTF-8". Others than Chinese get English.
-Language language_of(std::string_view locale);
+// Han characters look different in the languages that write with them.
+enum class HanForms : uint8_t { Japanese, Korean, Simplified, Traditional };
 
-Language session_language();  // that the user's desktop speaks
+// To be set before the first text is shown.
+inline HanForms han_forms = HanForms::Simplified;
+
+// `locales`: what the user reads, as in LANGUAGE: "en:zh_TW".
+HanForms han_forms_of(std::string_view locales);
+HanForms session_han_forms();
+
+// Of a locale in any form: "zh_Hans_CN", "en-GB", "zh_CN.UTF-8". None: the program doesn't speak
+// it.
+std::optional<Language> language_of(std::string_view locale);
+
+Language session_language();  // that the user's desktop speaks, or English
 
 constexpr std::string_view code_of(Language language) {
     return language == Language::Chinese ? "zh" : "en";

@@ -90,6 +90,9 @@ inline constexpr Text copied{"Copied successfully", "复制成功"};
 inline constexpr Text clear_warning{
     "This deletes all settings and local data, then closes the app. Open it again to start fresh.",
     "将删除所有设置和本地数据，随后关闭应用。重新打开即可从头开始。"};
+inline constexpr Text settings_damaged{
+    "Your saved settings are damaged. Clear them and start over?",
+    "保存的设置已损坏，要清除后重新开始吗？"};
 inline constexpr Text clear_failed{"Couldn't clear the data: {}", "清除数据失败：{}"};
 inline constexpr Text exit_full_screen{"Exit full screen", "退出全屏"};
 inline constexpr Text restore_down{"Restore down", "向下还原"};

@@ -9,14 +9,23 @@ TEST(Texts, FollowTheLanguage) {
     constexpr texts::Text size{"{} of {}", "共{}，已用{}"};
     EXPECT_EQ(texts::cancel(), "Cancel");
     EXPECT_EQ(size(1, "MB"), "1 of MB");
-    language = language_of("zh_Hans_CN");
+    language = *language_of("zh_Hans_CN");
     EXPECT_EQ(texts::cancel(), "取消");
     EXPECT_EQ(size(1, "MB"), "共1，已用MB");
-    for (std::string_view other : {"fr_FR.UTF-8", "zhx", "", "en"}) {
-        language = language_of(other);
-        EXPECT_EQ(texts::cancel(), "Cancel") << other;
-    }
+    language = *language_of("en");
+    EXPECT_EQ(texts::cancel(), "Cancel");
     EXPECT_EQ(language_of("zh.UTF-8"), Language::Chinese);
+    for (std::string_view other : {"fr_FR.UTF-8", "zhx", ""})
+        EXPECT_FALSE(language_of(other)) << other;
+}
+
+TEST(Texts, TellWhoseHanCharactersAreRead) {
+    const std::pair<const char*, HanForms> kCases[] = {
+        {"en_US.UTF-8:ja_JP", HanForms::Japanese}, {"ko", HanForms::Korean},
+        {"zh_HK.UTF-8:ja", HanForms::Traditional}, {"zh-Hant-CN", HanForms::Traditional},
+        {"zh_Hans_TW", HanForms::Simplified},      {"C", HanForms::Simplified}};
+    for (const auto& [locales, forms] : kCases)
+        EXPECT_EQ(han_forms_of(locales), forms) << locales;
 }
 
 }  // namespace
