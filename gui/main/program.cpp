@@ -43,7 +43,7 @@ std::shared_ptr<Bus> open_bus() {
 }
 
 Language spoken(const std::optional<std::string>& wanted) {
-    return wanted ? language_of(*wanted) : session_language();
+    return language_of(wanted.value_or("")).value_or(session_language());
 }
 
 TrayIcon tray_icon(bool is_connected) {
@@ -240,8 +240,8 @@ View Program::view() {
     const Theme theme = *window_.lets_through() ? see_through(looks.theme) : looks.theme;
     return Shade{
         &is_dark_,
-        Offer{theme,
-              Offer{looks.text, Offer{looks.font, Offer{looks.glass, Offer{looks.icons, all}}}}}};
+        Themed{theme,
+               Offer{looks.text, Offer{looks.font, Offer{looks.glass, Offer{looks.icons, all}}}}}};
 }
 
 }  // namespace torvale

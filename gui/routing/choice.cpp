@@ -420,7 +420,9 @@ Task<Result<>> RoutingChoice::download_missing(RoutingPresets presets) {
             if (is_there) continue;
             // From nowhere but the service itself.
             const auto api = Url::parse(parts_.apis.front() + "/");
-            const auto url = api ? api->follow(presets.urls[file.sha256]) : std::nullopt;
+            std::string_view link = presets.urls[file.sha256];
+            if (link.starts_with('/') && !link.starts_with("//")) link.remove_prefix(1);
+            const auto url = api ? api->follow(link) : std::nullopt;  // below its path
             const bool is_services =
                 url && std::ranges::any_of(parts_.apis, [&](const std::string& one) {
                     const auto known = Url::parse(one);

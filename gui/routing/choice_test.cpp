@@ -41,7 +41,7 @@ struct World {
                     auto answer = json::read<json::Value>(presets);
                     return Task<Result<json::Value>>(std::move(answer));
                 },
-            .apis = {"https://api.example"},
+            .apis = {"https://api.example/base"},
             .download = {.resolve =
                              [](auto) {
                                  return Task<Result<std::vector<IpAddress>>>(
@@ -219,7 +219,7 @@ TEST(RoutingChoice, TakesPresetsFromTheService) {
                 {"code": "new", "name_en": "New", "rules": ["RULE-SET,cn,DIRECT", "MATCH,PROXY"]},
                 {"code": "lacks its set", "rules": ["RULE-SET,x,DIRECT", "MATCH,PROXY"]}]})";
         };
-        world->files = {{"https://api.example/cn.ors", "something else"},
+        world->files = {{"https://api.example/base/cn.ors", "something else"},
                         {"https://other.example/cn.ors", content}};
         for (const char* url : {"cn.ors", "https://other.example/cn.ors"}) {
             world->presets = set(url);
@@ -227,8 +227,8 @@ TEST(RoutingChoice, TakesPresetsFromTheService) {
         }
         EXPECT_EQ(choice.state->presets.size(), 2);
 
-        world->files["https://api.example/cn.ors"] = content;
-        world->presets = set("cn.ors");
+        world->files["https://api.example/base/cn.ors"] = content;
+        world->presets = set("/cn.ors");
         EXPECT_EQ(fault_of(co_await choice.refresh()), "");
         EXPECT_EQ(choice.state->presets.size(), 2);  // one that the user has chosen stays
         EXPECT_EQ(choice.state->selected, "builtin:blocked-only");

@@ -53,8 +53,10 @@ Task<Result<std::string>> get(const PublicDownload* download, std::string link) 
         Result<WebReply> reply = fail(ErrorKind::NotConnected);
         addresses.resize(std::min(addresses.size(), kMostAddresses), IpAddress());
         for (const IpAddress& address : addresses) {
-            reply = co_await download->fetch(
-                {.url = url->text, .address = address, .limit = kLimit, .most_bytes = kMostBytes});
+            WebRequest request{
+                .url = url->text, .address = address, .limit = kLimit, .most_bytes = kMostBytes};
+            request.headers.add("User-Agent", "quillmont");  // strangers needn't know the version
+            reply = co_await download->fetch(std::move(request));
             if (reply || !reply.error().find<NotSent>()) break;
         }
         if (!reply) co_return fail(reply.error());

@@ -215,6 +215,7 @@ struct PuzzleSlider {
             return Claim::sure;
         }
         s.is_held = false;
+        if (*check->x == 0) check->track.clear();  // the next one begins anew
         finish(box);
         return Claim::sure;
     }

@@ -48,7 +48,7 @@ View current_node(App& app) {
             .lead = node_flag(*node),
             .title = node_title(*node),
             .subtitle = node_details(*node),
-            .trail = forward(node_delay(app, *node)),
+            .trail = forward(node_delay(app, *node, /*tells_testing=*/false)),
             .on_tap = open_nodes,
         };
     return ListRow{

@@ -120,11 +120,11 @@ View node_details(const NodeInfo& node, std::string note) {
                   }};
 }
 
-View node_delay(const App& app, const NodeInfo& node) {
+View node_delay(const App& app, const NodeInfo& node, bool tells_testing) {
     if (!node.usable) return {};
     std::string text;
     const auto& results = *app.latency.results;
-    if (app.latency.testing->contains(node.code))
+    if (tells_testing && app.latency.testing->contains(node.code))
         text = texts::testing();
     else if (const auto known = results.find(node.code); known == results.end())
         return {};

@@ -12,7 +12,9 @@ namespace torvale {
 View node_flag(const NodeInfo& node);
 View node_title(const NodeInfo& node);
 View node_details(const NodeInfo& node, std::string note = {});
-View node_delay(const App& app, const NodeInfo& node);  // nothing when it isn't known
+
+// Nothing when it isn't known. While it's measured anew it may say so, or what was measured last.
+View node_delay(const App& app, const NodeInfo& node, bool tells_testing = true);
 View load_legend(NodeLoad load);
 
 // The flag of a country or region by its two letters, else a globe.

@@ -100,6 +100,12 @@ View label(std::string text) {
                  .child = Text{text, type::subheadline.strong(), theme().soft}};
 }
 
+// Where nothing moves, a text says that something goes on.
+View busy_mark() {
+    if (doing.box->ui.still) return Text{texts::working(), type::footnote, theme().soft};
+    return ReadAs{texts::working(), Activity{18}};
+}
+
 View check_mark() {
     return ReadAs{texts::selected(), Icon{glyphs::check, 24, theme().mark}};
 }
@@ -241,7 +247,7 @@ View RoutingPages::row(ProfileRef profile) {
     const bool is_busy = state.pending == profile->id || *changing_ == profile->id;
     const bool is_selected = state.selected == profile->id;
     const std::string title = name_of(*profile), subtitle = about(*profile);
-    const View mark = is_busy ? View(Activity{18}) : is_selected ? check_mark() : View();
+    const View mark = is_busy ? busy_mark() : is_selected ? check_mark() : View();
     const View more =
         profile->is_users_own() ? View([this, profile] { return more_button(profile); }) : View();
     return ListRow{

@@ -8,6 +8,7 @@
 #include "kit/pages/page.h"
 #include "kit/pages/sidebar.h"
 #include "screens/app.h"
+#include "screens/back_bar.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/pages.h"
 #include "toolkit/boxes/roaming.h"
@@ -19,8 +20,9 @@ std::vector<Dock::Item> places() {
     return {{texts::home(), glyphs::dashboard}, {texts::settings(), glyphs::gear}};
 }
 
-bool slides(App& app) {
-    return app.preferences->settings.app.tab_animation == TabAnimation::Slide;
+TabChange tab_change(App& app) {
+    const bool slides = app.preferences->settings.app.tab_animation == TabAnimation::Slide;
+    return slides ? TabChange::slide : TabChange::fade;
 }
 
 struct OpenedPage {  // keeps what was typed, and its place, when the layout changes
@@ -54,7 +56,7 @@ View narrow(App& app) {
         const double covered = floats ? Dock::above_edge + Dock::height() : NavigationBar::height;
         const View pages =
             Tabs{.shown = *app.tab,
-                 .slides = slides(app),
+                 .change = tab_change(app),
                  .children = {[&app] { return home(app); }, [&app] { return settings(app); }}};
         return Stack{.children = {Offer{DockRoom{covered}, pages}, dock(app, true)}};
     };
@@ -65,18 +67,12 @@ View narrow(App& app) {
 View wide_window(App& app) {
     const View pages_of_all = Tabs{
         .shown = *app.tab,
-        .slides = slides(app),
+        .change = TabChange::jump,
         .children = {[&app] { return pages(app, 0, [&app] { return home(app); }, true); },
                      [&app] { return pages(app, 1, [&app] { return settings(app); }, true); }}};
     const bool is_covered = std::ranges::count(*app.opened, *app.tab, &App::Opened::tab) > 0;
     return Stack{.children = {pages_of_all, when(!is_covered, dock(app, false))}};
 }
-
-// Offered to what is in the window: which layout it has room for.
-struct Room {
-    bool is_wide = false;
-    bool operator==(const Room&) const = default;
-};
 
 View layout(App& app) {
     const auto toggle = [&app] {

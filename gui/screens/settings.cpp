@@ -41,8 +41,7 @@ View option_row(App& app, Glyph glyph, std::string title, std::vector<Option> al
 View language_row(App& app) {
     const auto& locale = app.preferences->settings.app.locale;
     const auto option = [&](std::string name, std::optional<std::string> value) -> Option {
-        const bool chosen =
-            locale && value ? language_of(*locale) == language_of(*value) : locale == value;
+        const bool chosen = language_of(locale.value_or("")) == language_of(value.value_or(""));
         return {name, chosen, [value](Settings& settings) { settings.app.locale = value; }};
     };
     return option_row(
@@ -125,7 +124,8 @@ View log_out_row(App& app) {
         });
     };
     return ListRow{.name = texts::log_out(),
-                   .lead = Icon{glyphs::padlock, 24, red},
+                   .lead = above<RowIcons>().filled ? row_icon(glyphs::padlock)
+                                                    : View(Icon{glyphs::padlock, 24, red}),
                    .title = Text{texts::log_out(), type::body, red},
                    .on_tap = ask};
 }

@@ -34,13 +34,15 @@ struct CaptionIcon {
     }
 };
 
+constexpr double kRound = WindowBar::kHeight;
+
 View button(std::string name, std::function<void()> on_tap, View icon, double width = 46,
             Color color = {0, 0, 0}) {
     return Tooltip{
         name, Press{.name = name,
                     .on_tap = std::move(on_tap),
                     .color = color,
-                    .radius = 0,
+                    .radius = width == kRound ? kRound / 2 : 0,
                     .child = Frame{
                         .width = width, .height = WindowBar::kHeight, .child = std::move(icon)}}};
 }
@@ -105,19 +107,20 @@ View WindowBar::build() const {
     const std::string resize_name = now.full_screen ? texts::exit_full_screen()
                                     : now.maximized ? texts::restore_down()
                                                     : texts::maximize();
-    const View buttons = Row{
-        .children = {
-            now.is_free ? button(now.on_top ? texts::unpin_window() : texts::pin_window(),
-                                 change([](WindowState& next) { next.on_top = !next.on_top; }),
-                                 Icon{glyphs::pin, 16, theme().text, now.on_top ? 1.0 : 0.0}, 32)
-                        : View(),
-            button(texts::minimize(), change([](WindowState& next) { next.minimized = true; }),
-                   CaptionIcon{Caption::Minimize}),
-            button(resize_name, resize,
-                   CaptionIcon{now.full_screen || now.maximized ? Caption::Restore
-                                                                : Caption::Maximize}),
-            close_button(close),
-        }};
+    const View buttons =
+        Row{.children = {
+                now.is_free
+                    ? button(now.on_top ? texts::unpin_window() : texts::pin_window(),
+                             change([](WindowState& next) { next.on_top = !next.on_top; }),
+                             Icon{glyphs::pin, 16, theme().text, now.on_top ? 1.0 : 0.0}, kRound)
+                    : View(),
+                button(texts::minimize(), change([](WindowState& next) { next.minimized = true; }),
+                       CaptionIcon{Caption::Minimize}),
+                button(resize_name, resize,
+                       CaptionIcon{now.full_screen || now.maximized ? Caption::Restore
+                                                                    : Caption::Maximize}),
+                close_button(close),
+            }};
     const View line = Frame{.width = fill, .height = 1, .color = theme().line, .child = Gap{1}};
     const View handle = Frame{.width = fill, .child = Handle{move, resize}};
     return Column{.children = {Plate{Frame{.width = fill,

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <functional>
+#include <numbers>
 
 #include "kit/glass/program.h"
+#include "toolkit/boxes/press.h"
 #include "toolkit/view/ui.h"
 
 namespace torvale {
@@ -54,13 +56,21 @@ struct OnGlass {
     double bleed() const { return 48; }
     Rect looks_at(Box& box) const { return box.area().grown(64); }
     void paint(Box& box, Canvas& canvas) const {
-        box.state<Glass>().paint(box, canvas, {box.area(), radius}, style(canvas.dark));
+        box.state<Glass>().paint(box, canvas, {box.area(), radius}, style(canvas.dark), glow(box));
         const double blur = above<GlassRoom>().fine ? 10 * (1 - above<Sharpness>().part) : 0;
         const auto draw = [&](Canvas& canvas) { box.paint_children(canvas); };
         if (blur > 0)
             canvas.filtered(box.area(), {.blur = blur}, draw);
         else
             draw(canvas);
+    }
+
+  private:
+    static GlassGlow glow(Box& box) {  // of a button that is pressed; it spreads as it goes out
+        const bool down = above<Touch>().down;
+        const double part = box.animate("glow", down, Spring::lasting(down ? 0.12 : 0.36, 0));
+        const double spread = down ? 1 : 1 + 3 * (1 - part);
+        return {box.area().center(), box.size.height / std::numbers::sqrt2 * spread, 0.16 * part};
     }
 };
 

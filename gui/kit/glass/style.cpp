@@ -2,20 +2,22 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <utility>
 
 #include "kit/color/hct.h"
 
 namespace torvale {
 namespace {
 
-uint32_t dark_tint() {
-    static const uint32_t tint = shift_tone(Theme().card.dark, 7);
-    return tint;
-}
-
-uint32_t dark_banner() {
-    static const uint32_t tint = shift_tone(Theme().card.dark, 18);
-    return tint;
+// The user's own dark colour, a little brighter. Looked up, as it's asked for in each frame.
+uint32_t dark_tint(double brighter = 7) {
+    static std::map<std::pair<uint32_t, double>, uint32_t> known;
+    if (known.size() > 16) known.clear();
+    const uint32_t card = theme().card.dark;
+    const auto [it, is_new] = known.try_emplace({card, brighter});
+    if (is_new) it->second = shift_tone(card, brighter);
+    return it->second;
 }
 
 uint32_t mix(uint32_t from, uint32_t to, double part) {
@@ -83,7 +85,7 @@ GlassStyle GlassStyle::dialog(bool dark) {
 GlassStyle GlassStyle::banner(bool dark, std::optional<uint32_t> color) {
     GlassStyle style = regular(dark);
     style.tint = color  ? Tint{*color, 0.8}
-                 : dark ? Tint{dark_banner(), 0.42}
+                 : dark ? Tint{dark_tint(18), 0.42}
                         : Tint{0xF9F9F9, 0.525};
     style.contrast = 0, style.blur = 0;
     style.haze = 0.72, style.haze_blur = 15.6;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kit/layers/tooltip.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/press.h"
 #include "toolkit/boxes/text.h"
@@ -36,7 +37,7 @@ View NavigationBar::build() const {
         const View icon =
             Pill{here, Icon{items[i].glyph, 24, here ? t.accent : t.soft, here ? 1.0 : 0.0}};
         const Text name{items[i].name, type::caption.strong(), here ? t.text : t.soft};
-        places.push_back(wide(Press{
+        const View place = Press{
             .name = items[i].name,
             .on_tap = [select = on_select, i] { select(i); },
             .role = Role::tab,
@@ -44,7 +45,8 @@ View NavigationBar::build() const {
             .child = Frame{.width = fill,
                            .height = height,
                            .child = Column{.gap = 4, .align = 0.5, .children = {icon, name}}},
-        }));
+        };
+        places.push_back(wide(Tooltip{items[i].name, place}));
     }
     return Frame{.width = fill, .height = height, .color = t.pop, .child = Row{.children = places}};
 }

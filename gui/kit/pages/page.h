@@ -77,12 +77,15 @@ struct Page {
         const SheetRoom& sheet = above<SheetRoom>();
         const auto [beside, side] = above<ListInsets>();
         PageBar over = bar;
+        // In a bar there isn't room for any size.
+        const TextSize size{std::min(above<TextSize>().factor, 1.34)};
+        const View title = bar.title ? View(Offer{size, bar.title}) : View();
         const View parts = Frame{
             .width = fill,
             .height = sheet.fits ? 68.0 : 72.0,
             .left = bar.lead ? side : 16,
             .right = side,
-            .child = Row{.gap = side, .children = {bar.lead, wide(bar.title), bar.action}},
+            .child = Row{.gap = side, .children = {bar.lead, wide(title), bar.action}},
         };
         over.child = Column{.children = {parts, LoadingBar{bar.loading}}};
         const View rows = Scroll{.top = sheet.fits ? 33.0 : 49.0,
@@ -90,6 +93,7 @@ struct Page {
                                  .bottom = sheet.yes ? 20 : 24 + above<DockRoom>().height,
                                  .keep = keep,
                                  .shrinks = sheet.fits,
+                                 .bar = sheet.fits ? 68.0 : 72.0,
                                  .children = children};
         return Stack{.children = {PageRows{rows}, over}};
     }

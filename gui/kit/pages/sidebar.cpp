@@ -12,7 +12,11 @@
 namespace torvale {
 namespace {
 
-constexpr double kInset = 4, kRow = 40, kPitch = 44, kToggle = 6, kFirst = 58;
+constexpr double kInset = 4, kRow = 40, kGap = 4, kToggle = 6, kFirst = 58;
+
+double row_height() {  // more for larger text
+    return kRow + scaled(type::subheadline).size - type::subheadline.size;
+}
 
 // Offered to what is in the bar. `over` says whether it's open over the page.
 struct Pane {
@@ -49,10 +53,10 @@ struct Name {  // comes late, when there's room for it
     std::string text;
     Color color = theme().text;
     bool operator==(const Name&) const = default;
-    Size layout(Box&, Size offered) const { return {offered.width, kRow}; }
-    void paint(Box&, Canvas& canvas) const {
+    Size layout(Box&, Size offered) const { return {offered.width, row_height()}; }
+    void paint(Box& box, Canvas& canvas) const {
         const double shown = std::clamp((above<Pane>().part - 0.4) / 0.6, 0.0, 1.0);
-        const Rect area{kRow + 4, 10, Sidebar::opened - kRow - 24, 20};
+        const Rect area{kRow + 4, 0, Sidebar::opened - kRow - 24, box.size.height};
         if (shown > 0) canvas.text(text, area, scaled(type::subheadline), color.fade(shown));
     }
 };
@@ -85,8 +89,8 @@ std::vector<View> Sidebar::make() const {
                 .checked = is_selected,
                 .color = theme().text.fade(is_selected ? 0.08 : 0),
                 .radius = 10,
-                .child =
-                    Stack{.children = {Frame{.left = 8, .top = 8, .child = icon}, Name{item.name}}},
+                .child = Stack{.children = {Frame{.height = row_height(), .left = 8, .child = icon},
+                                            Name{item.name}}},
             };
             return above<Pane>().open ? row : View(Tooltip{item.name, row});
         }});
@@ -96,7 +100,7 @@ std::vector<View> Sidebar::make() const {
 Size Sidebar::layout(Box& box, Size offered) const {
     auto& over = box.state<Cell<bool>>();
     const bool roomy = offered.width > Sidebar::roomy, is_there = offered.width > narrow;
-    if (!is_there && *over) over = false;
+    if ((!is_there || roomy) && *over) over = false;
     const bool is_open = roomy ? open : *over;
     const double part = std::clamp(box.animate("open", is_open, springs::fade), 0.0, 1.0);
     const double in = std::clamp(box.animate("in", is_there, springs::push), 0.0, 1.0);
@@ -112,9 +116,10 @@ Size Sidebar::layout(Box& box, Size offered) const {
         box.children[i]->inert = !is_there, box.children[i]->hidden = in == 0;
     box.children[1]->at = {kInset - out, kToggle};
     box.children[1]->layout({kRow, kRow});
+    const double row = row_height();
     for (size_t i = 0; i < items.size(); ++i) {
-        box.children[i + 2]->at = {kInset - out, kFirst + kPitch * double(i)};
-        box.children[i + 2]->layout({width - 2 * kInset, kRow});
+        box.children[i + 2]->at = {kInset - out, kFirst + (row + kGap) * double(i)};
+        box.children[i + 2]->layout({width - 2 * kInset, row});
     }
     return offered;
 }
@@ -125,7 +130,7 @@ void Sidebar::paint(Box& box, Canvas& canvas) const {
     const double width = box.ui.whole(pane.width()), height = box.size.height;
     const double left = -box.ui.whole(width * (1 - pane.in));
     // The mark stretches towards another place, then its end follows.
-    const double goal = kFirst + kPitch * double(selected) + 12;
+    const double row = row_height(), goal = kFirst + (row + kGap) * double(selected) + row / 2 - 8;
     const double ahead = box.animate("ahead", goal, springs::lift),
                  behind = box.animate("behind", goal, springs::fade);
     // What lies behind the window is seen only beside the page.

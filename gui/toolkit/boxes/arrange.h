@@ -122,10 +122,12 @@ struct Group {  // rows that share a card, in a Column or a Scroll
     std::vector<View> children;
 };
 
+enum class TabChange { jump, fade, slide };
+
 struct Tabs {  // shows one of its children; the others keep their boxes, and so their state
     static constexpr bool clips = true;
     size_t shown = 0;
-    bool slides = false;  // else another one comes in its place
+    TabChange change = TabChange::fade;
     std::vector<View> children;
 
     struct State {
@@ -135,7 +137,8 @@ struct Tabs {  // shows one of its children; the others keep their boxes, and so
     };
     Size layout(Box& box, Size offered) const {
         auto& s = box.state<State>();
-        if (s.now && *s.now != shown) s.before = *s.now, box.put("in", 0);
+        const bool slides = change == TabChange::slide;
+        if (s.now && *s.now != shown) s.before = *s.now, box.put("in", change == TabChange::jump);
         s.now = shown;
         const double in =
             std::clamp(box.animate("in", 1, slides ? springs::push : springs::fade), 0.0, 1.0);
@@ -154,7 +157,7 @@ struct Tabs {  // shows one of its children; the others keep their boxes, and so
         const auto& s = box.state<State>();
         const auto draw = [&](Canvas& canvas) { box.children[shown]->paint(canvas); };
         if (s.in < 1) box.children[s.before]->paint(canvas);
-        if (s.in < 1 && !slides)
+        if (s.in < 1 && change != TabChange::slide)
             canvas.filtered(box.area(), {.opacity = s.in}, draw);
         else
             draw(canvas);

@@ -147,13 +147,33 @@ TEST(Scroll, GoesOnByAPressBesideItsThumb) {
     EXPECT_EQ(tapped, 0);
 }
 
+TEST(Themed, ChangesItsColoursGradually) {
+    Theme blue;
+    blue.page = {0x0000FF};
+    const View page = [] { return Frame{.width = fill, .height = fill, .color = theme().page}; };
+    Cell<Theme> theme;
+    Stage stage([&] { return Themed{*theme, page}; });
+    const uint32_t before = stage.shown.pixels().at(9, 9);
+    theme = blue;
+    stage.frame();
+    EXPECT_EQ(stage.shown.pixels().at(9, 9), before);
+    stage.wait(0.1);
+    const uint32_t midway = stage.shown.pixels().at(9, 9);
+    EXPECT_NE(midway, before);
+    EXPECT_TRUE(stage.is_painted_right());
+    stage.wait(1);
+    EXPECT_NE(stage.shown.pixels().at(9, 9), midway);
+    EXPECT_EQ(stage.shown.pixels().at(9, 9), 0xFF0000FF);
+    EXPECT_TRUE(std::isinf(stage.ui.due()));
+}
+
 TEST(Tabs, ArePaintedWhileTheyChange) {
-    for (const bool slides : {false, true}) {
+    for (const TabChange change : {TabChange::fade, TabChange::slide}) {
         Cell<size_t> shown = 0;
         Stage stage([&] {
             return Tabs{
                 .shown = *shown,
-                .slides = slides,
+                .change = change,
                 .children = {Frame{.width = fill, .height = fill, .color = theme().card},
                              Frame{.width = fill, .height = fill, .color = theme().accent}}};
         });
@@ -162,9 +182,9 @@ TEST(Tabs, ArePaintedWhileTheyChange) {
             const uint64_t before = stage.shown.digest();
             stage.wait(0.1);
             EXPECT_NE(stage.shown.digest(), before);
-            EXPECT_TRUE(stage.is_painted_right()) << slides;
+            EXPECT_TRUE(stage.is_painted_right()) << int(change);
             stage.wait(1);
-            EXPECT_TRUE(std::isinf(stage.ui.due()) && stage.is_painted_right()) << slides;
+            EXPECT_TRUE(std::isinf(stage.ui.due()) && stage.is_painted_right()) << int(change);
         }
     }
 }

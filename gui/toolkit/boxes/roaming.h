@@ -34,4 +34,38 @@ struct Shade {  // which side of the colours is seen; the other one goes gradual
     }
 };
 
+struct Themed {  // offers the colours to what is in it; other ones come gradually
+    Theme theme;
+    View child;
+    struct State {
+        Picture before;  // how all of it looked
+        bool dark = false;
+    };
+    void offer(Box& box) const {
+        const auto* now = box.offered<Theme>();
+        if (now && **now != theme && !box.ui.still && !box.area().empty()) {
+            auto& s = box.state<State>();
+            Picture before;
+            before.record(box.size, box.ui.scale, [&](Canvas& canvas) {
+                const Now painting(&box, Phase::paint);
+                canvas.dark = s.dark;
+                paint(box, canvas);
+            });
+            s.before = std::move(before);
+            box.put("new", 0);
+        }
+        box.offer(theme);
+    }
+    void paint(Box& box, Canvas& canvas) const {
+        auto& s = box.state<State>();
+        s.dark = canvas.dark;
+        const double shown = std::clamp(box.animate("new", 1, springs::fade), 0.0, 1.0);
+        box.paint_children(canvas);
+        if (shown < 1)
+            canvas.stretched(s.before, box.area(), 1 - shown);
+        else
+            s.before.drop();
+    }
+};
+
 }  // namespace torvale

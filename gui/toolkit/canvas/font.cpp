@@ -11,6 +11,7 @@
 #include <optional>
 #include <stdexcept>
 
+#include "texts/text.h"
 #include "toolkit/canvas/text.h"
 
 namespace torvale {
@@ -42,7 +43,6 @@ size_t step_of(int weight) {
 }
 
 const std::vector<Font*>& own_fonts(size_t step) {
-    constexpr unsigned kSimplifiedChinese = 2;
     static auto& known = *new std::array<std::vector<Font*>, std::size(kWeights)>;
     auto& fonts = known[step];
     if (fonts.empty()) {
@@ -50,7 +50,7 @@ const std::vector<Font*>& own_fonts(size_t step) {
         const std::string name = kNames[step];
         fonts = {own_font("Inter-" + name + ".otf"),
                  own_font(step < 2 ? "NotoSansCJK-Regular.ttc" : "NotoSansCJK-Bold.ttc",
-                          kSimplifiedChinese),
+                          unsigned(han_forms)),  // in that order
                  own_font(step < 2 ? "DejaVuSans.ttf" : "DejaVuSans-Bold.ttf"), &Font::emoji()};
     }
     return fonts;
