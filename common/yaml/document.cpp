@@ -6,6 +6,7 @@
 #include <limits>
 #include <unordered_map>
 
+#include "base/text.h"
 #include "base/utf8.h"
 #include "yaml/events.h"
 #include "yaml/flow_items.h"
@@ -368,11 +369,14 @@ class Loader {
         }
     }
 
-    // Short ids are often all digits and would lose leading zeros.
+    // Short ids are often all digits and would lose leading zeros, and "True" may be a password.
     bool keeps_texts() const {
         if (frames_.empty()) return false;
         const Frame& frame = frames_.back();
-        return frame.keeps_texts || (frame.is_mapping && frame.key_text == "short-id");
+        return frame.keeps_texts ||
+               (frame.is_mapping &&
+                is_one_of(frame.key_text, {"short-id", "password", "username", "psk",
+                                           "obfs-password", "token", "auth-str", "secret"}));
     }
 
     // For the sequence that has just been opened.
@@ -435,6 +439,22 @@ class Loader {
     uint64_t aliased_nodes_ = 0;
 };
 
+// The text without the blanks of lines that hold nothing else, which the parser refuses when there
+// are tabs among them. Absent: there is no such line.
+std::optional<std::string> empty_blank_lines(std::string_view text) {
+    constexpr std::string_view kBlanks = " \t\r";
+    if (!text.contains('\t')) return {};
+    std::string emptied;
+    emptied.reserve(text.size());
+    for (std::string_view line : Split(text, '\n')) {
+        const bool is_blank = line.find_first_not_of(kBlanks) == line.npos;
+        emptied.append(is_blank ? "" : line) += '\n';
+    }
+    emptied.pop_back();
+    if (emptied.size() == text.size()) return {};
+    return emptied;
+}
+
 }  // namespace
 
 void TextList::add(std::string_view item) {
@@ -456,6 +476,11 @@ Result<YamlDocument> load_yaml(std::string_view text, YamlUse use) {
         }
     };
     auto document = load(text);
+    const auto emptied = document ? std::nullopt : empty_blank_lines(text);
+    if (emptied) {
+        text = *emptied;
+        document = load(text);
+    }
     if (!document)
         if (const auto quoted = quote_flow_items(text)) return load(*quoted);
     return document;

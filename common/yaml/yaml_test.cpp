@@ -63,6 +63,8 @@ TEST(Yaml, ReadsTheDialect) {
         {"a: ['', 'null', !!str 1, !!int '1', !!bool yes, !!float 1, !own 5]",
          "{a: ['', 'null', '1', '1', 'yes', 1, 5]}"},
         {"short-id: [0123, true, null, {a: 5}]", "{short-id: ['0123', 'true', null, {a: '5'}]}"},
+        {"{password: True, b: True}", "{password: 'True', b: true}"},
+        {"a:\n- 1\n\t\n  \t\n- 2\n\t", "{a: [1, 2]}"},
 
         {"ü: [127.0.0.1/8, ::1/128]\nb: {a: ::1, b: ?x='1, c: [::ffff:0:0/96], d: 'e:f'}",
          "{ü: ['127.0.0.1/8', '::1/128'], b: {a: '::1', b: '?x='1', c: ['::ffff:0:0/96'], d: "
