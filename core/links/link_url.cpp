@@ -80,7 +80,7 @@ Result<> read_address(std::string_view text, LinkPorts ports, LinkUrl& url) {
 }
 
 std::optional<std::pair<std::string, std::string>> parse_piece(std::string_view piece) {
-    if (piece.contains(';')) return {};
+    if (piece.starts_with("amp;")) piece.remove_prefix(4);  // copied from the source of a web page
     std::string text(piece);
     std::ranges::replace(text, '+', ' ');
     std::string_view name = text;
@@ -164,6 +164,17 @@ Result<LinkUrl> parse_link_url(std::string_view text, LinkPorts ports) {
     }
     TRY(read_address(rest, ports, url));
     return url;
+}
+
+Result<LinkUrl> parse_packed_link_url(std::string_view text) {
+    LinkUrl url = TRY(parse_link_url(text));
+    if (!url.port.empty()) return url;
+    const auto packed = decode_link_base64(url.host);
+    if (!packed || !is_utf8(*packed)) return refuse("the link has no port");
+    LinkUrl inner = TRY(parse_link_url(url.scheme + "://" + *packed));
+    if (inner.fragment.empty()) inner.fragment = std::move(url.fragment);
+    if (inner.query.pairs.empty()) inner.query = std::move(url.query);
+    return inner;
 }
 
 void add_if_given(LinkParameters& parameters, std::string name, std::string value) {

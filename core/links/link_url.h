@@ -50,6 +50,9 @@ enum class LinkPorts : uint8_t { One, Many };  // "443", or "443,8000-9000" too
 
 Result<LinkUrl> parse_link_url(std::string_view text, LinkPorts ports = LinkPorts::One);
 
+// The same where the login and the address may stand in base64 together.
+Result<LinkUrl> parse_packed_link_url(std::string_view text);
+
 using LinkParameters = std::map<std::string, std::string>;
 void add_if_given(LinkParameters& parameters, std::string name, std::string value);
 

@@ -8,7 +8,7 @@ namespace torvale {
 
 Result<YamlMapping> decode_login_link(std::string_view link, std::string_view type,
                                       LinkNodes& nodes) {
-    const LinkUrl url = TRY(parse_link_url(link));
+    const LinkUrl url = TRY(parse_packed_link_url(link));
     TRY(url.require_address());
     std::string login = url.user_info();
     if (auto text = decode_link_base64(login); text && is_utf8(*text)) login = std::move(*text);

@@ -52,7 +52,7 @@ std::string link_network(const NodeView& node) {
 
 Result<> read_link_transport(const LinkQuery& query, YamlMapping& node) {
     std::string network = to_lower_utf8(query.first("type"));
-    if (network.empty()) network = "tcp";
+    if (network.empty() || network == "raw") network = "tcp";
     if (network == "http") {
         network = "h2";
     } else if (network == "tcp" && to_lower_utf8(query.first("headerType")) == "http") {

@@ -70,7 +70,8 @@ TEST(ShareLinks, BringNodesThereAndBack) {
             "'2'}}}",
         "type: trojan, server: a, port: '1', password: 'p:q', udp: true, skip-cert-verify: true, "
         "sni: s, alpn: [h2], network: ws, ws-opts: {path: /p, headers: {" +
-            browser + "}, v2ray-http-upgrade: true}, client-fingerprint: ios, fingerprint: ab",
+            browser +
+            ", Host: h}, v2ray-http-upgrade: true}, client-fingerprint: ios, fingerprint: ab",
         "type: tuic, server: a, port: '1', udp: true, uuid: u, password: 'p%', "
         "congestion-controller: bbr, alpn: [h3], sni: s, disable-sni: true, udp-relay-mode: quic",
         "type: tuic, server: a, port: '1', udp: true, token: 't:u'",
@@ -83,7 +84,8 @@ TEST(ShareLinks, BringNodesThereAndBack) {
         "'1', b: '2:3'}, sni: s, insecure-concurrency: 4",
         "type: http, server: a, port: '1', username: u, password: 'p:q', skip-cert-verify: false, "
         "tls: true",
-        "type: socks5, server: a, port: '1', username: u, password: p, skip-cert-verify: false",
+        "type: socks5, server: a, port: '1', username: u, password: p, skip-cert-verify: false, "
+        "udp: true",
         "type: anytls, server: a, port: '1', username: p, password: p, sni: s, fingerprint: ab, "
         "skip-cert-verify: true, udp: true",
     };
@@ -136,6 +138,58 @@ TEST(ShareLinks, ReadOldDialects) {
               R"({"enable":true,"server-url":"https://h:1","token":"u:p%","realm-id":"room 1",)"
               R"("stun-servers":["a","b"]})");
     EXPECT_FALSE(realm->nodes.at(0).mapping()->find("ports"));  // a realm's node can't change them
+}
+
+// What people's clients and panels write: the node must be usable and keep what it needs.
+TEST(ShareLinks, AreReadAsPeopleHaveThem) {
+    const std::string uuid = "6a4e5c1c-7a0f-4c55-8d1f-1e2b3c4d5e6f";
+    const std::string login = in_base64("aes-128-gcm:p");
+    const struct {
+        std::string link;
+        std::string_view part;  // of the node
+    } cases[] = {
+        {"socks://" + in_base64("u:p") + "@a.test:1080#n", R"("username":"u","password":"p")"},
+        {"socks5://u:p@a.test:1080#n", R"("udp":true)"},
+        {"socks://" + in_base64("u:p@a.test:1080") + "#n", R"("server":"a.test","port":"1080")"},
+        {"http://u:p@a.test:8080", R"("name":"a.test:8080")"},
+        {"ss://" + login + "@a.test:1/?plugin=obfs-local%3Bobfs%3Dtls%3Bobfs-host%3Dh#n",
+         R"("plugin":"obfs","plugin-opts":{"mode":"tls","host":"h"})"},
+        {"ss://" + login + "@a.test:1?plugin=simple-obfs;obfs=http;obfs-host=h#n",
+         R"("plugin":"obfs","plugin-opts":{"mode":"http","host":"h"})"},
+        {"ss://" + login + "@a.test:1?plugin=v2ray-plugin;tls;host=x#n",
+         R"("plugin-opts":{"mode":"websocket","host":"x","path":"","tls":true})"},
+        {"ss://" + login + "@a.test:1?plugin=v2ray-plugin;path=/w;host=tls.test#n",
+         R"("plugin-opts":{"mode":"websocket","host":"tls.test","path":"/w","tls":false})"},
+        {"ss://" + in_base64("aes-128-gcm:p@a.test:1") + "?plugin=obfs-local;obfs=http#n",
+         R"("plugin-opts":{"mode":"http","host":""})"},
+        {"ss://2022-blake3-aes-128-gcm:AAAAAAAAAAAAAAAAAAAAAA%3D%3D@a.test:1#n",
+         R"("password":"AAAAAAAAAAAAAAAAAAAAAA==")"},
+        {"vmess://" + in_base64(R"({"v":"2","ps":2024,"add":"a.test","port":"443","id":")" + uuid +
+                                R"(","aid":"","scy":"","net":"ws","type":"none","host":"h",)"
+                                R"("path":"/p","tls":"tls","sni":"","alpn":"","fp":""})"),
+         R"("name":"2024","type":"vmess","server":"a.test","port":"443","uuid":")"},
+        {"vmess://" + in_base64(R"({"ps":"n","add":"a.test","port":443,"id":")" + uuid +
+                                R"(","aid":null,"net":"tcp","type":"none","tls":""})"),
+         R"("alterId":0)"},
+        {"vless://" + uuid + "@a.test:443?security=tls&amp;type=ws&amp;path=/a;b&amp;host=h#n",
+         R"("path":"/a;b")"},
+        {"vless://" + uuid + "@a.test:443?encryption=none&type=raw&headerType=none#n",
+         R"("network":"tcp")"},
+        {"trojan://p@a.test:443?security=tls&type=ws&host=h&path=%2Fw#n", R"("Host":"h")"},
+        {"trojan://p@a.test:443?peer=s&allowInsecure=1#n", R"("sni":"s")"},
+        {"hysteria2://p@a.test:443/?mport=2000-3000&insecure=1&obfs=none#n",
+         R"("ports":"2000-3000")"},
+        {"tuic://" + uuid + ":p@a.test:443?congestion_control=bbr&alpn=h3#n", R"("uuid":")"},
+        {"anytls://p@a.test:443/?insecure=1&sni=s#n", R"("password":"p","sni":"s")"},
+    };
+    for (const auto& c : cases) {
+        const auto subscription = decode_subscription(c.link);
+        ASSERT_TRUE(subscription) << c.link;
+        const YamlValue& node = subscription->nodes.at(0);
+        EXPECT_THAT(to_json(node), testing::HasSubstr(c.part)) << c.link;
+        const NodeEntry entry = read_node(*node.mapping());
+        EXPECT_TRUE(std::holds_alternative<NodeConfig>(entry.node)) << c.link;
+    }
 }
 
 TEST(ShareLinks, SurviveBadLines) {
@@ -192,7 +246,6 @@ TEST(ShareLinks, GiveEachNodeAName) {
 TEST(ShareLinks, RefuseWhatTheyCannotSay) {
     for (const char* node : {
              "{type: ss, plugin: shadow-tls}",
-             "{type: trojan, network: ws, ws-opts: {headers: {host: h}}}",
              "{type: trojan, network: xhttp}",
              "{type: hysteria2, realm-opts: {enable: true}}",
              "{type: socks5, tls: true}",

@@ -36,9 +36,11 @@ Result<> decode_hysteria2_link(std::string_view link, LinkNodes& nodes) {
                      {"server", url.host},
                      {"port", port.empty() ? "443" : port}};
     const bool is_in_realm = url.scheme.ends_with("+realm");
-    if (port != url.port && !is_in_realm) node.set("ports", url.port);
+    const std::string& ports = port != url.port ? url.port : query.first("mport");
+    if (!is_in_realm) set_if_given(node, "ports", ports);
     for (auto key : {"obfs", "obfs-password", "sni"})
         node.set(key, query.first(key));
+    if (query.first("obfs") == "none") node.set("obfs", "");
     node.set("skip-cert-verify", is_yes(query.first("insecure")));
     set_list_if_given(node, "alpn", query.first("alpn"));
     node.set("fingerprint", query.first("pinSHA256"));

@@ -14,17 +14,6 @@ std::unexpected<Error> refuse(std::string message) {
     return fail(ErrorKind::InvalidData, std::move(message));
 }
 
-// Old links have all of "method:password@host:port" in base64.
-Result<LinkUrl> parse_old_or_new(std::string_view link) {
-    LinkUrl url = TRY(parse_link_url(link));
-    if (!url.port.empty()) return url;
-    const auto text = decode_link_base64(url.host);
-    if (!text || !is_utf8(*text)) return refuse("the link has no port");
-    LinkUrl old = TRY(parse_link_url("ss://" + *text));
-    old.fragment = std::move(url.fragment);
-    return old;
-}
-
 // The method and the password, which new links may have in base64 too.
 Result<std::pair<std::string, std::string>> read_login(const LinkUrl& url) {
     if (url.password) return std::pair(*url.username, *url.password);
@@ -33,6 +22,13 @@ Result<std::pair<std::string, std::string>> read_login(const LinkUrl& url) {
     if (!parts) return refuse("there is no method with a password");
     return std::pair(repair_utf8(std::string(parts->first)),
                      repair_utf8(std::string(parts->second)));
+}
+
+// "tls" alone, or "tls=true"; never the host "tls.example".
+bool says_tls(const LinkQuery& options) {
+    return std::ranges::any_of(options.pairs, [](const auto& option) {
+        return option.first == "tls" && (option.second.empty() || is_yes(option.second));
+    });
 }
 
 // "obfs-local;obfs=http;obfs-host=a.example"
@@ -48,10 +44,11 @@ void read_plugin(const std::string& text, YamlMapping& node) {
                  YamlMapping{{"mode", query.first("obfs")}, {"host", query.first("obfs-host")}});
     } else if (parts->first.contains("v2ray-plugin")) {
         node.set("plugin", "v2ray-plugin");
-        node.set("plugin-opts", YamlMapping{{"mode", query.first("mode", "obfs")},
+        const std::string& mode = query.first("mode", "obfs");
+        node.set("plugin-opts", YamlMapping{{"mode", mode.empty() ? "websocket" : mode},
                                             {"host", query.first("host", "obfs-host")},
                                             {"path", query.first("path")},
-                                            {"tls", text.contains("tls")}});
+                                            {"tls", says_tls(query)}});
     }
 }
 
@@ -68,7 +65,7 @@ std::string write_plugin(const std::string& plugin, const NodeView& options) {
 }  // namespace
 
 Result<> decode_shadowsocks_link(std::string_view link, LinkNodes& nodes) {
-    const LinkUrl url = TRY(parse_old_or_new(link));
+    const LinkUrl url = TRY(parse_packed_link_url(link));
     const auto [cipher, password] = TRY(read_login(url));
     YamlMapping node{{"name", nodes.claim_name(url.fragment)},
                      {"type", "ss"},

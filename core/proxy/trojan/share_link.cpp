@@ -17,12 +17,14 @@ Result<> decode_trojan_link(std::string_view link, LinkNodes& nodes) {
                      {"password", url.user_info()},
                      {"udp", true},
                      {"skip-cert-verify", is_yes(query.first("allowInsecure"))}};
-    set_if_given(node, "sni", query.first("sni"));
+    set_if_given(node, "sni", query.first("sni", "peer"));
     set_list_if_given(node, "alpn", query.first("alpn"));
     const std::string network = to_lower_utf8(query.first("type"));
     set_if_given(node, "network", network);
     if (network == "ws" || network == "httpupgrade") {
-        YamlMapping ws{{"path", query.first("path")}, {"headers", browser_headers()}};
+        YamlMapping headers = browser_headers();
+        set_if_given(headers, "Host", query.first("host"));
+        YamlMapping ws{{"path", query.first("path")}, {"headers", std::move(headers)}};
         settle_upgrade(node, ws);
         node.set("ws-opts", std::move(ws));
     } else if (network == "grpc") {
@@ -44,10 +46,10 @@ std::string encode_trojan_link(const NodeView& node) {
         parameters["type"] = network;
         add_if_given(parameters, "serviceName", node.block("grpc-opts").text("grpc-service-name"));
     } else if (network == "ws" || network == "httpupgrade") {
-        // Links of this kind have no place for these.
-        const bool opens_fast = network == "httpupgrade" && ws.flag("v2ray-http-upgrade-fast-open");
-        if (opens_fast || !ws.block("headers").first_text("host").empty()) return "";
+        // Links of this kind have no place for this.
+        if (network == "httpupgrade" && ws.flag("v2ray-http-upgrade-fast-open")) return "";
         parameters["type"] = network;
+        add_if_given(parameters, "host", ws.block("headers").first_text("host"));
         add_if_given(parameters, "path", ws.text("path"));
     } else if (is_one_of(network, {"h2", "http", "xhttp"})) {
         return "";  // all other words mean a plain stream

@@ -10,6 +10,7 @@
 #include "links/stream_node.h"
 #include "links/transport.h"
 #include "yaml/json.h"
+#include "yaml/scalar.h"
 
 // There are two forms: a URL, and a JSON object in base64, which alone can say that a node logs in
 // the old way.
@@ -18,7 +19,7 @@ namespace {
 
 std::string text_of(const YamlMapping& json, std::string_view name) {
     const YamlValue* value = json.find(name);
-    return value && value->text() ? *value->text() : "";
+    return value ? scalar_text(*value).value_or("") : "";
 }
 
 YamlValue copy_of(const YamlMapping& json, std::string_view name, YamlValue fallback = {}) {
@@ -98,16 +99,17 @@ void read_transport(const YamlMapping& json, const std::string& network, YamlMap
 
 Result<> decode_json(const YamlMapping& json, LinkNodes& nodes) {
     const YamlValue* name = json.find("ps");
-    if (!name || !name->text()) return fail(ErrorKind::InvalidData, "the node has no name");
+    if (!name || !scalar_text(*name)) return fail(ErrorKind::InvalidData, "the node has no name");
     const std::string cipher = text_of(json, "scy");
+    const bool says_old_login = !text_of(json, "aid").empty();  // many write "" for 0
     const YamlValue* tls = json.find("tls");
     const bool says_tls = tls && tls->text();
-    YamlMapping node{{"name", nodes.claim_name(*name->text())},
+    YamlMapping node{{"name", nodes.claim_name(text_of(json, "ps"))},
                      {"type", "vmess"},
                      {"server", copy_of(json, "add")},
                      {"port", copy_of(json, "port")},
                      {"uuid", copy_of(json, "id")},
-                     {"alterId", copy_of(json, "aid", 0)},
+                     {"alterId", says_old_login ? copy_of(json, "aid") : 0},
                      {"udp", true},
                      {"xudp", true},
                      {"tls", says_tls && to_lower_utf8(*tls->text()).ends_with("tls")},
