@@ -9,14 +9,15 @@
 #include "log/log.h"
 #include "outbound/health_check.h"
 #include "providers/proxy_provider.h"
+#include "regex/name_filter.h"
 
 namespace torvale {
 namespace {
 
 using Kind = GroupConfig::Kind;
 
-bool is_excluded(const GroupConfig& config, const Entry& member) {
-    if (matches_any(config.exclude_patterns, member.name)) return true;
+bool is_excluded(const GroupConfig& config, NameFilter& excluded, const Entry& member) {
+    if (excluded.matches(member.name)) return true;
     if (config.exclude_type.empty()) return false;
     for (const std::string_view type : Split(config.exclude_type, '|'))
         if (equal_ignoring_case(type, type_name_of(member))) return true;
@@ -41,11 +42,11 @@ uint64_t Group::content_version() const {
 // The named members in order, then those of the providers, unless one has a place of its own.
 void Group::collect_members() const {
     members_ = settings_.named;
+    NameFilter wanted(config_.filter_patterns), excluded(config_.exclude_patterns);
     for (const auto& provider : settings_.providers) {
         std::vector<EntryPtr> chosen;
         for (const EntryPtr& entry : provider->entries())
-            if (config_.filter_patterns.empty() ||
-                matches_any(config_.filter_patterns, entry->name))
+            if (config_.filter_patterns.empty() || wanted.matches(entry->name))
                 chosen.push_back(entry);
         const auto place = std::ranges::find(config_.use_position, provider->config().name,
                                              [](const auto& one) { return one.first; });
@@ -55,7 +56,8 @@ void Group::collect_members() const {
             at = members_.begin() + place->second;
         members_.insert(at, chosen.begin(), chosen.end());
     }
-    std::erase_if(members_, [&](const EntryPtr& one) { return is_excluded(config_, *one); });
+    std::erase_if(members_,
+                  [&](const EntryPtr& one) { return is_excluded(config_, excluded, *one); });
     usable_ = members_;
     std::erase_if(usable_, [](const EntryPtr& one) { return one->unsupported(); });
 }

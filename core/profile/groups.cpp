@@ -8,6 +8,7 @@
 #include "dial/mesh_route_view.h"
 #include "options/section_reader.h"
 #include "profile/option_result.h"
+#include "regex/name_filter.h"
 
 namespace torvale {
 namespace {
@@ -109,8 +110,9 @@ class MemberSettler {
         if (group.include_all_providers) group.use = providers_;
         Names dropped;
         if (group.include_all_proxies) {
+            NameFilter filter(group.filter_patterns);
             auto passes = [&](const std::string& name) {
-                return group.filter_patterns.empty() || matches_any(group.filter_patterns, name);
+                return group.filter_patterns.empty() || filter.matches(name);
             };
             std::ranges::copy_if(nodes_, std::back_inserter(group.proxies), passes);
             std::ranges::copy_if(set_aside_, std::back_inserter(dropped), passes);

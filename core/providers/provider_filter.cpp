@@ -3,11 +3,14 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <span>
 #include <unordered_set>
 
 #include "base/byte_budget.h"
 #include "base/text.h"
 #include "providers/provider.h"
+#include "regex/name_filter.h"
+#include "yaml/scalar.h"
 
 namespace torvale {
 namespace {
@@ -96,14 +99,16 @@ Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider
     YamlSequence kept;
     Renamer renamer(provider);
     ByteBudget settings(64 << 20);
-    std::unordered_set<std::string_view> taken;
-    for (const Pattern& filter : provider.filter_patterns) {
+    std::unordered_set<std::string> taken;
+    NameFilter excluded(provider.exclude_patterns);
+    for (const Pattern& pattern : provider.filter_patterns) {
+        NameFilter filter(std::span(&pattern, 1));
         for (const YamlValue& value : entries) {
             const YamlMapping& entry = *value.mapping();
-            const std::string* name = find_text(entry, "name");
+            const YamlValue* written = entry.find("name");
+            const auto name = written ? scalar_text(*written) : std::nullopt;  // 2024, too
             if (!name || is_excluded_type(provider.exclude_type, entry) ||
-                matches_any(provider.exclude_patterns, *name) || !filter.matches(*name) ||
-                !taken.insert(*name).second)
+                excluded.matches(*name) || !filter.matches(*name) || !taken.insert(*name).second)
                 continue;
             YamlMapping changed = entry;
             TRY(settings.spend(size_of_settings(provider)));

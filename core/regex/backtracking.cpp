@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <ctime>
 #include <mutex>
 #include <optional>
 
 #include "regex/engine.h"
+#include "regex/time_limit.h"
 
 namespace torvale {
 namespace {
@@ -38,34 +38,6 @@ constexpr std::string_view kCallOut = "(?C1)";
 
 constexpr uint32_t kMostSteps = 1'000'000;
 constexpr uint32_t kFewestSteps = 1'000;
-
-// How long a search may take. Time in which other threads had the processor doesn't count; asking
-// for that takes longer, so it is only done once a search seems to be late.
-class TimeLimit {
-  public:
-    explicit TimeLimit(std::chrono::nanoseconds length)
-        : length_(length), seems_over_(Time::now() + length) {}
-
-    bool is_over() {
-        if (Time::now() <= seems_over_) return false;
-        const auto used = used_by_thread();
-        if (!over_) over_ = used + length_;
-        return used > *over_;
-    }
-
-  private:
-    using Time = std::chrono::steady_clock;  // of the machine, also where a test has its own
-
-    static std::chrono::nanoseconds used_by_thread() {
-        timespec used{};
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-        return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
-    }
-
-    const std::chrono::nanoseconds length_;
-    const Time::time_point seems_over_;
-    std::optional<std::chrono::nanoseconds> over_;
-};
 
 int stop_if_late(pcre2_callout_block*, void* limit) {
     return static_cast<TimeLimit*>(limit)->is_over() ? PCRE2_ERROR_MATCHLIMIT : 0;

@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "base/byte_budget.h"
+#include "regex/name_filter.h"
 #include "regex/pattern_index.h"
 #include "regex/pattern_set.h"
 
@@ -162,6 +163,10 @@ TEST(Pattern, StopsWhatWouldNeverEnd) {
         for (int i = 0; i < 1000; ++i)  // as for the nodes of a subscription
             ASSERT_FALSE(pattern->matches(letters));
     }
+    const Pattern slow = *Pattern::compile("(?=.*.*.*y)");  // just short enough, time after time
+    NameFilter filter(std::span(&slow, 1));
+    for (int i = 0; i < 10'000; ++i)
+        ASSERT_FALSE(filter.matches(letters.substr(0, 60)));
     EXPECT_FALSE(Pattern::compile("(?!x)((a{1000}){1000}){1000}"));
     std::string nested;
     for (int i = 0; i < 20000; ++i)
