@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/byte_budget.h"
 #include "crypto/age.h"
@@ -52,10 +53,16 @@ Result<YamlSequence> read_provider_file(std::string_view bytes, std::string_view
         return refuse("yaml: unmarshal errors: cannot unmarshal a non-sequence into proxies");
     if (entries->size() > kMostNodes)
         return refuse(fmt::format("more than {} proxies", kMostNodes));
-    if (!std::ranges::all_of(*entries, [](const YamlValue& entry) { return entry.mapping(); }))
+    YamlSequence nodes;
+    std::ranges::copy_if(*entries, std::back_inserter(nodes),
+                         [](const YamlValue& entry) { return entry.mapping(); });
+    const size_t strays = entries->size() - nodes.size();
+    if (strays > 0 && nodes.empty())
         return refuse(
             "yaml: unmarshal errors: cannot unmarshal a non-map into map[string]interface {}");
-    return *entries;
+    if (strays > 0)
+        log_warning("[Provider] {} items of `proxies` are no maps and are left out", strays);
+    return nodes;
 }
 
 }  // namespace torvale

@@ -14,6 +14,7 @@ TEST(ProviderFile, GivesTheProxiesOrTheReason) {
     };
     EXPECT_EQ(read("\xEF\xBB\xBFproxies: [{name: a}]"), R"([{"name":"a"}])");
     EXPECT_EQ(read("proxies: []"), "[]");
+    EXPECT_EQ(read("proxies: [~, {name: a}, b]"), R"([{"name":"a"}])");
     EXPECT_EQ(read("# empty"), "file must have a `proxies` field");
     EXPECT_EQ(read("proxies: ~\nhttp://a:1#n: 1"), "file must have a `proxies` field");
     EXPECT_THAT(read("http://a:1#DE: 1\nhttp://b:1#DE: 2"),

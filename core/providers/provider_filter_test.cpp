@@ -37,7 +37,8 @@ proxies:
     provider.override.udp = false;
     provider.exclude_patterns = patterns({"old"});
     provider.exclude_type = "SSH|vmess";
-    EXPECT_EQ(names(provider), R"([{"name":"HK-01","type":"ss","udp":false}])");
+    EXPECT_EQ(names(provider),
+              R"([{"name":"HK-01","type":"ss","udp":false},{"name":"5","type":"ss","udp":false}])");
 
     provider = {.filter = "SG`HK", .filter_patterns = patterns({"SG", "HK|SG"})};
     provider.override.proxy_names.push_back({patterns({R"(^(\w+)-(\d+)$)"})[0], "${2}-$1$$"});
