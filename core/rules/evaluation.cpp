@@ -358,8 +358,9 @@ class Evaluator {
         return !is_decided && lacks_url(set, 0, kNoRule, kNone) ? lack_request() : found.answer;
     }
 
+    // Without conditions neither these two nor their opposites match: nobody means "all" by that.
     Answer try_test(const criterion::And& test) {
-        Answer all = Answer::Yes;
+        Answer all = test.conditions.empty() ? Answer::Unknown : Answer::Yes;
         for (const Condition& condition : test.conditions) {
             Answer one = try_condition(condition);
             if (one == Answer::No || one == Answer::Ask) return one;
@@ -368,7 +369,7 @@ class Evaluator {
         return all;
     }
     Answer try_test(const criterion::Or& test) {
-        Answer any = Answer::No;
+        Answer any = test.conditions.empty() ? Answer::Unknown : Answer::No;
         for (const Condition& condition : test.conditions) {
             Answer one = try_condition(condition);
             if (one == Answer::Yes || one == Answer::Ask) return one;

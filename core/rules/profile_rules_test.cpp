@@ -84,6 +84,12 @@ TEST_F(ProfileRules, SaysWhichRuleFails) {
     EXPECT_TRUE(compile({"GEOIP,!LAN,X"}));
 }
 
+TEST_F(ProfileRules, DoNotMatchWithoutConditions) {
+    for (const char* rule : {"AND,(DOMAIN,a)", "OR,(DOMAIN,a)", "NOT,((AND,(DOMAIN,a)))",
+                             "NOT,((OR,(DOMAIN,a)))", "AND,((DOMAIN,a),(AND,(DOMAIN,a)))"})
+        EXPECT_EQ(target(*compile({std::string(rule) + ",X"})->programs, "a"), "none") << rule;
+}
+
 TEST_F(ProfileRules, GeoDatabasesComeAndChangeWhileRulesStay) {
     write("Country.mmdb", sample::mmdb({{"10.0.0.0/8", sample::country("CN")}}));
     auto compiled = compile({"IP-ASN,64500,Asn", "NOT,((IP-ASN,1)),No", "GEOIP,cn,Country"});

@@ -303,7 +303,14 @@ Result<RuleLine> parse_rule_set_line(std::string_view line) {
     if (is_one_of(fields.type, {"MATCH", "SCRIPT", "RULE-SET", "SUB-RULE"}))
         return refuse("unsupported rule type on classical rule-set: " + fields.type);
     fields.target = "DIRECT";
-    return make_line(std::move(fields), line);
+    RuleLine rule = TRY(make_line(std::move(fields), line));
+    if (lacks_conditions(rule.term)) return refuse("AND or OR has no conditions");
+    return rule;
+}
+
+bool lacks_conditions(const RuleTerm& term) {
+    const bool joins = term.type == RuleType::And || term.type == RuleType::Or;
+    return (joins && term.terms.empty()) || std::ranges::any_of(term.terms, lacks_conditions);
 }
 
 }  // namespace torvale

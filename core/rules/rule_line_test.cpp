@@ -158,6 +158,8 @@ TEST(RuleLine, RuleSetsHaveNoTargets) {
     constexpr std::string_view kRefused = "unsupported rule type on classical rule-set: ";
     for (std::string_view line : {"match", "MATCH,x", "RULE-SET,x", "SUB-RULE,(NETWORK,TCP)"})
         EXPECT_TRUE(parse_rule_set_line(line).error().text().starts_with(kRefused)) << line;
+    for (std::string_view line : {"AND,(DOMAIN,a)", "NOT,((OR,(DOMAIN,a)))"})
+        EXPECT_EQ(parse_rule_set_line(line).error().text(), "AND or OR has no conditions") << line;
     EXPECT_EQ(parse_rule_set_line("DOMAIN").error().text(),
               "missing subsequent parameters: DOMAIN");
 }
