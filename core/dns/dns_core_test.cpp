@@ -4,7 +4,9 @@
 
 #include "async/race.h"
 #include "async/runtime.h"
+#include "base/domain_name.h"
 #include "dns/build.h"
+#include "dns/fake_ip_filter.h"
 #include "dns/record_data.h"
 #include "dns/testing.h"
 #include "dns/upstream_text.h"
@@ -212,6 +214,24 @@ TEST(DnsCore, AsksItselfWithoutASocket) {
                         ::testing::HasSubstr("DNS upstream points back to dns.listen"));
         }
     }());
+}
+
+TEST(FakeIpFilter, TestsNamesAsRulesDo) {
+    NoLists lists;
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"DOMAIN,A.test", "a.test", "b.a.test"},
+        {"DOMAIN-SUFFIX,a.test", "b.a.test", "ba.test"},
+        {"DOMAIN-REGEX,^Stun\\.", "stun.a.test", "a.stun.test"},
+        {"DOMAIN-KEYWORD,测试", "游戏测试.test", "游戏.test"},
+        {"DOMAIN-WILDCARD,*.游戏.test", "a.游戏.test", "游戏.test"},
+    };
+    for (const auto& [rule, real, fake] : cases) {
+        FakeIpSettings settings{.filter_mode = FakeIpSettings::FilterMode::Rule};
+        settings.filter_rules = {parse_rule_line(rule + std::string(",Real-IP")).value()};
+        const auto filter = FakeIpFilter::build(settings, lists).value();
+        EXPECT_TRUE(filter.spares(normalize_domain_name(real))) << rule;
+        EXPECT_FALSE(filter.spares(normalize_domain_name(fake))) << rule;
+    }
 }
 
 TEST(DnsCore, AnswersFromHosts) {
