@@ -242,8 +242,8 @@ TEST(DnsCore, AnswersFromHosts) {
                                 {{"+.lan.test", std::vector{ip("10.0.0.1"), ip("fd::1")}},
                                  {"alias.test", HostAlias{"b.lan.test"}},
                                  {"outside.test", HostAlias{"other.test"}},
-                                 {"circle1.test", HostAlias{"circle2.test"}},
-                                 {"circle2.test", HostAlias{"circle1.test"}}}))
+                                 {"+.circle1.test", HostAlias{"a.circle2.test"}},
+                                 {"+.circle2.test", HostAlias{"a.circle1.test"}}}))
                 .engine;
         EXPECT_EQ(co_await ask(engine, "a.lan.test"), "10.0.0.1");
         EXPECT_EQ(co_await ask(engine, "LAN.test", Type::Aaaa), "fd::1");
@@ -251,7 +251,7 @@ TEST(DnsCore, AnswersFromHosts) {
         EXPECT_EQ(co_await ask(engine, "alias.test", Type::Cname), "b.lan.test.");
         EXPECT_EQ(server->asked, 0);
         EXPECT_EQ(co_await ask(engine, "outside.test"), "other.test. 9.9.9.9");
-        EXPECT_EQ(co_await ask(engine, "circle1.test"), "circle1.test. 9.9.9.9");
+        EXPECT_EQ(co_await ask(engine, "b.circle1.test"), "a.circle2.test. 9.9.9.9");
 
         EXPECT_EQ(engine->hosts_entry("Alias.test.")->name, "b.lan.test");
         EXPECT_EQ(engine->hosts_entry("alias.test")->addresses->size(), 2u);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <ranges>
 #include <set>
 #include <utility>
 
@@ -87,24 +88,51 @@ Result<Hosts> Hosts::build(const std::vector<HostsRecord>& records,
                            std::shared_ptr<HostsFile> file) {
     Hosts hosts;
     hosts.file_ = std::move(file);
-    for (const HostsRecord& record : records) {
-        const std::string place = "hosts[" + record.name + "]";
-        Value value;
-        if (const auto* alias = std::get_if<HostAlias>(&record.value)) {
+    const auto refuse = [](const HostsRecord& record, std::string message) {
+        return fail(Error(ErrorKind::InvalidInput,
+                          std::make_shared<HostsFault>(record.name, std::move(message))));
+    };
+    for (const HostsRecord& record : records)
+        if (auto added = hosts.add(record); !added)
+            return refuse(record, "hosts[" + record.name + "]: " + added.error().text());
+    if (const HostsRecord* closing = hosts.find_circle(records))
+        return refuse(*closing, closing->name + ", there is a cycle in domain name mapping");
+    for (const HostsRecord& record : records)
+        if (const auto* alias = std::get_if<HostAlias>(&record.value))
             if (!alias->name.contains('.'))
-                return fail(ErrorKind::InvalidInput, place + ": invalid value");
-            value = HostAlias{normalize_domain_name(alias->name)};
-        } else if (const auto* script = std::get_if<HostScript>(&record.value)) {
-            value = *script;
-        } else if (const auto* addresses = std::get_if<std::vector<IpAddress>>(&record.value)) {
-            value = *addresses;
-        } else {
-            value = own_addresses();
-        }
-        if (auto added = hosts.names_.insert(record.name, std::move(value)); !added)
-            return fail(added.error().while_doing(place));
-    }
+                return refuse(record, "hosts[" + record.name + "]: invalid value");
     return hosts;
+}
+
+Result<> Hosts::add(const HostsRecord& record) {
+    if (const auto* alias = std::get_if<HostAlias>(&record.value))
+        return names_.insert(record.name, HostAlias{normalize_domain_name(alias->name)});
+    if (const auto* script = std::get_if<HostScript>(&record.value))
+        return names_.insert(record.name, *script);
+    if (const auto* addresses = std::get_if<std::vector<IpAddress>>(&record.value))
+        return names_.insert(record.name, *addresses);
+    return names_.insert(record.name, own_addresses());
+}
+
+// The last record of the first names that lead from one to the next and back. Names that only a
+// pattern brings into such a circle do no harm: whoever follows them stops at a repeated one.
+const HostsRecord* Hosts::find_circle(const std::vector<HostsRecord>& records) const {
+    std::unordered_map<std::string, size_t> walk_of;  // so that each name is walked once
+    for (size_t walk = 0; walk < records.size(); ++walk) {
+        const std::string first = normalize_domain_name(records[walk].name);
+        const std::string* name = &first;
+        while (name && walk_of.emplace(*name, walk).second) {
+            const std::string* next = find_alias(*name);
+            name = next && *next != *name ? next : nullptr;
+        }
+        if (!name || walk_of[*name] != walk) continue;
+        std::set<std::string_view> circle;
+        while (circle.insert(*name).second)
+            name = find_alias(*name);
+        for (const HostsRecord& record : records | std::views::reverse)
+            if (circle.contains(normalize_domain_name(record.name))) return &record;
+    }
+    return nullptr;
 }
 
 std::optional<HostsEntry> Hosts::find(const std::string& name) const {

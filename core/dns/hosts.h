@@ -39,11 +39,20 @@ class HostsFile {
 using AddressesByName = std::unordered_map<std::string, std::vector<IpAddress>>;
 AddressesByName parse_hosts_file(std::string_view text);
 
+// What is wrong with one of the profile's records.
+struct HostsFault final : ErrorCause {
+    std::string name;  // as written
+    std::string message;
+
+    HostsFault(std::string of, std::string what) : name(std::move(of)), message(std::move(what)) {}
+    std::string text() const override { return message; }
+};
+
 // Names that nobody is asked for. What the profile says goes before the system's list. Names are
 // given in lower case and without a dot at the end.
 class Hosts {
   public:
-    // Blocks. `file` is null when the system's list doesn't count.
+    // Blocks. `file` is null when the system's list doesn't count. Fails with a `HostsFault`.
     static Result<Hosts> build(const std::vector<HostsRecord>& records,
                                std::shared_ptr<HostsFile> file);
 
@@ -58,6 +67,9 @@ class Hosts {
 
   private:
     using Value = std::variant<std::vector<IpAddress>, HostAlias, HostScript>;
+
+    Result<> add(const HostsRecord& record);
+    const HostsRecord* find_circle(const std::vector<HostsRecord>& records) const;
 
     DomainMap<Value> names_;
     std::shared_ptr<HostsFile> file_;

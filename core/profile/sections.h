@@ -7,6 +7,7 @@
 #include "options/general_settings.h"
 #include "options/notes.h"
 #include "options/profile_target.h"
+#include "options/section_reader.h"
 #include "profile/mesh_config.h"
 #include "profile/ntp_config.h"
 #include "profile/sniffer_config.h"
@@ -25,12 +26,20 @@ void warn_unsupported_tun_keys(std::vector<ProfileWarning>& warnings, const Yaml
                                const TunConfig& config, const YamlMapping& general,
                                ProfileTarget target);
 
-SnifferConfig read_sniffer_section(const YamlMapping& sniffer);
+SnifferConfig read_sniffer_section(const YamlMapping& sniffer, std::vector<OptionNote>& notes);
 NtpConfig read_ntp_section(const YamlMapping& ntp, std::vector<OptionNote>& notes);
 GeoUrls read_geo_urls(const YamlMapping& geox_url);
 std::optional<MeshConfig> read_mesh_section(const YamlMapping& mesh);  // absent: it is off
 
-// Names that can't be used are left out with a warning.
+// What is wrong with one name.
+struct HostsError final : OptionError {
+    std::string name;
+
+    HostsError(std::string of, std::string message)
+        : OptionError(std::move(message)), name(std::move(of)) {}
+};
+
+// Names that can't be used are left out with a warning. Throws a `HostsError`.
 std::vector<HostsRecord> read_hosts(const YamlMapping& hosts,
                                     std::vector<ProfileWarning>& warnings);
 
