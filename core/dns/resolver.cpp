@@ -19,7 +19,6 @@ using std::chrono::seconds;
 
 constexpr auto kExchangeLimit = 5s;
 constexpr auto kFailureLife = 5s;
-constexpr auto kLongestStale = 24h;
 constexpr size_t kMostFlights = 10'000;
 
 Error not_found(std::string host) {
@@ -131,6 +130,7 @@ class Resolver::Landing {
 Resolver::Resolver(ResolverSettings settings, TaskScope scope, std::shared_ptr<EventSink> events)
     : servers_(std::make_shared<const ServerChoice>(std::move(settings.servers))),
       ipv6_wait_(settings.ipv6_wait),
+      longest_stale_(settings.longest_stale),
       scope_(std::move(scope)),
       events_(std::move(events)),
       cache_(settings.cache_size, settings.cache_policy) {}
@@ -140,7 +140,7 @@ std::optional<Answer> Resolver::find_cached(const Message& query, const Asker& a
     const Cached* cached = cache_.find(cache_key(query));
     if (!cached) return {};
     const auto left = cached->expires - Clock::now();
-    if (left < -kLongestStale) return {};
+    if (left <= -longest_stale_) return {};
     Answer answer{.message = cached->message,
                   .seconds_left = uint32_t(std::max(std::chrono::ceil<seconds>(left), 0s).count())};
     if (is_watched(events_.get()))

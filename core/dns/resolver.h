@@ -35,13 +35,14 @@ void set_seconds_left(Message& message, uint32_t seconds);
 struct ResolverSettings {
     ServerChoice servers;
     std::chrono::milliseconds ipv6_wait{100};  // once the IPv4 addresses are there
+    std::chrono::hours longest_stale{24};      // an answer that has expired is still given out
     size_t cache_size = 4096;
     CachePolicy cache_policy = CachePolicy::Recent;
 };
 
 // Answers questions from its cache or by a set of servers. The same question from several askers is
-// asked once, and to the end when they leave, for the cache's sake. What has expired is still given
-// out, for a day at most, while it is asked for anew. Lives on the main loop.
+// asked once, and to the end when they leave, for the cache's sake. What has expired may still be
+// given out, while it is asked for anew. Lives on the main loop.
 class Resolver : public std::enable_shared_from_this<Resolver> {
   public:
     Resolver(ResolverSettings settings, TaskScope scope, std::shared_ptr<EventSink> events);
@@ -81,6 +82,7 @@ class Resolver : public std::enable_shared_from_this<Resolver> {
 
     const std::shared_ptr<const ServerChoice> servers_;
     const std::chrono::milliseconds ipv6_wait_;
+    const std::chrono::hours longest_stale_;
     const TaskScope scope_;
     const std::shared_ptr<EventSink> events_;
     Cache<std::string, Cached> cache_;

@@ -78,6 +78,15 @@ TEST(Resolver, RefreshesWhatHasExpired) {
         EXPECT_EQ(co_await ask(resolver), "2.2.2.2");
         EXPECT_EQ(co_await ask(resolver), "2.2.2.2");
         EXPECT_EQ(upstream->asked, 4);
+
+        upstream->says({address("a.test", "3.3.3.3", 10)});
+        const auto strict = std::make_shared<Resolver>(
+            ResolverSettings{.servers = {.main = {upstream}}, .longest_stale = 0h}, test_scope(),
+            nullptr);
+        EXPECT_EQ(co_await ask(strict), "3.3.3.3");
+        co_await sleep(10s);
+        upstream->says({address("a.test", "4.4.4.4", 10)});
+        EXPECT_EQ(co_await ask(strict), "4.4.4.4");
     }());
 }
 

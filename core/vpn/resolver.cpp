@@ -69,7 +69,8 @@ class VpnResolver final : public InsideResolver {
 std::shared_ptr<dns::Resolver> make_resolver(const std::shared_ptr<dns::ServerDialer>& way,
                                              const std::vector<PlainDnsServer>& servers,
                                              TaskScope scope) {
-    dns::ResolverSettings settings{.servers = {.know_different_names = true}};
+    dns::ResolverSettings settings{.servers = {.know_different_names = true},
+                                   .longest_stale = std::chrono::hours(0)};
     for (const PlainDnsServer& server : servers)
         settings.servers.main.push_back(
             std::make_shared<dns::PlainUpstream>(server.address, server.network, way));
