@@ -5,10 +5,10 @@
 
 namespace torvale {
 
-bool Countries::contains(std::string_view code) const {
+bool Countries::contains(std::string_view code, bool in_any_case) const {
     auto is_code = [&](const MmdbValue& value) {
         auto text = value.text();
-        return text && (fold_case_ ? equal_ignoring_case(*text, code) : *text == code);
+        return text && (in_any_case ? equal_ignoring_case(*text, code) : *text == code);
     };
     return value_ && (is_code(*value_) || value_->any_element(is_code));
 }

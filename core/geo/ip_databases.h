@@ -15,11 +15,15 @@ class Countries {
   public:
     Countries() = default;  // none
 
-    bool contains(std::string_view code) const;  // in lower case
+    // `code` is in lower case; some databases have others, which only the second finds.
+    bool contains(std::string_view code) const { return contains(code, fold_case_); }
+    bool contains_in_any_case(std::string_view code) const { return contains(code, true); }
     std::vector<std::string> codes() const;
 
   private:
     friend class CountryDatabase;
+
+    bool contains(std::string_view code, bool in_any_case) const;
 
     std::optional<MmdbValue> value_;  // a code or a list of them
     bool fold_case_ = false;

@@ -40,6 +40,10 @@ TEST(Mmdb, ReadsEveryFormOfCountryAndAsn) {
     using Codes = std::vector<std::string>;
     EXPECT_EQ(countries("ostra-geoip0", sample::country("CN")), Codes{"cn"});
     EXPECT_EQ(countries("plov-geoip", sample::text("Cn")), Codes{"Cn"});
+    const std::string written = sample::mmdb({{"10.0.0.0/8", sample::text("Cn")}}, {"plov-geoip"});
+    const auto database = CountryDatabase::open(written).value();
+    EXPECT_FALSE(database.find(ip("10.0.0.1")).contains("cn"));
+    EXPECT_TRUE(database.find(ip("10.0.0.1")).contains_in_any_case("cn"));
     EXPECT_EQ(countries("Ostra-geoip0", sample::array({sample::text("cn"), sample::text("hk")})),
               (Codes{"cn", "hk"}));
     EXPECT_EQ(countries("x", sample::map({{"country", sample::text("CN")}})), Codes());
