@@ -107,6 +107,7 @@ class Dns(unittest.TestCase):
         with dnsmasq("--local=/test/", *filter(None, ASKED.values())) as (_, upstream), \
                 HostedCore() as core:
             core.run(profile(free_port(), upstream))
+            core.call("engine.start")
             watch = core.call("dns.watch")["sub"]
             for question in ASKED:
                 with self.subTest(question):

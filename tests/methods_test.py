@@ -57,7 +57,7 @@ ANSWERS = {
     "network.update": ({}, {}, {}, {}),
     "dns.clearCache": ({}, {}, {}, {}),
     "dns.flushFakeIp": ({}, {}, {}, {}),
-    "dns.query": ({"name": "a.test", "type": "A"}, "conflict", "conflict", ...),
+    "dns.query": ({"name": "a.test", "type": "A"}, "conflict", "conflict", "internal"),
     "log.watch": ({}, ..., ..., ...),
     "dns.watch": ({}, ..., ..., ...),
     "route.watch": ({}, ..., ..., ...),

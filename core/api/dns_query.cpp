@@ -44,6 +44,8 @@ Task<ipc::ApiResult<ipc::DnsQueryResult>> query_dns(ApiContext* api, ipc::DnsQue
     if (!type) co_return fail(ipc::ApiError(ipc::InvalidParams{"qtype"}, "invalid query type"));
     const auto query = dns::make_query(params.name, *type);
     if (!query) co_return fail(ipc::ApiError(ipc::InvalidParams{"name"}, "invalid name"));
+    if (!api->engine->route_stamp().running)
+        co_return fail(ipc::ApiError(ipc::Internal{}, "config is not applied"));
     const auto snapshot = api->engine->snapshot();
     const auto answer =
         CO_TRY(api_result(co_await snapshot->dns->query(dns::encode(*query)), lookup_error));

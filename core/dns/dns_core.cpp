@@ -113,7 +113,7 @@ void DnsCore::network_changed() {
 }
 
 void DnsCore::clear_cache() {
-    network_changed();
+    parts_->system_servers->forget();
     for (Resolver* resolver : resolvers())
         resolver->clear();
     if (below_) below_->clear_cache();
@@ -131,6 +131,7 @@ void DnsCore::use_ipv6(bool on) {
 
 void DnsCore::replace_system_servers(std::vector<SocketAddress> servers) {
     parts_->system_servers->give(std::move(servers));
+    network_changed();
     clear_cache();
 }
 

@@ -113,6 +113,7 @@ void MemoryWatchdog::act(const MemoryJudge::Verdict& verdict, const MemorySample
         connections.close_all();
         if (const auto snapshot = running_->get()) {
             snapshot->outbounds->drop_sessions(OutboundRegistry::Change::Memory);
+            snapshot->dns->network_changed();
             snapshot->dns->clear_cache();
         }
     }
