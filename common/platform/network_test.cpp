@@ -14,6 +14,7 @@
 #include "platform/socket_owner.h"
 #include "platform/system_process_finder.h"
 #include "platform/testing.h"
+#include "platform/uplink_watch.h"
 
 namespace torvale {
 namespace {
@@ -53,6 +54,26 @@ TEST(Routes, LeadPastTheOwnDevice) {
         EXPECT_EQ(interface_toward(*IpAddress::parse("10.1.2.3"), "own"), "office");
         shell("ip route del default dev cable");
         EXPECT_EQ(interface_toward(far, "own"), "");
+    });
+    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
+}
+
+TEST(UplinkWatch, TellsOfEachNewWay) {
+    const bool is_allowed = in_own_network([] {
+        Runtime().run([]() -> Task<> {
+            const auto watch = *UplinkWatch::open();
+            EXPECT_EQ((co_await watch->next()).interface, "");
+            shell(
+                "ip link add cable type veth peer name radio && ip link set radio up && "
+                "ip link set cable up && ip addr add 10.0.0.1/24 dev cable && "
+                "ip addr add 10.1.0.1/24 dev radio && "
+                "ip route add default via 10.0.0.2");
+            const Uplink first = co_await watch->next();
+            EXPECT_EQ(first.interface, "cable");
+            EXPECT_EQ(first.addresses, std::vector{*IpAddress::parse("10.0.0.1")});
+            shell("ip addr add 10.1.0.3/24 dev radio && ip route replace default via 10.1.0.2");
+            EXPECT_EQ((co_await watch->next()).interface, "radio");
+        }());
     });
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }

@@ -18,6 +18,7 @@
 #include "log/log.h"
 #include "log/log_watch.h"
 #include "platform/signals.h"
+#include "platform/uplink_watch.h"
 
 namespace torvale {
 namespace {
@@ -42,6 +43,22 @@ Result<T> with_kind(Result<T> result) {
     return result;
 }
 
+// What one network's servers say of names needn't be true in another.
+Task<> follow_network(std::shared_ptr<Engine> engine) {
+    const auto watch = UplinkWatch::open();
+    if (!watch) {
+        log_warning("changes of the network go unnoticed: {}", watch.error().text());
+        co_return;
+    }
+    (void)co_await (*watch)->next();  // the present one
+    for (;;) {
+        const Uplink uplink = co_await (*watch)->next();
+        if (uplink.interface.empty()) continue;
+        log_info("the network has changed");
+        engine->network_changed({});
+    }
+}
+
 // A core that is its own host: what a host program would ask of the engine, the command line and
 // signals do here.
 class Standalone {
@@ -54,6 +71,7 @@ class Standalone {
     Task<int> run() {
         int status = 0;
         scope_.spawn_until_cancelled(run_controller(api_));
+        scope_.spawn_until_cancelled(follow_network(engine_));
         auto started = co_await race(stop_.next(), race(hang_up_.next(), start()));
         if (auto* outcome = std::get_if<1>(&started)) {
             Result<> result = fail(ErrorKind::Other, "SIGHUP before the core had started");
