@@ -218,6 +218,9 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
     snapshot->processes = std::make_shared<ProcessCache>(environment.processes);
     snapshot->policy =
         std::make_shared<RoutingPolicy>(profile->general.mode, profile->general.find_process);
+    constexpr int64_t kDay = 24 * 3600;
+    if (const int64_t seconds = profile->tun.udp_timeout; seconds > 0)
+        snapshot->policy->device_udp_idle = std::chrono::seconds(std::min(seconds, kDay));
     auto rule_providers = RuleProviders::make(std::move(contents.rule_providers),
                                               environment.geo_updater, environment.upkeep);
     co_return BuiltProfile{std::move(snapshot), outbounds, std::move(rule_providers),

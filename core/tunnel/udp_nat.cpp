@@ -116,7 +116,8 @@ void UdpNat::begin(const ConnectionStart& start, Interceptor* interceptor, const
 
     if (sessions_.size() >= kMostSessions) drop(*sessions_.longest_silent(), End::Core);
     auto session = std::make_shared<UdpSession>(std::move(key), DatagramQueue(space_),
-                                                start.all_closed.child());
+                                                start.all_closed.child(),
+                                                client.inbound->kind == InboundKind::Tun);
     if (const auto& sniffer = start.snapshot->sniffer; sniffer && sniffer->wants_quic(metadata))
         session->search = std::make_unique<QuicSearch>(space_);
     sessions_.add(session);
@@ -358,14 +359,16 @@ Task<> UdpNat::sweep(std::weak_ptr<UdpNat> weak) {
 
 size_t UdpNat::drop_silent_ones(size_t most) {
     const auto& snapshot = running_->get();
-    const auto limit = (snapshot ? *snapshot->policy : RoutingPolicy()).udp_idle;
+    const RoutingPolicy policy = snapshot ? *snapshot->policy : RoutingPolicy();
     const auto now = Clock::now();
     size_t dropped = 0;
-    for (; dropped < most; ++dropped) {
-        UdpSession* session = sessions_.longest_silent();
-        if (!session || now - session->used < limit) break;
-        drop(*session, End::Timeout);
-    }
+    for (const bool of_device : {false, true})
+        for (; dropped < most; ++dropped) {
+            UdpSession* session = sessions_.longest_silent(of_device);
+            const auto limit = of_device ? policy.device_udp_idle : policy.udp_idle;
+            if (!session || now - session->used < limit) break;
+            drop(*session, End::Timeout);
+        }
     return dropped;
 }
 

@@ -266,6 +266,22 @@ TEST(UdpNat, KeepsTheFlowsThatWereUsedLast) {
     });
 }
 
+TEST(UdpNat, LetsFlowsOfTheDeviceBeSilentForAsLongAsTheProfileSays) {
+    with_tunnel([](TestTunnel* test, FakeOutbound*) -> Task<> {
+        test->policy->device_udp_idle = 150s;
+        Client device, program;
+        device.description.inbound = std::make_shared<InboundInfo>(InboundKind::Tun);
+        program.description.source.port = 5001;
+        device.send(*test, at("192.0.2.1"), {"x"});
+        program.send(*test, at("192.0.2.1"), {"x"});
+        for (const size_t left : {2, 1, 0}) {
+            co_await sleep(50s);
+            EXPECT_EQ(test->tunnel.connections().size(), left);
+            co_await sleep(20s);
+        }
+    });
+}
+
 TEST(UdpNat, BoundsTheMemoryOfWhatWaits) {
     with_tunnel([](TestTunnel* test, FakeOutbound* out) -> Task<> {
         out->delay = 1s;

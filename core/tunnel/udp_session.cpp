@@ -29,25 +29,34 @@ UdpSession* UdpNatTable::find(const UdpNatKey& key) const {
     return found == by_key_.end() ? nullptr : found->second;
 }
 
+UdpSession* UdpNatTable::longest_silent(bool of_device) const {
+    const auto& flows = by_use_[of_device];
+    return flows.empty() ? nullptr : flows.front().get();
+}
+
 UdpSession* UdpNatTable::longest_silent() const {
-    return by_use_.empty() ? nullptr : by_use_.front().get();
+    UdpSession *const own = longest_silent(true), *const other = longest_silent(false);
+    if (!own || !other) return own ? own : other;
+    return own->used < other->used ? own : other;
 }
 
 void UdpNatTable::add(std::shared_ptr<UdpSession> session) {
     UdpSession& added = *session;
     by_key_.emplace(added.key, &added);
     added.used = Clock::now();
-    added.place = by_use_.insert(by_use_.end(), std::move(session));
+    auto& flows = by_use_[added.is_of_device];
+    added.place = flows.insert(flows.end(), std::move(session));
 }
 
 void UdpNatTable::touch(UdpSession& session) {
     session.used = Clock::now();
-    by_use_.splice(by_use_.end(), by_use_, session.place);
+    auto& flows = by_use_[session.is_of_device];
+    flows.splice(flows.end(), flows, session.place);
 }
 
 std::shared_ptr<UdpSession> UdpNatTable::take(UdpSession& session) {
     auto taken = std::move(*session.place);
-    by_use_.erase(session.place);
+    by_use_[session.is_of_device].erase(session.place);
     by_key_.erase(session.key);
     return taken;
 }

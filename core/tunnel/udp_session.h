@@ -54,6 +54,7 @@ struct UdpSession {
     const UdpNatKey key;
     DatagramQueue waiting;               // until there is a link
     const Token closed;                  // cancelled when the flow leaves the table
+    const bool is_of_device;             // it came from the network device
     std::unique_ptr<QuicSearch> search;  // null: nobody waits for a name
 
     std::shared_ptr<UdpLink> link;  // null until there is one
@@ -64,12 +65,14 @@ struct UdpSession {
     std::list<std::shared_ptr<UdpSession>>::iterator place;  // in the table
 };
 
-// All flows, in the order of their last use.
+// All flows, in the order of their last use. Those of the network device stand apart, as they may
+// be silent for another time.
 class UdpNatTable {
   public:
     size_t size() const { return by_key_.size(); }
-    UdpSession* find(const UdpNatKey& key) const;           // null: none
-    UdpSession* longest_silent() const;                     // null: the table is empty
+    UdpSession* find(const UdpNatKey& key) const;      // null: none
+    UdpSession* longest_silent(bool of_device) const;  // null: there is none, as in the next
+    UdpSession* longest_silent() const;
     void add(std::shared_ptr<UdpSession> session);          // as one that is used now
     void touch(UdpSession& session);                        // it is used now
     std::shared_ptr<UdpSession> take(UdpSession& session);  // out of the table
@@ -79,7 +82,7 @@ class UdpNatTable {
         size_t operator()(const UdpNatKey& key) const;
     };
 
-    std::list<std::shared_ptr<UdpSession>> by_use_;
+    std::list<std::shared_ptr<UdpSession>> by_use_[2];  // the second: of the device
     std::unordered_map<UdpNatKey, UdpSession*, Hash> by_key_;
 };
 
