@@ -50,6 +50,32 @@ struct FilterFault final : ErrorCause {
     const Error* source() const override { return &behind; }
 };
 
+// `make_group` makes clients of a list of servers.
+template <class MakeGroup>
+Result<std::shared_ptr<const NamePolicy>> read_policy(const std::vector<DnsPolicyEntry>& entries,
+                                                      std::string_view list,
+                                                      RuleResources& resources,
+                                                      MakeGroup make_group) {
+    using Match = DnsPolicyEntry::Match;
+    auto policy = std::make_shared<NamePolicy>();
+    NamePolicy::Group group;
+    const auto add = [&](const DnsPolicyEntry& entry) -> Result<> {
+        if (entry.match == Match::Domain) return policy->names.insert(entry.name, group);
+        auto names = entry.match == Match::GeoSite ? resources.geosite(entry.name)
+                                                   : resources.domain_rule_set(entry.name);
+        policy->lists.emplace_back(TRY(std::move(names)), group);
+        return {};
+    };
+    for (size_t i = 0; i < entries.size(); ++i) {
+        const auto& upstreams = entries[i].upstreams;
+        if (i == 0 || upstreams != entries[i - 1].upstreams)
+            group = std::make_shared<const UpstreamGroup>(TRY(make_group(*upstreams)));
+        if (auto added = add(entries[i]); !added)
+            return fail(added.error().while_doing(fmt::format("{}[{}]", list, i)));
+    }
+    return policy;
+}
+
 class Builder {
   public:
     Builder(const DnsConfig& config, const DnsEnvironment& environment, RuleResources& resources,
@@ -162,27 +188,9 @@ class Builder {
 
     Result<std::shared_ptr<const NamePolicy>> build_policy(
         const std::vector<DnsPolicyEntry>& entries, bool by_rules, std::string_view list) {
-        auto policy = std::make_shared<NamePolicy>();
-        NamePolicy::Group group;
-        for (size_t i = 0; i < entries.size(); ++i) {
-            const auto& upstreams = entries[i].upstreams;
-            if (i == 0 || upstreams != entries[i - 1].upstreams)
-                group = std::make_shared<const UpstreamGroup>(
-                    TRY(factory_.make_group(*upstreams, by_rules)));
-            auto added = add_to_policy(*policy, entries[i], group);
-            if (!added) return fail(added.error().while_doing(fmt::format("{}[{}]", list, i)));
-        }
-        return policy;
-    }
-
-    Result<> add_to_policy(NamePolicy& policy, const DnsPolicyEntry& entry,
-                           NamePolicy::Group group) {
-        using Match = DnsPolicyEntry::Match;
-        if (entry.match == Match::Domain) return policy.names.insert(entry.name, std::move(group));
-        auto names = entry.match == Match::GeoSite ? resources_.geosite(entry.name)
-                                                   : resources_.domain_rule_set(entry.name);
-        policy.lists.emplace_back(TRY(std::move(names)), std::move(group));
-        return {};
+        return read_policy(entries, list, resources_, [&](const auto& upstreams) {
+            return factory_.make_group(upstreams, by_rules);
+        });
     }
 
     Result<> add_fallback_filter(ServerChoice& servers) {
@@ -260,6 +268,16 @@ Result<std::pair<std::shared_ptr<DnsCore>, PartsPtr>> build(Input& input) {
 }
 
 }  // namespace
+
+Result<> check_dns_lists(const DnsConfig& config, RuleResources& resources) {
+    if (!config.enable) return {};
+    if (config.mode == Mode::FakeIp) TRY(FakeIpFilter::build(config.fake_ip, resources));
+    const auto nobody = [](const auto&) { return Result<UpstreamGroup>(); };
+    TRY(read_policy(config.nameserver_policy, "dns.nameserver-policy", resources, nobody));
+    TRY(read_policy(config.proxy_server_nameserver_policy, "dns.proxy-server-nameserver-policy",
+                    resources, nobody));
+    return {};
+}
 
 Task<Result<BuiltDns>> build_dns(DnsConfig config, std::vector<HostsRecord> hosts,
                                  std::shared_ptr<RuleResources> resources,

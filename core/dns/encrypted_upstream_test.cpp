@@ -204,9 +204,6 @@ TEST(EncryptedUpstream, TellsWhatIsWrong) {
             co_return Result<>{};
         };
         must(co_await try_both(change(upstream_), ask(upstream_)));
-
-        EXPECT_THROW(upstream("tls://server.test#name-cert-verify=a..b", server),
-                     std::runtime_error);
     }());
 }
 

@@ -63,11 +63,13 @@ struct MatchingSource {
     SnifferConfig sniffer;
     std::shared_ptr<GeoDatabases> geo;
     std::shared_ptr<const RuleSetTable> rule_sets;
+    bool needs_modules = true;  // else their rules are left out where they fail
 };
 
 Result<Matching> build_matching(const MatchingSource& source) {
     const RuleSources sources{source.geo, source.rule_sets.get()};
-    auto rules = TRY(compile_profile_rules(source.rules.rules, source.rules.sub_rules, sources));
+    auto rules = TRY(compile_profile_rules(source.rules.rules, source.rules.sub_rules, sources,
+                                           source.needs_modules ? 0 : source.rules.origins.size()));
     return Matching{std::move(rules),
                     TRY(build_sniffer(source.sniffer, *make_rule_resources(sources)))};
 }
@@ -169,8 +171,19 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
     GeoRepair geo_repair(environment.geo_updater, profile->general.geo_urls);
     const auto to_match = std::make_shared<MatchingSource>(
         std::move(profile->rules), profile->sniffer, environment.geo, rule_sets);
-    Matching matching = CO_TRY(co_await geo_repair.build<Matching>(
-        [to_match] { return run_blocking([to_match] { return build_matching(*to_match); }); }));
+    const auto match = [to_match] {
+        return run_blocking([to_match] { return build_matching(*to_match); });
+    };
+    auto matched = co_await geo_repair.build<Matching>(match);
+    if (!matched && !to_match->rules.origins.empty()) {
+        to_match->needs_modules = false;
+        matched = co_await geo_repair.build<Matching>(match);
+    }
+    Matching matching = CO_TRY(std::move(matched));
+    for (const auto& [rule, error] : matching.rules.left_out)
+        profile->warnings.push_back(
+            profile->interception.modules[to_match->rules.origins[rule]].warn_of_line(
+                0, error.text()));
     snapshot->rules = dropped_in_background(std::move(matching.rules.programs));
     snapshot->sniffer = std::move(matching.sniffer);
 

@@ -11,6 +11,8 @@
 #include "dns/upstream_text.h"
 #include "options/section_reader.h"
 #include "profile/defaults.h"
+#include "profile/name_list.h"
+#include "rules/domain_list.h"
 
 namespace torvale {
 namespace {
@@ -197,8 +199,7 @@ class DnsSection {
         config_.default_nameserver = read_upstreams(texts, "dns.default-nameserver");
         for (size_t i = 0; i < texts.size(); ++i) {
             if (is_set_aside(texts[i])) continue;
-            const DnsUpstream upstream = parse_dns_upstream(texts[i]).value();
-            if (upstream.kind != DnsUpstream::Kind::System && !IpAddress::parse(upstream.host))
+            if (!needs_no_name(parse_dns_upstream(texts[i]).value()))
                 throw OptionError(fmt::format(
                     "dns.default-nameserver[{}]: default nameserver should be pure IP", i));
         }
@@ -218,10 +219,12 @@ class DnsSection {
         FakeIpSettings& fake = config_.fake_ip;
         fake.range = read_fake_range("fake-ip-range", IpAddress::Family::V4);
         if (profile_ipv6_) fake.range6 = read_fake_range("fake-ip-range6", IpAddress::Family::V6);
-        fake.filter = reader_.texts("fake-ip-filter");
+        const bool has_rules = fake.filter_mode == FakeIpSettings::FilterMode::Rule;
+        fake.filter =
+            has_rules ? reader_.texts("fake-ip-filter") : read_name_list(reader_, "fake-ip-filter");
         if (config_.mode != DnsConfig::Mode::FakeIp) return;
 
-        if (fake.filter_mode == FakeIpSettings::FilterMode::Rule)
+        if (has_rules)
             for (size_t i = 0; i < fake.filter.size(); ++i)
                 fake.filter_rules.push_back(read_filter_rule(fake.filter[i], i));
 
@@ -252,20 +255,9 @@ class DnsSection {
         if (rule->target != "fake-ip" && rule->target != "real-ip")
             refuse(
                 fmt::format("invalid action '{}', must be 'fake-ip' or 'real-ip'", rule->target));
-        switch (rule->term.type) {
-            case RuleType::Domain:
-            case RuleType::DomainSuffix:
-            case RuleType::DomainKeyword:
-            case RuleType::DomainRegex:
-            case RuleType::DomainWildcard:
-            case RuleType::GeoSite:
-            case RuleType::RuleSet:
-            case RuleType::Match:
-                break;
-            default:
-                refuse(fmt::format("rule type '{}' not supported, only domain-based rules allowed",
-                                   profile_name(rule->term.type)));
-        }
+        if (!tests_names(rule->term.type))
+            refuse(fmt::format("rule type '{}' not supported, only domain-based rules allowed",
+                               profile_name(rule->term.type)));
         return std::move(*rule);
     }
 

@@ -3,8 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <ranges>
+#include <span>
 
 #include "base/text.h"
+#include "profile/sections.h"
+#include "rules/domain_list.h"
+#include "rules/rule_resources.h"
 
 namespace torvale {
 namespace {
@@ -64,7 +69,8 @@ struct ProviderMaker {
         provider.set("type", "http");
         provider.set("url", source.url);
         provider.set("format", format());
-        if (source.interval) provider.set("interval", *source.interval);
+        if (source.interval)
+            provider.set("interval", std::min<uint64_t>(*source.interval, UINT32_MAX));
     }
 
     void put_rules(const std::vector<std::string>& lines) {
@@ -102,18 +108,95 @@ std::vector<ipc::MitmModuleRuleSet> collect_rule_sets(std::vector<mitm::ListedMo
     return sets;
 }
 
+// Entries that only this profile has no use for; the others were left out when the module was read.
+class Judge {
+  public:
+    explicit Judge(const RawProfile& profile) {
+        const YamlValue* mode = profile.dns.find("fake-ip-filter-mode");
+        filters_by_rules_ = mode && mode->text() && equal_ignoring_case(*mode->text(), "rule");
+        for (const auto& [name, provider] : profile.rule_providers)
+            rule_sets_.emplace(name, std::make_shared<RuleSetSlot>(std::nullopt));
+        lists_ = make_rule_resources({nullptr, &rule_sets_});
+    }
+
+    void leave_out(mitm::ListedModule& listed) const {
+        ipc::MitmModuleNetwork& network = listed.module.view.network;
+        if (auto& filter = network.fake_ip_filter) {
+            const auto is_refused = [&](const std::string& entry) {
+                if (!filters_by_rules_) return refuse(listed, 0, entry, "dns.fake-ip-filter");
+                listed.refused_rules.push_back(
+                    {0, entry + ": the profile's fake-ip-filter holds rules"});
+                return true;
+            };
+            std::erase_if(filter->before, is_refused);
+            std::erase_if(filter->after, is_refused);
+        }
+        std::erase_if(network.nameserver_policy, [&](const ipc::MitmDomainEntry& entry) {
+            return names_lists(entry.domain) &&
+                   refuse(listed, entry.line, entry.domain, "dns.nameserver-policy");
+        });
+    }
+
+  private:
+    bool refuse(mitm::ListedModule& listed, uint32_t line, const std::string& entry,
+                std::string_view list) const {
+        const auto built = build_domain_list(std::span(&entry, 1), list, *lists_);
+        if (!built) listed.refused_rules.push_back({line, built.error().text()});
+        return !built;
+    }
+
+    bool filters_by_rules_;
+    RuleSetTable rule_sets_;
+    std::unique_ptr<RuleResources> lists_;
+};
+
+// False: no module has this name.
+bool refuse_host(std::vector<mitm::ListedModule>& modules, const HostsError& error) {
+    for (mitm::ListedModule& listed : modules | std::views::reverse) {
+        if (!listed.is_active()) continue;
+        auto& hosts = listed.module.view.network.hosts;
+        const auto host = std::ranges::find(hosts, error.name, &ipc::MitmDomainEntry::domain);
+        if (host == hosts.end()) continue;
+        listed.refused_rules.push_back({host->line, error.message});
+        hosts.erase(host);
+        return true;
+    }
+    return false;
+}
+
+// A name of a module may lead in a circle with others.
+void merge_hosts(YamlMapping& hosts, std::vector<mitm::ListedModule>& modules) {
+    const YamlMapping own = hosts;
+    for (bool is_good = false; !is_good;) {
+        hosts = own;
+        for (const mitm::ListedModule& listed : modules)
+            if (listed.is_active())
+                for (const ipc::MitmDomainEntry& host : listed.module.view.network.hosts)
+                    hosts.set(host.domain, to_value(host.values));
+        if (hosts == own) return;
+        try {
+            std::vector<ProfileWarning> told_later;
+            read_hosts(hosts, told_later);
+            is_good = true;
+        } catch (const HostsError& error) {
+            is_good = !refuse_host(modules, error);  // then it is the profile's own fault
+        }
+    }
+}
+
 }  // namespace
 
 NameSet apply_modules(RawProfile& profile, std::vector<mitm::ListedModule>& modules) {
+    const Judge judge(profile);
     ipc::MitmModuleNetwork merged;
-    for (const mitm::ListedModule& listed : modules) {
+    for (mitm::ListedModule& listed : modules) {
         if (!listed.is_active()) continue;
+        judge.leave_out(listed);
         const ipc::MitmModuleNetwork& network = listed.module.view.network;
         merge(merged.nameserver, network.nameserver);
         merge(merged.default_nameserver, network.default_nameserver);
         merge(merged.fake_ip_filter, network.fake_ip_filter);
         std::ranges::copy(network.nameserver_policy, std::back_inserter(merged.nameserver_policy));
-        std::ranges::copy(network.hosts, std::back_inserter(merged.hosts));
     }
     apply(profile.dns, "nameserver", merged.nameserver);
     apply(profile.dns, "default-nameserver", merged.default_nameserver);
@@ -125,8 +208,7 @@ NameSet apply_modules(RawProfile& profile, std::vector<mitm::ListedModule>& modu
             policy.set(entry.domain, to_value(entry.values));
         profile.dns.set("nameserver-policy", std::move(policy));
     }
-    for (const ipc::MitmDomainEntry& host : merged.hosts)
-        profile.hosts.set(host.domain, to_value(host.values));
+    merge_hosts(profile.hosts, modules);
 
     NameSet file_providers;
     for (const ipc::MitmModuleRuleSet& set : collect_rule_sets(modules)) {

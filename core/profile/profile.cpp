@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "dns/build.h"
 #include "options/bind_address.h"
 #include "options/privileged_ports.h"
 #include "options/section_reader.h"
@@ -18,6 +19,8 @@
 #include "profile/sections.h"
 #include "providers/provider_content.h"
 #include "providers/rule_set_loader.h"
+#include "rules/domain_list.h"
+#include "rules/rule_resources.h"
 
 namespace torvale {
 namespace {
@@ -73,8 +76,10 @@ class Converter {
         read_outbounds();
         std::ranges::move(mitm_warnings, std::back_inserter(warnings_));
         read_rules_section(module_files);
+        check_lists();
         read_listeners_section();
         remove_unknown_scripts();
+        warn_of_modules();
         profile_.store_selected = read_flag(raw_.profile, "store-selected");
         profile_.store_fake_ip = read_flag(raw_.profile, "store-fake-ip");
         profile_.dialer_ip4p_convert = read_flag(raw_.experimental, "dialer-ip4p-convert");
@@ -95,7 +100,7 @@ class Converter {
         profile_.tun = in_section("tun", [&] { return read_tun_section(raw_.tun); });
         warn_unsupported_tun_keys(warnings_, raw_.tun, profile_.tun, raw_.general, target_);
         profile_.sniffer =
-            in_section("sniffer", [&] { return read_sniffer_section(raw_.sniffer); });
+            in_section("sniffer", [&] { return read_sniffer_section(raw_.sniffer, notes); });
         profile_.ntp = read_ntp_section(raw_.ntp, notes);
         add_section_notes(warnings_, "", notes);
 
@@ -161,6 +166,27 @@ class Converter {
                     "dns.fake-ip-filter [{}] error: rule-set '{}' not found", rule.text, *name));
     }
 
+    // Other sections than the rules name lists, too.
+    void check_lists() const {
+        RuleSetTable rule_sets;
+        for (const RuleProviderConfig& provider : profile_.rule_providers)
+            rule_sets.emplace(provider.name, std::make_shared<RuleSetSlot>(provider.behavior));
+        const auto lists = make_rule_resources({nullptr, &rule_sets});
+        const auto accept = [](const auto& checked, std::string_view place = {}) {
+            if (checked) return;
+            const std::string fault = checked.error().text();
+            throw OptionError(place.empty() ? fault : fmt::format("{}: {}", place, fault));
+        };
+        accept(check_dns_lists(profile_.dns, *lists));
+        const SnifferConfig& sniffer = profile_.sniffer;
+        accept(build_domain_list(sniffer.force_domains, "sniffer.force-domain", *lists));
+        accept(build_domain_list(sniffer.skip_domains, "sniffer.skip-domain", *lists));
+        for (const std::string& name : sniffer.skip_sources.rule_sets)
+            accept(lists->ip_rule_set(name), "sniffer.skip-src-address");
+        for (const std::string& name : sniffer.skip_destinations.rule_sets)
+            accept(lists->ip_rule_set(name), "sniffer.skip-dst-address");
+    }
+
     void read_listeners_section() {
         profile_.listeners = read_listeners(raw_.general, warnings_, target_);
         for (const ListenerConfig& listener : profile_.listeners.listeners) {
@@ -191,6 +217,7 @@ class Converter {
     // Of the hosts that a script answers for.
     void remove_unknown_scripts() {
         const NameSet scripts = scripts_of(mitm::Script::Kind::Dns);
+        NameSet of_modules;
         for (mitm::ListedModule& listed : profile_.interception.modules) {
             if (!listed.is_active()) continue;
             for (const ipc::MitmDomainEntry& host : listed.module.view.network.hosts)
@@ -202,16 +229,30 @@ class Converter {
                     if (scripts.contains(name)) continue;
                     listed.refused_rules.push_back(
                         {host.line, fmt::format("dns script [{}] not found", name)});
+                    of_modules.insert(host.domain);
                     break;
                 }
         }
         std::erase_if(profile_.hosts, [&](const HostsRecord& host) {
             auto* script = std::get_if<HostScript>(&host.value);
             if (!script || scripts.contains(script->name)) return false;
+            if (of_modules.contains(host.name)) return true;
             warn(Level::Warning, "invalid_host", "hosts." + host.name,
                  fmt::format("dns script [{}] not found, so the entry is left out", script->name));
             return true;
         });
+    }
+
+    // What became of their lines. Those that another program would need are nobody's fault.
+    void warn_of_modules() {
+        for (const mitm::ListedModule& listed : profile_.interception.modules) {
+            if (!listed.is_active()) continue;
+            for (const ipc::MitmModuleIgnored& line : listed.module.view.ignored)
+                if (line.reason == ipc::MitmIgnoredReason::Unreadable)
+                    warnings_.push_back(listed.warn_of_line(line.line, line.detail.value_or("")));
+            for (const ipc::MitmRefusedRule& line : listed.refused_rules)
+                warnings_.push_back(listed.warn_of_line(line.line, line.detail));
+        }
     }
 
     void close_privileged_ports() {

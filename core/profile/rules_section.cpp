@@ -225,7 +225,8 @@ ProfileRules read_rules(
     checker.warn_of_unreachable_rules();
 
     ProfileRules result;
-    for (mitm::ListedModule& listed : interception.modules) {
+    for (uint32_t module = 0; module < interception.modules.size(); ++module) {
+        mitm::ListedModule& listed = interception.modules[module];
         if (!listed.is_active()) continue;
         for (const ipc::MitmModuleRule& rule : listed.module.view.rules) {
             const std::string line = write_module_rule(rule, interception.policies);
@@ -238,6 +239,7 @@ ProfileRules read_rules(
             }
             single.warn_of_unreachable_rules();
             result.rules.add(line);
+            result.origins.push_back(module);
         }
     }
     if (result.rules.empty()) {
@@ -248,6 +250,7 @@ ProfileRules read_rules(
     }
 
     for (const auto& [name, list] : sub_rules) {
+        if (name.empty()) throw OptionError("sub-rule name is empty");
         ListChecker sub(fmt::format("sub-rules[{}]", brief_name(name)), references, sub_rule_names,
                         warnings);
         std::vector<RuleLine> checked;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <utility>
 #include <vector>
@@ -13,7 +14,8 @@
 namespace torvale {
 
 struct ProfileRules {
-    TextList rules;  // checked; those of modules first
+    TextList rules;                 // checked; those of modules first
+    std::vector<uint32_t> origins;  // of these: positions in the profile's list of modules
     std::vector<SubRuleList> sub_rules;
 };
 

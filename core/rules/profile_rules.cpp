@@ -196,7 +196,8 @@ class ProgramSet final : public RuleProgramSet {
 
 Result<CompiledRules> compile_profile_rules(const TextList& rules,
                                             std::span<const SubRuleList> sub_rules,
-                                            const RuleSources& sources) {
+                                            const RuleSources& sources, size_t optional) {
+    CompiledRules compiled;
     ProfileRuleScope scope;
     Programs set{.names = {""}, .geo = sources.geo};
     for (const SubRuleList& list : sub_rules) {
@@ -209,7 +210,9 @@ Result<CompiledRules> compile_profile_rules(const TextList& rules,
     for (size_t i = 0; i < rules.size(); i++) {
         auto line = parse_rule_line(rules[i]);
         if (!line) return fail(top.error_at_next(rules[i], line.error()));
-        TRY(top.add(*line));
+        auto added = top.add(*line);
+        if (!added && i >= optional) return fail(added.error());
+        if (!added) compiled.left_out.emplace_back(i, added.error());
     }
     set.programs.push_back(std::move(top).finish());
     for (const SubRuleList& list : sub_rules) {
@@ -220,7 +223,9 @@ Result<CompiledRules> compile_profile_rules(const TextList& rules,
     }
     set.targets = std::move(scope.targets).take();
     set.scripts = std::move(scope.scripts).take();
-    return CompiledRules{std::make_shared<ProgramSet>(std::move(set)), scope.misses_asn_database};
+    compiled.programs = std::make_shared<ProgramSet>(std::move(set));
+    compiled.misses_asn_database = scope.misses_asn_database;
+    return compiled;
 }
 
 }  // namespace torvale

@@ -14,13 +14,15 @@ namespace torvale {
 struct CompiledRules {
     std::shared_ptr<RuleProgramSet> programs;
     bool misses_asn_database = false;  // a rule waits for it: download it
+    std::vector<std::pair<size_t, Error>> left_out;
 };
 
 // Compiles the rules of a profile, which has been checked: the targets exist, and sub-rules don't
 // lead back to themselves. The first rule that fails ends it; its error names the place and, as its
-// cause, the `GeoDatabaseFault` if that is why. Takes its time: not for the main loop.
+// cause, the `GeoDatabaseFault` if that is why. But of the first `optional` rules, which others
+// brought into the profile, those that fail are left out. Takes its time: not for the main loop.
 Result<CompiledRules> compile_profile_rules(const TextList& rules,
                                             std::span<const SubRuleList> sub_rules,
-                                            const RuleSources& sources);
+                                            const RuleSources& sources, size_t optional = 0);
 
 }  // namespace torvale

@@ -34,6 +34,13 @@ std::string ListedModule::label() const {
     return is_short && *own != name ? fmt::format("{} ({})", *own, name) : name;
 }
 
+ProfileWarning ListedModule::warn_of_line(uint32_t line, std::string_view why) const {
+    const std::string place = line > 0 ? fmt::format("line {}", line) : "a line";
+    return {.code = "module_line",
+            .path = "mitm.modules",
+            .message = fmt::format("module {}: {} is left out: {}", label(), place, why)};
+}
+
 std::vector<ListedModule> read_modules(const ModuleSettings& settings, const ModuleTexts& texts) {
     std::vector<ListedModule> modules;
     std::set<std::string_view> names;

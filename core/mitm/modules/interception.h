@@ -8,6 +8,7 @@
 
 #include "ipc/mitm_modules.h"
 #include "mitm/modules/module.h"
+#include "options/warning.h"
 
 namespace torvale::mitm {
 
@@ -24,6 +25,9 @@ struct ListedModule {
 
     bool is_active() const { return is_enabled && !problem && module.is_on(); }
     std::string label() const;  // for people: also what the module calls itself
+
+    // That a line is left out; 0: which one isn't known.
+    ProfileWarning warn_of_line(uint32_t line, std::string_view why) const;
 };
 
 // What a profile says about intercepted connections, with its modules.

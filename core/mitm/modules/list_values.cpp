@@ -1,11 +1,14 @@
 #include "mitm/modules/list_values.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "base/address.h"
 #include "base/character.h"
 #include "base/host_port.h"
 #include "base/text.h"
+#include "dns/upstream_text.h"
 
 namespace torvale::mitm {
 
@@ -36,19 +39,24 @@ Taken<std::vector<std::string>> normalize_all(std::vector<std::string> items, No
 std::optional<std::string> normalize_dns_server(std::string_view text) {
     text = trim(text);
     if (is_one_of(text, {"system", "syslib"})) return "system://";
-    if (text.starts_with("h3://")) {
-        const std::string_view rest = text.substr(5);
-        return "https://" + std::string(rest) + (rest.contains('#') ? "&h3=true" : "#h3=true");
-    }
+    std::string server(text);
     if (const auto url = split_once(text, "://")) {
-        const bool is_known = is_one_of(
-            url->first, {"udp", "tcp", "tls", "https", "http", "quic", "system", "dhcp", "rcode"});
+        if (url->first == "h3")
+            server = fmt::format("https://{}{}h3=true", url->second,
+                                 url->second.contains('#') ? '&' : '#');
         const bool has_space = url->second.find_first_of(" \t\r\n\f\v") != text.npos;
-        if (!is_known || url->second.empty() || has_space) return {};
-        return std::string(text);
+        if (url->second.empty() || has_space) return {};
+    } else if (!IpAddress::parse(text) && !parse_socket_address(text)) {
+        return {};
     }
-    if (!IpAddress::parse(text) && !parse_socket_address(text)) return {};
-    return std::string(text);
+    if (!parse_dns_upstream(server)) return {};
+    return server;
+}
+
+std::optional<std::string> normalize_bootstrap_server(std::string_view text) {
+    auto server = normalize_dns_server(text);
+    if (!server || !needs_no_name(parse_dns_upstream(*server).value())) return {};
+    return server;
 }
 
 std::optional<std::string> normalize_network(std::string_view text) {

@@ -351,12 +351,17 @@ TEST(Module, ReadsSettings) {
             {"passphrase = x", "managedCa"},
             {"foo = 1", "setting: foo"},
             {"foo", "unreadable"}});
-    expect("[Host]", {{"a.com = 1.2.3.4, b", ""},
+    expect("[Host]", {{"a.com = 1.2.3.4, ::1", ""},
+                      {"a.com = b.com, 1.2.3.4", "unreadable: expected addresses or one name"},
+                      {"a.com = b", "unreadable: hosts[a.com]: invalid value"},
+                      {"a*.com = 1.2.3.4", "unreadable: \"a*.com\""},
                       {"a = server:x", "unreadable: \"x\""},
                       {"a == b", "unreadable: \"= b\""}});
     expect("[General]",
            {{"force-http-engine-hosts = a:80", "force entries:[{host:a,port:80,exclude:false}]"},
             {"dns-server = 1.1.1.1, x", "unreadable: \"x\""},
+            {"doh-server = tls://1.1.1.1:99999", "unreadable: \"tls://1.1.1.1:99999\""},
+            {"always-real-ip = a*.com, *.b.com", "unreadable: \"a*.com\""},
             {"loglevel = x", "setting: loglevel"},
             {"x", "unreadable"}});
     expect("[IP Rewrite]", {{"10.0.0.1 = Drop", "rule IP-CIDR,10.0.0.1/32 REJECT-DROP"},
