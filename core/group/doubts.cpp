@@ -8,6 +8,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
+// How soon somebody has to answer. What gets through later was lost before, and sent again.
+constexpr auto kInTime = 3s;
+constexpr auto kSoon = 1s;  // after something has failed at once
+
 constexpr auto kQuick = 1s;  // an answer that took longer may have waited for the network
 constexpr auto kStep = 100ms;
 constexpr size_t kMostHeld = 1024;
@@ -19,15 +23,23 @@ bool Doubts::is_from_silence(Clock::time_point began) const {
     return silent_until_ && began + kStep < *silent_until_;
 }
 
-void Doubts::failed(Clock::time_point began, Clock::time_point until, Count count) {
-    if (is_from_silence(began)) return;
-    const auto answer = std::ranges::lower_bound(answers_, began);
-    if (answer != answers_.end() && *answer < until)
-        count();
-    else if (until <= Clock::now())
+void Doubts::failed(Clock::time_point began, Clock::time_point ended, Count count) {
+    judge({began, std::min<Clock::time_point>(began + kInTime, ended + kSoon), std::move(count)});
+}
+
+void Doubts::kept_silent(Clock::time_point began, Count count) {
+    judge({began, Clock::now() + kInTime, std::move(count)});
+}
+
+void Doubts::judge(Held failure) {
+    if (is_from_silence(failure.began)) return;
+    const auto answer = std::ranges::lower_bound(answers_, failure.began);
+    if (answer != answers_.end() && *answer < failure.until)
+        failure.count();
+    else if (failure.until <= Clock::now())
         is_silent_ = true;
     else if (held_.size() < kMostHeld)
-        held_.push_back({began, until, std::move(count)});
+        held_.push_back(std::move(failure));
 }
 
 void Doubts::answered(Clock::duration elapsed) {

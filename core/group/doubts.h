@@ -16,12 +16,11 @@ class Doubts {
   public:
     using Count = std::move_only_function<void()>;
 
-    // How soon somebody has to answer: what gets through then was lost before, and sent again.
-    static constexpr std::chrono::seconds kInTime{3};
+    // Something was tried in vain from `began` to `ended`. `count` is called now, soon, or never.
+    void failed(Clock::time_point began, Clock::time_point ended, Count count);
 
-    // Something that began then was in vain. `count` is called now, later, or never: an answer
-    // counts from `began` until `until`.
-    void failed(Clock::time_point began, Clock::time_point until, Count count);
+    // The same for something that was connected when it began, and got no answer until now.
+    void kept_silent(Clock::time_point began, Count count);
 
     // Somebody has answered now, this long after he was asked.
     void answered(Clock::duration elapsed);
@@ -36,6 +35,7 @@ class Doubts {
     };
 
     bool is_from_silence(Clock::time_point began) const;
+    void judge(Held failure);  // which counts if somebody has answered, or will, in its time
 
     std::vector<Held> held_;                 // nobody has answered yet
     std::deque<Clock::time_point> answers_;  // the latest

@@ -232,7 +232,7 @@ void ProfileOutbounds::learn(const EntryPtr& entry, const std::string& url,
     if (is_connection_refused(result.error()))
         count();
     else
-        tests_.failed(began, began + Doubts::kInTime, count);
+        tests_.failed(began, now, count);
 }
 
 // Tests the members of a smart group that have failed, for as long as there are any.

@@ -93,16 +93,16 @@ void SmartBook::succeeded(std::string_view name) {
     one.failures_in_row = 0;
 }
 
-void SmartBook::failed(Failure failure) {
+void SmartBook::failed(const Failure& failure) {
     if (failure.blame == Blame::Destination) return note(failure.destination, failure.member);
     suspects_.insert(failure.member);
-    if (failure.blame == Blame::Member) {
-        blame(failure);
-    } else {
-        const auto began = failure.began;
-        const auto until = (failure.had_connected ? failure.ended : began) + Doubts::kInTime;
-        doubts_.failed(began, until, [this, one = std::move(failure)] { blame(one); });
-    }
+    const auto count = [this, failure] { blame(failure); };
+    if (failure.blame == Blame::Member)
+        count();
+    else if (failure.had_connected)
+        doubts_.kept_silent(failure.began, count);
+    else
+        doubts_.failed(failure.began, failure.ended, count);
     if (test_ && !std::exchange(is_testing_, true)) test_();
 }
 

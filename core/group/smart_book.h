@@ -38,7 +38,7 @@ class SmartBook {
         Blame blame = Blame::Member;
         bool had_connected = false;  // and then nothing came
     };
-    void failed(Failure failure);
+    void failed(const Failure& failure);
 
     // What a test has shown, of the member and not of the network.
     void failed(std::string_view member) { record_failure(member, settings_.failure_cost); }
