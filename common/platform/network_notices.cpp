@@ -22,10 +22,13 @@ Result<std::unique_ptr<NetworkNotices>> NetworkNotices::open() {
 }
 
 Task<> NetworkNotices::next() {
+    constexpr int kMostAtOnce = 1000;  // they may come as fast as they are read
     for (bool has_changed = false;;) {
         uint8_t notices[8192];
-        while (recv(socket_.get(), notices, sizeof notices, 0) >= 0 || errno == ENOBUFS)
+        for (int i = 0; i < kMostAtOnce; ++i) {
+            if (recv(socket_.get(), notices, sizeof notices, 0) < 0 && errno != ENOBUFS) break;
             has_changed = true;
+        }
         if (has_changed) co_return;
         co_await socket_.readable();
     }

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "async/runtime.h"
+#include "async/task_set.h"
 #include "base/sockaddr.h"
 #include "platform/dns_servers.h"
 #include "platform/machine.h"
@@ -190,6 +191,26 @@ TEST(ProcessFinder, CostsNoMoreForAProgramWithManySockets) {
         const auto first = std::ranges::min(std::span(costs).first(kFew));
         EXPECT_LT(std::ranges::min(std::span(costs).last(kFew)), 10 * first);
         EXPECT_LT(std::ranges::min(late_costs), 10 * first);
+    }());
+}
+
+// As when a program opens and closes connections as fast as it can.
+TEST(ProcessFinder, SearchesOnceForAllWhoWait) {
+    Runtime().run([]() -> Task<> {
+        SystemProcessFinder finder;
+        const auto cost_of = [](SystemProcessFinder* finder, uint16_t count) -> Task<double> {
+            const auto start = processor_time();
+            TaskSet<std::shared_ptr<const ProcessInfo>> running;
+            for (uint16_t port = 1; port <= count; ++port)  // nobody's
+                running.start(finder->find(Network::Tcp, {kLoopback, port}, {}));
+            while (running.is_owed())
+                EXPECT_FALSE((co_await running.next()).second);
+            co_return std::chrono::duration<double>(processor_time() - start).count();
+        };
+        double once = 1;
+        for (int i = 0; i < 10; ++i)
+            once = std::min(once, co_await cost_of(&finder, 1));
+        EXPECT_LT(co_await cost_of(&finder, 1000), 200 * once);
     }());
 }
 

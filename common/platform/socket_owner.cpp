@@ -37,7 +37,7 @@ void ask(const inet_diag_req_v2& asked, uint16_t flags, Each each) {
         NETLINK_SOCK_DIAG, SOCK_DIAG_BY_FAMILY, flags,
         {reinterpret_cast<const uint8_t*>(&asked), sizeof asked}, [&](const nlmsghdr& message) {
             const auto& found = *static_cast<const inet_diag_msg*>(NLMSG_DATA(&message));
-            if (found.idiag_inode && asked.idiag_states >> found.idiag_state & 1) each(found);
+            if (asked.idiag_states >> found.idiag_state & 1) each(found);
         });
 }
 
@@ -59,23 +59,21 @@ std::optional<SocketOwner> find_socket(Network network, const SocketAddress& sou
     return owner;
 }
 
-std::optional<SocketOwner> find_socket_from(Network network, const SocketAddress& source) {
-    std::optional<SocketOwner> exact, anywhere;
-    // IPv4 traffic may also come from an IPv6 socket.
+SocketOwners list_sockets(Network network) {
+    SocketOwners owners;
     for (const uint8_t family : {AF_INET, AF_INET6}) {
-        if (family == AF_INET && !source.ip.is_v4()) continue;
         auto asked = question(network, family);
-        asked.id.idiag_sport = htons(source.port);
+        asked.idiag_states &= ~(1u << TCP_TIME_WAIT | 1u << TCP_SYN_RECV);  // nobody's
         ask(asked, NLM_F_DUMP, [&](const inet_diag_msg& found) {
             const auto* octets = reinterpret_cast<const uint8_t*>(found.id.idiag_src);
             const auto own =
                 IpAddress::from_bytes({octets, found.idiag_family == AF_INET ? 4uz : 16uz});
-            const SocketOwner owner{found.idiag_inode, found.idiag_uid};
-            if (own == source.ip && !exact) exact = owner;
-            if (own.is_unspecified() && !anywhere) anywhere = owner;
+            if (found.idiag_inode)
+                owners.try_emplace({own, ntohs(found.id.idiag_sport)}, found.idiag_inode,
+                                   found.idiag_uid);
         });
     }
-    return exact || network == Network::Tcp ? exact : anywhere;
+    return owners;
 }
 
 std::optional<uid_t> user_beyond(int connection) {
@@ -87,7 +85,7 @@ std::optional<uid_t> user_beyond(int connection) {
     };
     const auto peer = end(getpeername), own = end(getsockname);
     const auto socket = peer && own ? find_socket(Network::Tcp, *peer, *own) : std::nullopt;
-    return socket ? std::optional(socket->user) : std::nullopt;
+    return socket && socket->inode ? std::optional(socket->user) : std::nullopt;
 }
 
 std::optional<SocketOwner> find_listener(const SocketAddress& address) {

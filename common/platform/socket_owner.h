@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <unordered_map>
 
 #include "base/address.h"
 
@@ -11,16 +12,16 @@
 namespace torvale {
 
 struct SocketOwner {
-    uint32_t inode = 0;  // the socket's number
+    uint32_t inode = 0;  // the socket's number; 0: its program has closed it
     uid_t user = 0;
 };
 
 std::optional<SocketOwner> find_socket(Network network, const SocketAddress& source,
                                        const SocketAddress& counterpart);
 
-// The socket with that address, else for UDP the first one with its port on every address. Takes a
-// while where there are many.
-std::optional<SocketOwner> find_socket_from(Network network, const SocketAddress& source);
+// All that programs hold, but for listeners. To go through them takes the system a while.
+using SocketOwners = std::unordered_map<SocketAddress, SocketOwner>;
+SocketOwners list_sockets(Network network);
 
 // Whose program is at the other end of a TCP connection within this machine. Nothing: it has gone.
 std::optional<uid_t> user_beyond(int connection);

@@ -5,7 +5,9 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <array>
 #include <charconv>
+#include <chrono>
 #include <filesystem>
 #include <mutex>
 #include <unordered_map>
@@ -20,6 +22,7 @@
 namespace torvale {
 namespace {
 
+using Time = std::chrono::steady_clock;  // also where a test's own stands still
 using Folder = std::unique_ptr<DIR, int (*)(DIR*)>;
 
 // The number of the socket behind a link in a process's folder of descriptors; 0: it is none.
@@ -51,9 +54,28 @@ class SystemProcessFinder::Places {
     // One search at a time: what it sees often answers those who wait.
     Mutex turns;
 
-    // The process that holds the socket; 0: none that may be looked into.
-    pid_t find(const SocketOwner& owner) {
+    // Whose socket has the address, or for UDP the port on every address, as of `since` or later.
+    std::optional<SocketOwner> owner_of(Network network, const SocketAddress& source,
+                                        Time::time_point since) {
+        const auto seen = look_at_sockets(network, since);
+        std::vector<IpAddress> addresses = {source.ip};
+        if (network == Network::Udp)
+            addresses.insert(addresses.end(), {IpAddress(), IpAddress{IpAddress::Family::V6}});
+        for (const IpAddress& ip : addresses)
+            if (const auto found = seen->owners.find({ip, source.port});
+                found != seen->owners.end())
+                return found->second;
+        return {};
+    }
+
+    // The process that holds the socket; 0: none that may be looked into, or none at that time.
+    pid_t find(const SocketOwner& owner, Time::time_point since) {
         if (const auto known = guess(owner.inode)) return known->process;
+        {
+            const std::lock_guard lock(mutex_);
+            if (searched_all_ > since && searched_all_ > forgot_) return 0;
+        }
+        const auto begun = Time::now();
         const std::vector<pid_t> recent = recent_processes();
         for (const pid_t process : recent)
             if (is_in(process, owner.inode)) return process;
@@ -75,7 +97,10 @@ class SystemProcessFinder::Places {
         }
         const auto holder =
             std::ranges::find_if(others, [&](pid_t p) { return is_in(p, owner.inode); });
-        return holder == others.end() ? 0 : *holder;
+        if (holder != others.end()) return *holder;
+        const std::lock_guard lock(mutex_);
+        searched_all_ = begun;
+        return 0;
     }
 
   private:
@@ -83,8 +108,26 @@ class SystemProcessFinder::Places {
         pid_t process = 0;
         int descriptor = 0;
     };
+    struct Sockets {
+        Time::time_point begun;
+        SocketOwners owners;
+    };
     static constexpr size_t kMostRecent = 8;
     static constexpr size_t kMostSeen = 20'000;
+
+    // Whoever asked before the last look began can do with that one. A program that opens and
+    // closes connections as fast as it can would keep all others waiting otherwise.
+    std::shared_ptr<const Sockets> look_at_sockets(Network network, Time::time_point since) {
+        auto& last = sockets_[network == Network::Udp];
+        {
+            const std::lock_guard lock(mutex_);
+            if (last && last->begun > since) return last;
+        }
+        const auto begun = Time::now();
+        auto now = std::make_shared<const Sockets>(begun, list_sockets(network));
+        const std::lock_guard lock(mutex_);
+        return last = std::move(now);
+    }
 
     // Where it was seen, else behind the last socket of a program: there its next one mostly is.
     std::optional<Place> guess(uint32_t inode) {
@@ -124,7 +167,10 @@ class SystemProcessFinder::Places {
         }
         {
             const std::lock_guard lock(mutex_);
-            if (seen_.size() > kMostSeen) seen_.clear();
+            if (seen_.size() > kMostSeen) {
+                seen_.clear();
+                forgot_ = Time::now();
+            }
             for (const auto& [socket, place] : sockets)
                 seen_.insert_or_assign(socket, place);
         }
@@ -150,6 +196,9 @@ class SystemProcessFinder::Places {
     std::mutex mutex_;
     std::vector<Place> recent_;  // the last socket that was asked for of each program, latest first
     std::unordered_map<uint32_t, Place> seen_;  // by the number of the socket
+    Time::time_point forgot_;                   // what was seen before
+    Time::time_point searched_all_;             // when that began
+    std::array<std::shared_ptr<const Sockets>, 2> sockets_;
 };
 
 SystemProcessFinder::SystemProcessFinder() : places_(std::make_shared<Places>()) {}
@@ -157,6 +206,7 @@ SystemProcessFinder::SystemProcessFinder() : places_(std::make_shared<Places>())
 Task<std::shared_ptr<const ProcessInfo>> SystemProcessFinder::find(
     Network network, SocketAddress source, std::optional<SocketAddress> counterpart) {
     const auto places = places_;
+    const auto since = Time::now();
     const auto turn = co_await places->turns.lock();
     co_return co_await run_blocking([=]() -> std::shared_ptr<const ProcessInfo> {
         // Sockets that take datagrams on every address seem to have those of other machines, too.
@@ -164,11 +214,11 @@ Task<std::shared_ptr<const ProcessInfo>> SystemProcessFinder::find(
         auto owner = counterpart && counterpart->ip.family == source.ip.family
                          ? find_socket(network, source, *counterpart)
                          : std::nullopt;
-        if (!owner) owner = find_socket_from(network, source);
-        if (!owner) return nullptr;
+        if (!owner) owner = places->owner_of(network, source, since);
+        if (!owner || !owner->inode) return nullptr;
         ProcessInfo info;
         info.uid = owner->user;
-        if (const pid_t holder = places->find(*owner)) {
+        if (const pid_t holder = places->find(*owner, since)) {
             info.path = program_of(holder);
             info.name = info.path.substr(info.path.rfind('/') + 1);
         }
