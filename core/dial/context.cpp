@@ -6,6 +6,7 @@
 
 #include "dial/mesh_route_view.h"
 #include "dial/refusal.h"
+#include "platform/machine.h"
 
 namespace torvale {
 namespace {
@@ -39,6 +40,12 @@ void DialContext::keep_out_of_mesh(std::shared_ptr<HostResolver> resolver) {
     own.resolver = std::move(resolver);
     own.mesh = nullptr;
     services = std::make_shared<const DialServices>(std::move(own));
+}
+
+Result<> DialContext::refuse_own_services(const IpAddress& to) const {
+    const bool is_here = to.is_loopback() || to.is_unspecified();
+    if (!for_stranger || !is_here || (source && is_own_address(source->ip))) return {};
+    return fail(refuse_dial(DialRefusal::Reason::Loopback, to.text()));
 }
 
 Result<> DialContext::refuse_barred(std::string_view node) const {

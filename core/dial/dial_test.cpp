@@ -173,6 +173,51 @@ TEST(Dialer, SendsNoConnectionThroughTheSameNodeTwice) {
     }());
 }
 
+TEST(Dialer, KeepsStrangersFromWhatListensHereAlone) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        const auto listener = must(TcpListener::open({kLoopback, 0}));
+        const auto datagrams = must(UdpSocket::open({kLoopback, 0}));
+        const uint16_t port = listener->address().port, udp = datagrams->local_address().port;
+        f.names->known["here.test"].v4 = {kLoopback};
+        const IpAddress elsewhere = *IpAddress::parse("192.0.2.9");
+        for (const char* host :
+             {"127.0.0.1", "127.1.2.3", "0.0.0.0", "::1", "::", "::ffff:127.0.0.1", "here.test"}) {
+            const Address to = Address::from_host_port(host, port);
+            DialContext context = f.context();
+            context.for_stranger = true;
+            context.source = SocketAddress{elsewhere, 1};
+            const auto refused = co_await dial_directly(f.node, context, to);
+            EXPECT_EQ(refused.error().kind, ErrorKind::ConnectionRefused) << host;
+            EXPECT_TRUE(refused.error().find<DialRefusal>()) << host;
+            EXPECT_FALSE(co_await open_direct_udp(f.node, context, to)) << host;
+            EXPECT_TRUE(co_await dial_node_server(f.node, context, listener->address()));
+
+            context.through_stranger = true;
+            const auto node = co_await dial_node_server(f.node, context, to);
+            EXPECT_TRUE(!node && node.error().find<DialRefusal>()) << host;
+        }
+
+        DialContext context = f.context();
+        context.for_stranger = true;
+        context.source = SocketAddress{elsewhere, 1};
+        const auto session =
+            must(co_await open_direct_udp(f.node, context, SocketAddress{elsewhere, 9}));
+        DatagramBatch batch;
+        batch.push_back({Buffer::copy_of(as_bytes("stranger")), SocketAddress{kLoopback, udp}});
+        must(co_await session->send(std::move(batch)));
+        context.source->ip = kLoopback;  // the machine's own programs may
+        EXPECT_TRUE(co_await dial_directly(f.node, context, SocketAddress{kLoopback, port}));
+        const auto own =
+            must(co_await open_direct_udp(f.node, context, SocketAddress{kLoopback, udp}));
+        batch.clear();
+        batch.push_back({Buffer::copy_of(as_bytes("own")), SocketAddress{kLoopback, udp}});
+        must(co_await own->send(std::move(batch)));
+        const auto got = must(co_await datagrams->receive());
+        EXPECT_EQ(as_text(got.at(0).data.data()), "own");
+    }());
+}
+
 TEST(Dialer, DirectDatagramsGoToNamesToo) {
     Runtime().run([]() -> Task<> {
         Fixture f;

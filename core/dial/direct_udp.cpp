@@ -32,6 +32,10 @@ Task<Result<IpAddress>> DirectUdp::address_of(std::string name) {
 
 Task<Result<>> DirectUdp::send(DatagramBatch batch) {
     std::string failed;  // the rest of a batch for it need not wait for the same answer
+    std::erase_if(batch, [&](const Datagram& datagram) {
+        const SocketAddress* to = datagram.peer.socket();
+        return to && !context_.refuse_own_services(to->ip);
+    });
     for (Datagram& datagram : batch) {
         const DomainAddress* name = datagram.peer.domain();
         if (!name || name->name == failed) continue;

@@ -34,6 +34,14 @@ IpAddress pick_address(const DialPlan& plan, const std::optional<IpAddress>& jud
     return plan.first;
 }
 
+// Whether anybody who reaches this inbound may choose where to go.
+bool is_open_to_all(const InboundInfo& inbound) {
+    constexpr InboundKind kWithoutLogin[] = {
+        InboundKind::Http,  InboundKind::Https,  InboundKind::Socks4, InboundKind::Socks5,
+        InboundKind::Redir, InboundKind::TProxy, InboundKind::Tun};
+    return inbound.user.empty() && std::ranges::count(kWithoutLogin, inbound.kind) > 0;
+}
+
 Result<DialTarget> move_into_mesh(const DialJob& job, std::string peer, IpAddress ip) {
     ConnectionEntry& entry = *job.entry;
     RouteDecision moved = TRY(route_to_mesh(*job.start->snapshot, entry.metadata, std::move(peer)));
@@ -130,6 +138,7 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
         context.services = std::make_shared<const DialServices>(std::move(services));
     }
     if (!metadata.is_inner()) context.source = metadata.request.source;
+    context.for_stranger = is_open_to_all(*metadata.request.inbound);
     context.inbound_address = metadata.client_peer();
     context.resolved = target.resolved;
     context.trace = metadata.trace;
