@@ -22,8 +22,7 @@ namespace {
 using Mode = DnsConfig::Mode;
 
 constexpr size_t kGivenNames = 4096;
-constexpr size_t kStoredFakeIps = 65536;
-constexpr size_t kFakeIps = 1000;
+constexpr size_t kFakeIps = 65536;
 
 // Answers from abroad, where the fallback knows better.
 class ForeignAddresses final : public IpMatcher {
@@ -138,9 +137,8 @@ class Builder {
             return fail(
                 ErrorKind::InvalidInput,
                 "disallow `fake-ip-range` and `fake-ip-range6` both empty with fake-ip mode");
-        const size_t size = environment_.fake_ip_home ? kStoredFakeIps : kFakeIps;
-        if (settings.range) parts.fake_ips.v4 = TRY(FakeIpPool::create(*settings.range, size));
-        if (range6) parts.fake_ips.v6 = TRY(FakeIpPool::create(*range6, size));
+        if (settings.range) parts.fake_ips.v4 = TRY(FakeIpPool::create(*settings.range, kFakeIps));
+        if (range6) parts.fake_ips.v6 = TRY(FakeIpPool::create(*range6, kFakeIps));
         parts.fake_ips.filter = TRY(FakeIpFilter::build(settings, resources_));
         parts.fake_ips.ttl = std::max(settings.ttl, 1u);
         return {};

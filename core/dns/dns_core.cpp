@@ -72,7 +72,7 @@ std::shared_ptr<HostResolver> DnsCore::scriptless_resolver() {
 
 Result<std::optional<RecoveredName>> DnsCore::recover_name(const IpAddress& address) {
     for (const auto& pool : {parts_->fake_ips.v4, parts_->fake_ips.v6})
-        if (const std::string* host = pool ? pool->host_of(address) : nullptr)
+        if (const std::string* host = pool ? pool->use(address) : nullptr)
             return RecoveredName{*host, DnsMode::FakeIp};
     const GivenName* given = parts_->given_names ? parts_->given_names->find(address) : nullptr;
     if (!given) {

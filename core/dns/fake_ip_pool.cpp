@@ -1,6 +1,7 @@
 #include "dns/fake_ip_pool.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "base/big_endian.h"
@@ -72,9 +73,17 @@ bool FakeIpPool::is_like(const FakeIpPool& other) const {
            capacity_ == other.capacity_;
 }
 
+// Questions cost nothing, so that somebody could ask until every other name has gone. But what is
+// asked for needs a moment before it can be used.
+FakeIpPool::Entries::iterator FakeIpPool::least_wanted() {
+    const size_t room_to_ask = std::max<size_t>(limit() / 8, 1);
+    Entries& from = used_.empty() || asked_.size() > room_to_ask ? asked_ : used_;
+    return std::prev(from.end());
+}
+
 // The next one in order that nobody has, so that an address stays unused for as long as possible.
 FakeIpPool::Number FakeIpPool::choose_address() {
-    if (entries_.size() >= last_ - first_) return to_number(entries_.back().address);
+    if (size() >= last_ - first_) return to_number(least_wanted()->address);
     Number next = cursor_;
     do
         next = next + 1 < last_ ? next + 1 : first_;
@@ -85,7 +94,8 @@ FakeIpPool::Number FakeIpPool::choose_address() {
 IpAddress FakeIpPool::address_for(std::string_view host) {
     const std::string name = to_lower(host);
     if (const auto known = by_host_.find(name); known != by_host_.end()) {
-        entries_.splice(entries_.begin(), entries_, known->second);
+        Entries& home = home_of(*known->second);
+        home.splice(home.begin(), home, known->second);
         return known->second->address;
     }
     cursor_ = choose_address();
@@ -95,33 +105,42 @@ IpAddress FakeIpPool::address_for(std::string_view host) {
     return address;
 }
 
-const std::string* FakeIpPool::host_of(const IpAddress& address) {
+const std::string* FakeIpPool::host_of(const IpAddress& address) const {
+    const auto known = by_address_.find(address);
+    return known == by_address_.end() ? nullptr : &known->second->host;
+}
+
+const std::string* FakeIpPool::use(const IpAddress& address) {
     const auto known = by_address_.find(address);
     if (known == by_address_.end()) return nullptr;
-    entries_.splice(entries_.begin(), entries_, known->second);
-    return &known->second->host;
+    const auto entry = known->second;
+    used_.splice(used_.begin(), home_of(*entry), entry);
+    entry->is_used = true;
+    return &entry->host;
 }
 
 void FakeIpPool::insert(Entry entry) {
     if (const auto old = by_address_.find(entry.address); old != by_address_.end())
         erase(old->second);
     if (const auto old = by_host_.find(entry.host); old != by_host_.end()) erase(old->second);
-    entries_.push_front(std::move(entry));
-    by_host_.emplace(entries_.front().host, entries_.begin());
-    by_address_.emplace(entries_.front().address, entries_.begin());
-    if (entries_.size() > capacity_) erase(std::prev(entries_.end()));
+    Entries& home = home_of(entry);
+    home.push_front(std::move(entry));
+    by_host_.emplace(home.front().host, home.begin());
+    by_address_.emplace(home.front().address, home.begin());
+    if (size() > capacity_) erase(least_wanted());
 }
 
 void FakeIpPool::erase(Entries::iterator entry) {
     by_host_.erase(entry->host);
     by_address_.erase(entry->address);
-    entries_.erase(entry);
+    home_of(*entry).erase(entry);
 }
 
 void FakeIpPool::clear() {
     by_host_.clear();
     by_address_.clear();
-    entries_.clear();
+    asked_.clear();
+    used_.clear();
     cursor_ = first_ - 1;
     note_change();
 }
@@ -138,19 +157,21 @@ Task<> FakeIpPool::changed() {
 size_t FakeIpPool::bytes() const {
     constexpr size_t kIndexes = 2 * 4 * sizeof(void*);
     size_t bytes = 0;
-    for (const Entry& entry : entries_)
-        bytes += sizeof(Entry) + entry.host.size() + kIndexes;
+    for (const Entries* entries : {&asked_, &used_})
+        for (const Entry& entry : *entries)
+            bytes += sizeof(Entry) + entry.host.size() + kIndexes;
     return bytes;
 }
 
 void FakeIpPool::take_over(const FakeIpPool& older) {
     std::optional<Number> highest;
-    for (auto entry = older.entries_.rbegin(); entry != older.entries_.rend(); ++entry) {
-        const Number number = to_number(entry->address);
-        if (entry->address.family != family_ || number < first_ || number >= last_) continue;
-        insert(*entry);
-        highest = std::max(highest.value_or(0), number);
-    }
+    for (const Entries* entries : {&older.asked_, &older.used_})
+        for (const Entry& entry : *entries | std::views::reverse) {
+            const Number number = to_number(entry.address);
+            if (entry.address.family != family_ || number < first_ || number >= last_) continue;
+            insert(entry);
+            highest = std::max(highest.value_or(0), number);
+        }
     const bool is_same_range = first_ == older.first_ && last_ == older.last_;
     if (is_same_range)
         cursor_ = older.cursor_;
@@ -165,12 +186,13 @@ std::optional<FakeIpPool::Image> FakeIpPool::image() const {
     for (const Number number : {first_, last_, cursor_})
         append_number(image.bytes, number, kNumberSize);
     image.bytes.push_back(0);
-    for (auto entry = entries_.rbegin(); entry != entries_.rend(); ++entry) {
-        if (entry->host.size() > UINT16_MAX) continue;
-        append_number(image.bytes, to_number(entry->address), kNumberSize);
-        append_number(image.bytes, entry->host.size(), 2);
-        image.bytes.insert(image.bytes.end(), entry->host.begin(), entry->host.end());
-    }
+    for (const Entries* entries : {&asked_, &used_})
+        for (const Entry& entry : *entries | std::views::reverse) {
+            if (entry.host.size() > UINT16_MAX) continue;
+            append_number(image.bytes, to_number(entry.address), kNumberSize);
+            append_number(image.bytes, entry.host.size(), 2);
+            image.bytes.insert(image.bytes.end(), entry.host.begin(), entry.host.end());
+        }
     return image;
 }
 
@@ -191,7 +213,8 @@ bool FakeIpPool::restore(Bytes file) {
         if (size > file.size() || address < first || address >= last) return false;
         const std::string_view host = as_text(file.first(size));
         if (!is_utf8(host)) return false;
-        entries.push_back({to_address(address), std::string(host)});
+        // The file doesn't say which were used, but they are the last ones in it.
+        entries.push_back({to_address(address), std::string(host), true});
         file = file.subspan(size);
     }
     clear();

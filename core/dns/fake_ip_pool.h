@@ -18,20 +18,22 @@
 namespace torvale::dns {
 
 // Gives names private addresses of one range, and knows the name when somebody connects to one. A
-// name keeps its address; when there is no room for more, it is the one used longest ago that has
-// to go. Outlives the profiles that use the same range. Lives on the main loop.
+// name keeps its address; when there is no room for more, one has to go that was asked for but
+// never used, or else the one used longest ago. Outlives the profiles that use the same range.
+// Lives on the main loop.
 class FakeIpPool {
   public:
     static Result<std::shared_ptr<FakeIpPool>> create(const IpNetwork& range, size_t capacity);
 
     IpAddress address_for(std::string_view host);
-    const std::string* host_of(const IpAddress& address);  // null: it was never given out
+    const std::string* host_of(const IpAddress& address) const;  // null: it was never given out
+    const std::string* use(const IpAddress& address);            // the same for a connection there
 
     // Whether it is one that only this pool can make sense of.
     bool contains(const IpAddress& address) const;
 
     bool is_like(const FakeIpPool& other) const;  // the same range and size
-    size_t size() const { return entries_.size(); }
+    size_t size() const { return asked_.size() + used_.size(); }
     size_t limit() const { return size_t(std::min<Number>(capacity_, last_ - first_)); }
     size_t bytes() const;  // estimated
     void clear();
@@ -59,13 +61,16 @@ class FakeIpPool {
     struct Entry {
         IpAddress address;
         std::string host;  // in lower case
+        bool is_used = false;
     };
-    using Entries = std::list<Entry>;  // the one used last in front
+    using Entries = std::list<Entry>;  // the latest in front
 
     FakeIpPool(IpAddress::Family family, Number network, Number last, size_t capacity);
 
     static Number to_number(const IpAddress& address);
     IpAddress to_address(Number number) const;
+    Entries& home_of(const Entry& entry) { return entry.is_used ? used_ : asked_; }
+    Entries::iterator least_wanted();
     Number choose_address();
     void insert(Entry entry);
     void erase(Entries::iterator entry);
@@ -77,7 +82,8 @@ class FakeIpPool {
     const Number last_;  // behind the last one that is given out
     const size_t capacity_;
 
-    Entries entries_;
+    Entries asked_;
+    Entries used_;
     std::unordered_map<std::string_view, Entries::iterator> by_host_;
     std::unordered_map<IpAddress, Entries::iterator> by_address_;
     Number cursor_;  // given out last

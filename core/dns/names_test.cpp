@@ -97,6 +97,21 @@ TEST(FakeIpPool, AddressesStayWithTheirNames) {
         EXPECT_EQ(ring->address_for("kept"), kept);
     }
     EXPECT_EQ(ring->size(), 5u);
+
+    // Whoever asks for very many names takes none from a program that still uses it.
+    const auto busy = pool("10.0.0.0/24", 100);
+    const IpAddress used = busy->address_for("used");
+    busy->use(used);
+    for (int i = 0; i < 1000; ++i)
+        busy->address_for("name " + std::to_string(i));
+    EXPECT_EQ(busy->address_for("used"), used);
+    // Nor do many in use leave a new one no time until its first connection.
+    for (int i = 0; i < 1000; ++i)
+        busy->use(busy->address_for("site " + std::to_string(i)));
+    const IpAddress asked = busy->address_for("new");
+    busy->address_for("newer");
+    EXPECT_EQ(*busy->host_of(asked), "new");
+    EXPECT_EQ(busy->size(), 100u);
 }
 
 TEST(FakeIpPool, GoesToAFileAndBack) {
