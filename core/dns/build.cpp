@@ -88,6 +88,8 @@ class Builder {
           system_(make_system_upstream(system_servers)),
           factory_(dialing_, system_, environment.tls, environment.scope, config.prefer_h3) {
         parts_->system_servers = std::move(system_servers);
+        parts_->dialing = dialing_;
+        parts_->local_servers = environment.local_servers;
     }
 
     Result<PartsPtr> build(const std::vector<HostsRecord>& hosts) {
@@ -119,8 +121,7 @@ class Builder {
         if (!config_.enable)
             for (const char* address : {"114.114.114.114", "8.8.8.8"})
                 otherwise.push_back({*IpAddress::parse(address), 53});
-        return std::make_shared<SystemUpstream>(std::move(servers), std::move(otherwise),
-                                                direct_dialer());
+        return std::make_shared<SystemUpstream>(std::move(servers), std::move(otherwise), dialing_);
     }
 
     Result<> set_up_clients() {

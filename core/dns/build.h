@@ -21,6 +21,9 @@ namespace torvale {
 
 class Home;
 class TlsConnectors;
+namespace dns {
+class LocalServers;
+}
 
 // What a DNS engine works with. Pointers are never null unless the comment says so.
 struct DnsEnvironment {
@@ -39,7 +42,8 @@ struct DnsEnvironment {
     std::function<std::vector<SocketAddress>()> system_servers;  // may block
     std::vector<IpAddress> own_addresses;  // of devices behind which the core itself answers
     std::shared_ptr<const std::optional<SocketAddress>>
-        listener;  // where it serves DNS; may change
+        listener;                                      // where it serves DNS; may change
+    std::shared_ptr<dns::LocalServers> local_servers;  // the same for all engines of a core
 };
 
 struct BuiltDns {

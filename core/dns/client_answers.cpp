@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "async/race.h"
 #include "base/domain_name.h"
 #include "base/text.h"
 #include "dns/record_data.h"
@@ -128,9 +129,21 @@ Task<Result<Message>> answer_by_alias(PartsPtr parts, Message query, std::string
     co_return answer;
 }
 
-}  // namespace
+// To a server on this machine for which the core itself waits.
+Task<Result<Message>> pass_on(PartsPtr parts, Message query, SocketAddress server) {
+    constexpr std::chrono::seconds kLimit{5};
+    const Question question = query.questions[0];
+    Message answer = CO_TRY(co_await timeout(
+        kLimit, ask_directly(parts->dialing, server, std::move(query), {ResolvePurpose::App})));
+    parts->local_servers->pass_by(question, answer);
+    // A program may have asked it at the same time.
+    if (asks_for_address(question))
+        remember_name(*parts, addresses_in(answer.answers),
+                      normalize_domain_name(question.name.text()), {});
+    co_return answer;
+}
 
-Task<Result<Message>> answer_client(PartsPtr parts, Message query, Asker asker) {
+Task<Result<Message>> answer_here(PartsPtr parts, Message query, Asker asker) {
     const Question& question = query.questions[0];
     std::string name = normalize_domain_name(question.name.text());
     if (!parts->answers_hosts || !asks_for_address(question))
@@ -155,6 +168,22 @@ Task<Result<Message>> answer_client(PartsPtr parts, Message query, Asker asker) 
     }
     co_return co_await answer_by_others(std::move(parts), std::move(query), std::move(name),
                                         std::move(asker));
+}
+
+}  // namespace
+
+Task<Result<Message>> answer_client(PartsPtr parts, Message query, Asker asker) {
+    const auto server = asker.caught_for;
+    if (!server) co_return co_await answer_here(std::move(parts), std::move(query), asker);
+    LocalServers& local = *parts->local_servers;
+    if (!local.waits_for(query)) {
+        local.note_way(query.questions[0], *server);
+        // To answer it, the core may ask the very server that has sent it.
+        auto first = co_await race(answer_here(parts, query, std::move(asker)),
+                                   local.until_it_waits_for(query));
+        if (auto* answer = std::get_if<0>(&first)) co_return std::move(*answer);
+    }
+    co_return co_await pass_on(std::move(parts), std::move(query), *server);
 }
 
 }  // namespace torvale::dns

@@ -128,7 +128,8 @@ Task<Result<BuiltDns>> build(DnsConfig config, std::vector<HostsRecord> hosts = 
                                .scripts = std::make_shared<NoScripts>(),
                                .ipv6 = true,
                                .system_servers = [] { return std::vector<SocketAddress>(); },
-                               .listener = std::make_shared<std::optional<SocketAddress>>(kOwn)};
+                               .listener = std::make_shared<std::optional<SocketAddress>>(kOwn),
+                               .local_servers = std::make_shared<LocalServers>()};
     return build_dns(std::move(config), std::move(hosts), std::make_shared<NoLists>(),
                      std::move(environment), std::move(previous));
 }

@@ -11,6 +11,7 @@
 #include "dns/fake_ip_filter.h"
 #include "dns/fake_ip_pool.h"
 #include "dns/hosts.h"
+#include "dns/local_servers.h"
 #include "dns/mesh_names.h"
 #include "dns/resolver.h"
 #include "dns/scripted_names.h"
@@ -53,6 +54,8 @@ struct DnsParts {
     std::shared_ptr<Resolver> proxy_server;  // null: `main` does it, as for the next one
     std::shared_ptr<Resolver> direct;
     UpstreamGroup upstreams;  // of all resolvers
+    std::shared_ptr<const DialEnvironment> dialing;
+    std::shared_ptr<LocalServers> local_servers;
     std::shared_ptr<SystemServers> system_servers;
     std::shared_ptr<ScriptedNames> scripts;
     Mesh mesh;

@@ -73,15 +73,14 @@ Task<> serve_udp(std::shared_ptr<UdpService> service, TaskScope scope) {
 }  // namespace
 
 Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler> answers,
-                 QueryLimits limits) {
+                 QueryLimits limits, Asker asker) {
     StreamReader reader(*stream);
     for (int i = 0; i < limits.queries; ++i) {
         auto query = co_await timeout(i ? limits.next_query : limits.first_query,
                                       dns::read_message(&reader));
         if (!query) co_return;
         if (query->empty()) continue;
-        auto answer =
-            co_await answers->answer(std::move(*query), Network::Tcp, {ResolvePurpose::App});
+        auto answer = co_await answers->answer(std::move(*query), Network::Tcp, asker);
         if (!answer && answer.error().kind == ErrorKind::InvalidInput) continue;  // no query at all
         if (!answer) co_return;
         auto written = dns::write_message(stream.get(), std::move(*answer));

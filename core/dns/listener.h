@@ -48,6 +48,6 @@ inline constexpr QueryLimits kForOwnPrograms{std::chrono::seconds(10), std::chro
 
 // Answers the queries on one connection, until it ends or reaches a limit.
 Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler> answers,
-                 QueryLimits limits);
+                 QueryLimits limits, Asker asker = {ResolvePurpose::App});
 
 }  // namespace torvale

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "async/runtime.h"
+#include "dns/local_servers.h"
 #include "dns/plain_upstream.h"
 #include "dns/server_choice.h"
 
@@ -36,6 +37,15 @@ std::vector<SocketAddress> SystemServers::without_excluded(
     return servers;
 }
 
+SystemUpstream::SystemUpstream(std::shared_ptr<SystemServers> servers,
+                               std::vector<SocketAddress> otherwise,
+                               std::shared_ptr<const DialEnvironment> environment)
+    : servers_(std::move(servers)),
+      otherwise_(std::move(otherwise)),
+      environment_(std::move(environment)),
+      dialer_(std::make_shared<UpstreamDialer>(environment_, UpstreamDialer::Way::Direct, "",
+                                               nullptr)) {}
+
 Task<Result<Message>> SystemUpstream::exchange(Message query, Asker asker) {
     std::vector<SocketAddress> servers = co_await SystemServers::list(servers_);
     std::erase_if(servers, [&](const auto& server) { return dialer_->leads_back(server); });
@@ -43,7 +53,9 @@ Task<Result<Message>> SystemUpstream::exchange(Message query, Asker asker) {
     if (asked_others_) servers = otherwise_;
     UpstreamGroup group;
     for (const SocketAddress& server : servers)
-        group.push_back(std::make_shared<PlainUpstream>(server, Network::Udp, dialer_));
+        group.push_back(
+            with_local_server(std::make_shared<PlainUpstream>(server, Network::Udp, dialer_),
+                              server.ip, environment_));
     asked_ = group;
     if (group.empty()) co_return fail(ErrorKind::Other, "no system DNS servers");
     co_return CO_TRY(co_await ask_group(std::move(group), std::move(query), std::move(asker)))

@@ -47,10 +47,7 @@ class SystemUpstream final : public Upstream {
   public:
     // `otherwise` is asked when there are none.
     SystemUpstream(std::shared_ptr<SystemServers> servers, std::vector<SocketAddress> otherwise,
-                   std::shared_ptr<UpstreamDialer> dialer)
-        : servers_(std::move(servers)),
-          otherwise_(std::move(otherwise)),
-          dialer_(std::move(dialer)) {}
+                   std::shared_ptr<const DialEnvironment> environment);
 
     Task<Result<Message>> exchange(Message query, Asker asker) override;
     std::string name() const override;  // with the servers that were asked last
@@ -58,6 +55,7 @@ class SystemUpstream final : public Upstream {
   private:
     const std::shared_ptr<SystemServers> servers_;
     const std::vector<SocketAddress> otherwise_;
+    const std::shared_ptr<const DialEnvironment> environment_;
     const std::shared_ptr<UpstreamDialer> dialer_;
     UpstreamGroup asked_;
     bool asked_others_ = false;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "dns/https_upstream.h"
+#include "dns/local_servers.h"
 #include "dns/plain_upstream.h"
 #include "dns/quic_upstream.h"
 #include "dns/tls_upstream.h"
@@ -117,9 +118,12 @@ Result<UpstreamGroup> UpstreamFactory::make_group(const std::vector<DnsUpstream>
         const std::string key =
             fmt::format("{}{}{}", resolver_ != nullptr, int(way), bare.server_key());
         auto& upstream = made_[key];
-        if (!upstream)
+        if (!upstream) {
             upstream = TRY(make(
                 server, std::make_shared<UpstreamDialer>(environment_, way, route, resolver_)));
+            if (const auto ip = IpAddress::parse(server.host); ip && way == Way::Direct)
+                upstream = with_local_server(std::move(upstream), *ip, environment_);
+        }
         group.push_back(with_options(upstream, server));
     }
     return group;

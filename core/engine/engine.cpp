@@ -184,6 +184,7 @@ Task<Result<BuiltProfile>> Engine::build(Profile* profile, HostOptions options) 
         .tunnel = tunnel_,
         .scripts = interception_.scripts(),
         .dns_listener = session_->services.dns.address(),
+        .local_dns_servers = session_->local_dns_servers,
         .test_url = test_url_of(options),
         .unified_delay =
             [weak] {

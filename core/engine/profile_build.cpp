@@ -202,7 +202,8 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
                        .ipv6 = profile->general.ipv6,
                        .system_servers = system_dns_servers,
                        .own_addresses = addresses_of_device(profile->dns),
-                       .listener = environment.dns_listener};
+                       .listener = environment.dns_listener,
+                       .local_servers = environment.local_dns_servers};
     if (profile->store_fake_ip) dns.fake_ip_home = environment.upkeep.home;
     const auto previous = environment.running->get();
     BuiltDns built_dns = CO_TRY(co_await geo_repair.build<BuiltDns>([&] {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "dns/local_servers.h"
 #include "engine/engine.h"
 #include "engine/selections.h"
 #include "engine/service_list.h"
@@ -36,6 +37,8 @@ struct Engine::Session {
     std::shared_ptr<GeoUpdater> geo_updater;
     UpkeepServices upkeep;
     std::shared_ptr<Selections> selections;
+    const std::shared_ptr<dns::LocalServers> local_dns_servers =
+        std::make_shared<dns::LocalServers>();
     std::optional<AppliedProfile> applied;
     std::shared_ptr<TaskTracker> fake_ip_saver;  // null before any profile with one
     bool is_running = false;                     // between `start` and `stop`

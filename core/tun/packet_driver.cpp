@@ -6,6 +6,7 @@
 #include "async/race.h"
 #include "dns/listener.h"
 #include "netstack/stack_stream.h"
+#include "tun/redirection.h"
 
 namespace torvale {
 namespace {
@@ -114,7 +115,8 @@ void PacketDriver::accepted(netstack::TcpSocket socket) {
     const bool is_caught = is_hijacked(destination);
     counted_.dns_hijacked += is_caught;
     if (is_caught)
-        scope_.spawn_until_cancelled(serve_dns(std::move(stream), dns_, kForOwnPrograms));
+        scope_.spawn_until_cancelled(serve_dns(std::move(stream), dns_, kForOwnPrograms,
+                                               asker_of_caught(Network::Tcp, source, destination)));
     else
         tunnel_->handle_tcp({.inbound = inbound_,
                              .source = source,
@@ -130,8 +132,10 @@ void PacketDriver::received(const netstack::UdpPacket& datagrams) {
         datagrams.append_to(queries, datagrams.destination);
         counted_.udp_packets += queries.size();
         counted_.dns_hijacked += queries.size();
+        const Asker asker = asker_of_caught(Network::Udp, datagrams.source, datagrams.destination);
         for (Datagram& query : queries)
-            scope_.start_until_cancelled(answer(output_, dns_, std::move(query), datagrams.source));
+            scope_.start_until_cancelled(
+                answer(output_, dns_, std::move(query), datagrams.source, asker));
         return;
     }
     if (sender_ && sender_->source != datagrams.source) pass_on_datagrams();
@@ -197,11 +201,21 @@ bool PacketDriver::is_hijacked(const SocketAddress& destination) const {
     });
 }
 
+// What the system has redirected bears the address at which the core answers.
+Asker PacketDriver::asker_of_caught(Network transport, const SocketAddress& client,
+                                    const SocketAddress& server) const {
+    const bool is_redirected = std::ranges::any_of(
+        settings_.own_networks, [&](const IpNetwork& own) { return own.contains(server.ip); });
+    Asker asker{ResolvePurpose::App};
+    asker.caught_for = is_redirected ? redirected_from(transport, client, server) : server;
+    return asker;
+}
+
 Task<> PacketDriver::answer(std::weak_ptr<Output> output, std::shared_ptr<DnsWireHandler> dns,
-                            Datagram query, SocketAddress client) {
+                            Datagram query, SocketAddress client, Asker asker) {
     const Bytes message = query.data.data();
     auto response =
-        co_await dns->answer({message.begin(), message.end()}, Network::Udp, {ResolvePurpose::App});
+        co_await dns->answer({message.begin(), message.end()}, Network::Udp, std::move(asker));
     const auto to = output.lock();
     if (!response || !to) co_return;
     query.data = Buffer::copy_of(*response);

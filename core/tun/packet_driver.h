@@ -52,8 +52,10 @@ class PacketDriver final : netstack::Host {
     void pass_on_datagrams();
     const UdpClient& client_at(const SocketAddress& source, uint8_t dscp);
     bool is_hijacked(const SocketAddress& destination) const;
+    Asker asker_of_caught(Network transport, const SocketAddress& client,
+                          const SocketAddress& server) const;
     static Task<> answer(std::weak_ptr<Output> output, std::shared_ptr<DnsWireHandler> dns,
-                         Datagram query, SocketAddress client);
+                         Datagram query, SocketAddress client, Asker asker);
 
     const std::shared_ptr<TunDevice> device_;
     const std::shared_ptr<Output> output_;

@@ -1,0 +1,108 @@
+#include "dns/local_servers.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/domain_name.h"
+#include "dns/dns_parts.h"
+#include "dns/plain_upstream.h"
+#include "platform/machine.h"
+
+namespace torvale::dns {
+namespace {
+
+bool has_fake_address(const FakeIps& fake_ips, const Message& query, const Message& answer) {
+    const std::string name = query.questions[0].name.text();
+    return std::ranges::any_of(addresses_in(answer.answers), [&](const IpAddress& address) {
+        return fake_ips.is_of(address, name);
+    });
+}
+
+class LocalUpstream final : public Upstream {
+  public:
+    LocalUpstream(std::shared_ptr<Upstream> server,
+                  std::shared_ptr<const DialEnvironment> environment)
+        : server_(std::move(server)), environment_(std::move(environment)) {}
+
+    Task<Result<Message>> exchange(Message query, Asker asker) override {
+        const PartsPtr parts = environment_->own.lock();
+        if (!parts) co_return fail(ErrorKind::NotConnected);
+        LocalServers& servers = *parts->local_servers;
+        const Question question = query.questions[0];
+        const auto wait = servers.begin(question);
+        Message answer = CO_TRY(co_await server_->exchange(query, asker));
+        if (wait->seconds_to_live)
+            for_each_record(answer, [&](Record& record) { record.ttl = *wait->seconds_to_live; });
+        // It has asked before, for a program, and remembers what it got.
+        if (has_fake_address(parts->fake_ips, query, answer))
+            if (const auto behind = servers.way_of(question))
+                co_return co_await ask_directly(environment_, *behind, std::move(query),
+                                                std::move(asker));
+        co_return answer;
+    }
+    std::string name() const override { return server_->name(); }
+    void drop_connections() override { server_->drop_connections(); }
+
+  private:
+    const std::shared_ptr<Upstream> server_;
+    const std::shared_ptr<const DialEnvironment> environment_;
+};
+
+}  // namespace
+
+std::shared_ptr<LocalServers::Wait> LocalServers::begin(const Question& question) {
+    std::erase_if(waits_, [](const auto& wait) { return wait.expired(); });
+    auto wait = std::make_shared<Wait>(question);
+    waits_.push_back(wait);
+    begun_.wake_all();
+    return wait;
+}
+
+Task<> LocalServers::until_it_waits_for(const Message& query) {
+    while (!waits_for(query))
+        co_await begun_.wait();
+}
+
+bool LocalServers::waits_for(const Message& query) const {
+    const std::string name = normalize_domain_name(query.questions[0].name.text());
+    return std::ranges::any_of(waits_, [&](const auto& one) {
+        const auto wait = one.lock();
+        return wait && (!query.recursion_desired || name.empty() ||
+                        is_in_domain(normalize_domain_name(wait->question.name.text()), name));
+    });
+}
+
+void LocalServers::pass_by(const Question& question, Message& answer) {
+    const uint32_t seconds = least_ttl(answer);
+    const std::string key = question_key(question);
+    for (const auto& one : waits_)
+        if (const auto wait = one.lock(); wait && question_key(wait->question) == key)
+            wait->seconds_to_live = seconds;
+    for_each_record(answer, [](Record& record) { record.ttl = 0; });
+}
+
+void LocalServers::note_way(const Question& question, const SocketAddress& server) {
+    ways_.insert(question_key(question), server);
+}
+
+std::optional<SocketAddress> LocalServers::way_of(const Question& question) {
+    const SocketAddress* way = ways_.find(question_key(question));
+    return way ? std::optional(*way) : std::nullopt;
+}
+
+std::shared_ptr<Upstream> with_local_server(std::shared_ptr<Upstream> server,
+                                            const IpAddress& address,
+                                            std::shared_ptr<const DialEnvironment> environment) {
+    if (!is_own_address(address)) return server;
+    return std::make_shared<LocalUpstream>(std::move(server), std::move(environment));
+}
+
+Task<Result<Message>> ask_directly(std::shared_ptr<const DialEnvironment> environment,
+                                   SocketAddress server, Message query, Asker asker) {
+    PlainUpstream upstream(server, Network::Udp,
+                           std::make_shared<UpstreamDialer>(
+                               std::move(environment), UpstreamDialer::Way::Direct, "", nullptr));
+    co_return co_await upstream.exchange(std::move(query), std::move(asker));
+}
+
+}  // namespace torvale::dns
