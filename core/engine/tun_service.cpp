@@ -72,11 +72,21 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings) {
     const auto fault = [name = options.config.device](const Error& error, const char* what) {
         return log_service_fault(ServiceFault::Service::Tun, "", name, error, what + error.text());
     };
-    auto device = start_tun(options, services_, scope, [=, this](const Error& error) {
+    const auto failed = [=, this](const Error& error) {
         token.cancel();
         faults_ = {fault(error, "tun device read failed, the stack stops: ")};
         fault_came_();
-    });
+    };
+    const auto passed_by = [this, name = options.config.device](bool is_passed) {
+        faults_.clear();
+        if (is_passed)
+            faults_ = {{.service = ServiceFault::Service::Tun,
+                        .address = name,
+                        .reason = ServiceFault::Reason::Other,
+                        .message = "another program leads the traffic past the device"}};
+        fault_came_();
+    };
+    auto device = start_tun(options, services_, scope, failed, passed_by);
     if (!device) {
         faults_ = {fault(device.error(), "Start TUN listening error: ")};
         token.cancel();

@@ -21,10 +21,12 @@ Result<Surroundings> look_around(uint32_t device, const RoutingMarks& marks) {
     if_indextoname(device, name);
     for (const InterfaceAddress& own : interface_addresses())
         if (own.interface != name && !own.ip.is_loopback()) around.own_addresses.push_back(own.ip);
-    around.offers_ipv6 = std::ranges::any_of(TRY(read_routes()), [&](const SystemRoute& route) {
-        return route.interface != name &&
-               (route.to.contains(kInternetV6.address) || kInternetV6.contains(route.to.address));
-    });
+    for (const SystemRoute& route : TRY(read_routes())) {
+        if (route.interface == name) continue;
+        if (route.to.prefix_length == 0) around.ways_out.insert(route.interface);
+        around.offers_ipv6 |=
+            route.to.contains(kInternetV6.address) || kInternetV6.contains(route.to.address);
+    }
     return around;
 }
 
@@ -54,8 +56,7 @@ Result<> set_routes(const std::vector<LinkRoute>& wanted) {
 }
 
 Result<> set_rules(const std::vector<RoutingRule>& wanted) {
-    return change_to(wanted, TRY(read_rules(kFirstCaptureRule, kLastCaptureRule)), add_rule,
-                     remove_rule);
+    return change_to(wanted, TRY(read_own_rules()), add_rule, remove_rule);
 }
 
 Result<> clean_up() {
@@ -68,7 +69,7 @@ constexpr const char* kFilter = "quillmont";
 }  // namespace
 
 void Capture::remove_leftovers() {
-    const auto rules = read_rules(kFirstCaptureRule, kLastCaptureRule);
+    const auto rules = read_own_rules();
     if (!rules || rules->empty()) return;
     // Whoever still uses them has the filter as well.
     const auto claim = PacketFilter::open(kFilter, {});
@@ -80,18 +81,20 @@ Result<PacketFilter> Capture::hold_traffic(const RoutingMarks& marks) {
 }
 
 Capture::Capture(TunOptions options, uint32_t device, std::shared_ptr<RoutingMarks> marks,
-                 std::unique_ptr<NetworkNotices> notices)
+                 std::function<void(bool)> passed_by, std::unique_ptr<NetworkNotices> notices)
     : options_(std::move(options)),
       device_(device),
       marks_(std::move(marks)),
+      passed_by_(std::move(passed_by)),
       notices_(std::move(notices)) {}
 
 Result<std::unique_ptr<Capture>> Capture::start(TunOptions options, uint32_t device,
                                                 std::vector<SocketAddress> hijacked_dns,
-                                                std::shared_ptr<RoutingMarks> marks) {
+                                                std::shared_ptr<RoutingMarks> marks,
+                                                std::function<void(bool)> passed_by) {
     auto notices = TRY(NetworkNotices::open());
-    std::unique_ptr<Capture> capture(
-        new Capture(std::move(options), device, std::move(marks), std::move(notices)));
+    std::unique_ptr<Capture> capture(new Capture(std::move(options), device, std::move(marks),
+                                                 std::move(passed_by), std::move(notices)));
     auto filter = PacketFilter::open(
         "quillmont", plan_filter(capture->options_, device, hijacked_dns, capture->marks_->all()));
     if (!filter && filter.error().kind == ErrorKind::AlreadyExists)
@@ -118,8 +121,38 @@ Result<> Capture::refresh() {
         no_ipv6_yet_ =
             TRY(PacketFilter::open("quillmont-ipv6", plan_wait_for_ipv6(device_, marks_->all())));
     TRY(set_routes(plan_routes(options_, device_, around)));
-    TRY(set_rules(plan_rules(options_, around)));
+    TRY(set_rules(plan_rules(options_, around, first_rule_)));
     if (around.offers_ipv6) no_ipv6_yet_.reset();
+    if (auto passing = pass_neighbours(options_, around); around.ways_out != ways_out_) {
+        TRY(filter_->replace(kNeighbours, passing));
+        ways_out_ = around.ways_out;
+    }
+    return face_rivals(around);
+}
+
+bool Capture::is_passed_by() const {
+    const auto somewhere = captured_for_all(options_);
+    if (!somewhere) return false;
+    const std::string way = present_interface_toward(*somewhere, 0);
+    return !way.empty() && if_nametoindex(way.c_str()) != device_;
+}
+
+// The rules of a VPN that starts later stand ahead of these. Two programs that take the traffic
+// from each other again and again would leave the user without any.
+Result<> Capture::face_rivals(const Surroundings& around) {
+    bool is_passed = is_passed_by();
+    if (is_passed && options_.config.strict_route && first_rule_ != kFirstForemostRule) {
+        log_warning("[TUN] another program leads the traffic past the device: taking it back");
+        first_rule_ = kFirstForemostRule;
+        TRY(set_rules(plan_rules(options_, around, first_rule_)));
+        is_passed = is_passed_by();
+    }
+    if (std::exchange(is_passed_, is_passed) == is_passed) return {};
+    if (is_passed)
+        log_warning("[TUN] another program leads the traffic past the device");
+    else
+        log_info("[TUN] the traffic comes through the device again");
+    if (passed_by_) passed_by_(is_passed);
     return {};
 }
 

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "net/routing_marks.h"
@@ -15,10 +18,12 @@ namespace torvale {
 // behind leads nowhere wrong; the next one removes it.
 class Capture {
   public:
-    // Once the device answers.
+    // Once the device answers. `passed_by` hears when another program leads the traffic elsewhere,
+    // and when that is over.
     static Result<std::unique_ptr<Capture>> start(TunOptions options, uint32_t device,
                                                   std::vector<SocketAddress> hijacked_dns,
-                                                  std::shared_ptr<RoutingMarks> marks);
+                                                  std::shared_ptr<RoutingMarks> marks,
+                                                  std::function<void(bool)> passed_by = nullptr);
     ~Capture();
 
     // Never ends: drop it.
@@ -32,17 +37,23 @@ class Capture {
 
   private:
     Capture(TunOptions options, uint32_t device, std::shared_ptr<RoutingMarks> marks,
-            std::unique_ptr<NetworkNotices> notices);
+            std::function<void(bool)> passed_by, std::unique_ptr<NetworkNotices> notices);
 
     Result<> refresh();
+    bool is_passed_by() const;
+    Result<> face_rivals(const Surroundings& around);
     void pass(uint32_t mark);
 
     const TunOptions options_;
     const uint32_t device_;
     const std::shared_ptr<RoutingMarks> marks_;
+    const std::function<void(bool)> passed_by_;
     const std::unique_ptr<NetworkNotices> notices_;
     std::optional<PacketFilter> filter_;
     std::optional<PacketFilter> no_ipv6_yet_;
+    std::set<std::string> ways_out_;  // as the filter knows them
+    uint32_t first_rule_ = kFirstCaptureRule;
+    bool is_passed_ = false;
 };
 
 }  // namespace torvale

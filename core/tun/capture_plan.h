@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "base/address.h"
@@ -20,12 +21,14 @@ struct Surroundings {
     std::vector<LinkRoute> own_networks;
     std::vector<IpAddress> own_addresses;  // of other interfaces
     std::set<uint32_t> own_marks;
-    bool offers_ipv6 = false;  // to the internet
+    std::set<std::string> ways_out;  // interfaces that lead to the internet
+    bool offers_ipv6 = false;
 };
 
 inline constexpr uint32_t kCaptureTable = 2022;
+inline constexpr uint32_t kCaptureMark = 2022;  // of packets that are led into the device late
 inline constexpr uint32_t kFirstCaptureRule = 9000;
-inline constexpr uint32_t kLastCaptureRule = 9004;
+inline constexpr uint32_t kFirstForemostRule = 100;  // ahead of those that others add later
 
 // Where all IPv6 addresses of the internet are.
 extern const IpNetwork kInternetV6;
@@ -33,7 +36,11 @@ extern const IpNetwork kInternetV6;
 // Each in the order in which they are to be set, sorted.
 std::vector<LinkRoute> plan_routes(const TunOptions& options, uint32_t device,
                                    const Surroundings& around);
-std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surroundings& around);
+std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surroundings& around,
+                                    uint32_t first_priority);
+
+// An address that everybody's packets should reach through the device. Absent: not everybody's do.
+std::optional<IpAddress> captured_for_all(const TunOptions& options);
 
 // The next address in the device's network, where the core answers DNS. Absent in a network of one.
 std::optional<IpAddress> dns_address(const IpNetwork& device);
@@ -46,6 +53,10 @@ Result<SocketAddress> parse_dns_hijack(std::string_view entry);
 std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t device,
                                              const std::vector<SocketAddress>& hijacked,
                                              const std::set<uint32_t>& own_marks);
+
+// Accepts what neighbours send through this machine, where it serves none.
+std::vector<FilterRule> pass_neighbours(const TunOptions& options, const Surroundings& around);
+inline constexpr const char* kNeighbours = "neighbours";  // the chain for it
 
 // Keeps the device's addresses from neighbours: they could send programs forged answers there.
 std::vector<PacketFilter::Chain> plan_guard(const TunOptions& options, uint32_t device);

@@ -15,6 +15,8 @@ namespace {
 
 constexpr IpAddress::Family kFamilies[] = {IpAddress::Family::V4, IpAddress::Family::V6};
 
+constexpr uint8_t kOrigin = 202;  // who has made a rule; a number that nobody else uses
+
 uint8_t number_of(IpAddress::Family family) {
     return family == IpAddress::Family::V4 ? AF_INET : AF_INET6;
 }
@@ -32,7 +34,9 @@ std::vector<uint8_t> message_of(const RoutingRule& rule) {
     head.action = rule.table == kNowhere ? FR_ACT_UNREACHABLE : FR_ACT_TO_TBL;
     head.table = rule.table < 256 ? uint8_t(rule.table) : uint8_t(RT_TABLE_UNSPEC);
     NetlinkAttributes attributes;
-    attributes.put_value(FRA_PRIORITY, rule.priority).put_value(FRA_TABLE, rule.table);
+    attributes.put_value(FRA_PRIORITY, rule.priority)
+        .put_value(FRA_TABLE, rule.table)
+        .put_value(FRA_PROTOCOL, kOrigin);
     if (rule.destination) {
         head.dst_len = rule.destination->prefix_length;
         attributes.put(FRA_DST, rule.destination->address.octets());
@@ -50,6 +54,14 @@ std::vector<uint8_t> message_of(const RoutingRule& rule) {
     put_port(FRA_SPORT_RANGE, rule.source_port);
     put_port(FRA_DPORT_RANGE, rule.destination_port);
     return attributes.behind(head);
+}
+
+bool is_own(const nlmsghdr& message) {
+    bool is_own = false;
+    read_attributes(read_message<fib_rule_hdr>(message).second, [&](uint16_t type, Bytes value) {
+        is_own |= type == FRA_PROTOCOL && value_of<uint8_t>(value) == kOrigin;
+    });
+    return is_own;
 }
 
 RoutingRule read_rule(const nlmsghdr& message) {
@@ -164,7 +176,7 @@ std::vector<uint8_t> message_of(uint32_t table, const LinkRoute& route) {
 
 }  // namespace
 
-Result<std::vector<RoutingRule>> read_rules(uint32_t first_priority, uint32_t last_priority) {
+Result<std::vector<RoutingRule>> read_own_rules() {
     std::vector<RoutingRule> rules;
     for (const auto family : kFamilies) {
         fib_rule_hdr question{};
@@ -172,9 +184,7 @@ Result<std::vector<RoutingRule>> read_rules(uint32_t first_priority, uint32_t la
         const auto read =
             ask_netlink(NETLINK_ROUTE, RTM_GETRULE, NLM_F_DUMP,
                         NetlinkAttributes().behind(question), [&](const nlmsghdr& message) {
-                            RoutingRule rule = read_rule(message);
-                            if (rule.priority >= first_priority && rule.priority <= last_priority)
-                                rules.push_back(std::move(rule));
+                            if (is_own(message)) rules.push_back(read_rule(message));
                         });
         const bool knows_family = read || read.error().os_code != EAFNOSUPPORT;
         if (knows_family) TRY(read);
@@ -192,11 +202,12 @@ Result<> remove_rule(const RoutingRule& rule) {
 
 Result<std::vector<LinkRoute>> read_own_networks(uint32_t except_interface) {
     std::vector<LinkRoute> networks;
-    for (FoundRoute& found : TRY(read_all_routes(RT_TABLE_MAIN))) {
-        const bool is_own = found.origin == RTPROT_KERNEL || found.origin == RTPROT_RA;
-        if (is_own && found.is_on_link && found.route.interface != except_interface)
-            networks.push_back(std::move(found.route));
-    }
+    const std::vector<FoundRoute> all = TRY(read_all_routes(RT_TABLE_MAIN));
+    for (const uint8_t origin : {RTPROT_KERNEL, RTPROT_RA})
+        for (const FoundRoute& found : all)
+            if (found.origin == origin && found.is_on_link &&
+                found.route.interface != except_interface)
+                networks.push_back(found.route);
     return networks;
 }
 

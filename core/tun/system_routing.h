@@ -42,11 +42,13 @@ struct RoutingRule {
     auto operator<=>(const RoutingRule&) const = default;
 };
 
-Result<std::vector<RoutingRule>> read_rules(uint32_t first_priority, uint32_t last_priority);
+// Those that `add_rule` has made, in this process or another. They bear a mark of this program's.
+Result<std::vector<RoutingRule>> read_own_rules();
 Result<> add_rule(const RoutingRule& rule);     // no error when it is there
 Result<> remove_rule(const RoutingRule& rule);  // no error when it is gone
 
-// The networks that the machine itself is in, less those of one interface.
+// The networks that the machine itself is in, less those of one interface. Where it has no address,
+// and only a neighbour says so, come last.
 Result<std::vector<LinkRoute>> read_own_networks(uint32_t except_interface);
 
 Result<std::vector<LinkRoute>> read_table(uint32_t table);

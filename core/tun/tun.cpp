@@ -68,7 +68,8 @@ Task<> run(std::shared_ptr<PacketDriver> driver, Result<PacketFilter>,
 }  // namespace
 
 Result<StartedTun> start_tun(TunOptions options, TunServices services, TaskScope scope,
-                             std::function<void(Error)> failed) {
+                             std::function<void(Error)> failed,
+                             std::function<void(bool)> passed_by) {
     const TunConfig& config = options.config;
     auto hijacked = hijacked_dns(options);
     if (!hijacked) return fail(at_stage("dns-hijack rules", hijacked.error()));
@@ -102,8 +103,8 @@ Result<StartedTun> start_tun(TunOptions options, TunServices services, TaskScope
                     guard.error().text());
     std::unique_ptr<Capture> capture;
     if (config.auto_route) {
-        auto started =
-            Capture::start(options, interface, *std::move(hijacked), std::move(services.marks));
+        auto started = Capture::start(options, interface, *std::move(hijacked),
+                                      std::move(services.marks), std::move(passed_by));
         if (!started) return fail(at_stage("routes", with_advice(started.error())));
         capture = *std::move(started);
     }

@@ -40,12 +40,17 @@ Result<> change(uint16_t type, uint16_t flags, Bytes message, const char* what) 
     return {};
 }
 
+// Gives what the setting is then.
+std::string set(const std::string& setting, std::string_view value) {
+    const std::string path = "/proc/sys/net/" + setting;
+    const OwnedFd file(::open(path.c_str(), O_WRONLY | O_CLOEXEC));
+    if (file) (void)write_all(file, as_bytes(value));
+    return read_file(path, 16).value_or("");
+}
+
 // New devices may be without it while the network's own has it.
 bool switch_ipv6_on(const std::string& name) {
-    const std::string setting = "/proc/sys/net/ipv6/conf/" + name + "/disable_ipv6";
-    const OwnedFd file(::open(setting.c_str(), O_WRONLY | O_CLOEXEC));
-    if (file) (void)write_all(file, as_bytes("0"));
-    return read_file(setting, 16).value_or("").starts_with('0');
+    return set("ipv6/conf/" + name + "/disable_ipv6", "0").starts_with('0');
 }
 
 Result<> add_address(uint32_t interface, const IpNetwork& network) {
@@ -119,6 +124,7 @@ Result<std::unique_ptr<TunDevice>> TunDevice::open(const Settings& settings) {
     if (settings.offload) device->abilities_ = offload_to(device->fd_.get());
     device->interface_ = if_nametoindex(device->name_.c_str());
     TRY(set_packets(device->interface_, settings.mtu));
+    (void)set("ipv4/conf/" + device->name_ + "/src_valid_mark", "1");  // see `mark_answers`
     device->has_ipv6_ = settings.v6 && switch_ipv6_on(device->name_);
     TRY(set_up_device(device->interface_, settings.v4,
                       device->has_ipv6_ ? settings.v6 : std::nullopt));

@@ -42,6 +42,7 @@ constexpr std::string_view kFrame = R"({
         "auto-route": true,
         "auto-detect-interface": true,
         "strict-route": true,
+        "only-this-machine": true,
         "dns-hijack": ["any:53", "tcp://any:53"],
         "route-exclude-address": []
     },
