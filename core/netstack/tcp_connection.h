@@ -36,7 +36,8 @@ class TcpStack {
 
     Link& link;
     const LinkAbilities abilities;
-    size_t sent_in_turn = 0;  // bytes
+    size_t sent = 0;      // bytes of all connections, since the stack is served
+    size_t turn_end = 0;  // by then, the next connection has its turn
 
   protected:
     TcpStack(Link& l, LinkAbilities a) : link(l), abilities(a) {}
@@ -70,7 +71,7 @@ class TcpConnection : public std::enable_shared_from_this<TcpConnection> {
     void receive(const TcpSegment& segment, Time now);
     void path_refuses(ErrorKind why, uint32_t sequence);
     void path_is_narrower(size_t mtu, uint32_t sequence);
-    bool serve(Time now);  // false: the link had no room for something
+    bool serve(Time now);  // false: the link is full or the turn over
     Time next_deadline() const;
     void reset(ErrorKind why);  // and tell the peer
     void end() { close({}); }
@@ -125,7 +126,7 @@ class TcpConnection : public std::enable_shared_from_this<TcpConnection> {
 
     // tcp_output.cpp
     enum class Sent : uint8_t { Yes, Nothing, LinkIsFull };
-    bool output(Time now);  // false: the link is full, as below
+    bool output(Time now);  // false: as above
     bool send_syn(Time now);
     bool send_lost(Time now);
     bool send_new(Time now);

@@ -132,6 +132,7 @@ bool TcpConnection::send_new(Time now) {
 // Writes one packet with `size` of the bytes that are held from this sequence
 // number on, which the link may have to cut into pieces.
 bool TcpConnection::send(uint8_t flags, uint32_t sequence, size_t size, uint32_t piece, Time now) {
+    if (stack_->sent >= stack_->turn_end) return false;
     const bool is_syn = (flags & TcpSegment::Syn) != 0;
     const bool has_ack = (flags & TcpSegment::Ack) != 0;
     const bool asks = state_ == State::SynSent;
@@ -186,7 +187,7 @@ bool TcpConnection::send(uint8_t flags, uint32_t sequence, size_t size, uint32_t
                            static_cast<uint8_t>(header.size()),
                            {offloads, is_large ? static_cast<uint16_t>(piece) : uint16_t{0}}};
     if (!stack_->link.send(packet)) return false;
-    stack_->sent_in_turn += packet.size;
+    stack_->sent += packet.size;
 
     ack_due_ = ack_due_soon_ = false;
     ack_at_ = kNever;

@@ -50,7 +50,8 @@ class VpnOutbound final : public Outbound {
                                                   node_.info.ip_version, to);
         auto stream = co_await within(deadline, std::move(dial));
         if (!stream && stream.error().kind == ErrorKind::TimedOut)
-            co_return fail(ErrorKind::TimedOut, "connect inside the tunnel timed out");
+            co_return fail(ErrorKind::TimedOut,
+                           to_lower(node_.info.kind.name) + " connect timed out");
         co_return stream;
     }
 

@@ -20,15 +20,20 @@ const IpAddress kFar = IpAddress::parse("10.0.0.2").value();
 
 // Two hosts at the ends of one tunnel.
 struct Tunnel {
-    Tunnel() {
-        scope.spawn_until_cancelled(carry(&near, &far));
-        scope.spawn_until_cancelled(carry(&far, &near));
+    explicit Tunnel(std::chrono::nanoseconds per_byte = {}) {
+        scope.spawn_until_cancelled(carry(&near, &far, per_byte));
+        scope.spawn_until_cancelled(carry(&far, &near, per_byte));
     }
 
-    static Task<> carry(VpnStack* from, VpnStack* to) {
-        for (;;)
-            for (const Buffer& packet : co_await from->packets_to_send())
+    static Task<> carry(VpnStack* from, VpnStack* to, std::chrono::nanoseconds per_byte) {
+        for (;;) {
+            size_t size = 0;
+            for (const Buffer& packet : co_await from->packets_to_send()) {
                 to->receive(packet.data());
+                size += packet.data().size();
+            }
+            if (per_byte.count()) co_await sleep(size * per_byte);
+        }
     }
 
     Task<> end() {
@@ -127,6 +132,46 @@ TEST(VpnStack, CarriesDatagramsAndLooksNamesUpInside) {
             EXPECT_EQ(answer.v4, std::vector{address});
         }
         EXPECT_EQ(questions, 1);
+        co_await tunnel.end();
+    }());
+}
+
+TEST(VpnStack, LetsAllHaveTheirTurnOnASlowLine) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Tunnel tunnel(400ns);
+        tunnel.far.listen(7, [scope = tunnel.scope](std::unique_ptr<Stream> stream, SocketAddress) {
+            scope.spawn_until_cancelled(echo(std::move(stream)));
+        });
+        tunnel.far.listen(8, [scope = tunnel.scope](std::unique_ptr<Stream> stream, SocketAddress) {
+            scope.spawn_until_cancelled([](std::unique_ptr<Stream> stream) -> Task<> {
+                while (!must(co_await stream->read()).empty())
+                    ;
+            }(std::move(stream)));
+        });
+        for (int i = 0; i < 5; ++i)
+            tunnel.scope.spawn_until_cancelled([](std::unique_ptr<Stream> stream) -> Task<> {
+                const std::vector<uint8_t> data(100'000);
+                while (co_await stream->write(data))
+                    ;
+            }(must(co_await tunnel.near.connect({kFar, 8}))));
+        for (int i = 0; i < 2; ++i)
+            tunnel.scope.spawn_until_cancelled([](std::unique_ptr<PacketSession> flood) -> Task<> {
+                const std::vector<uint8_t> data(1000);
+                for (;;) {
+                    DatagramBatch batch;
+                    for (int j = 0; j < 64; ++j)
+                        batch.push_back({Buffer::copy_of(data), SocketAddress{kFar, 9}});
+                    must(co_await flood->send(std::move(batch)));
+                }
+            }(must(tunnel.near.open_udp())));
+        for (int i = 0; i < 5; ++i) {
+            co_await sleep(1s);
+            const auto began = Clock::now();
+            const auto stream = must(co_await tunnel.near.connect({kFar, 7}));
+            must(co_await stream->write(as_bytes("hi")));
+            EXPECT_EQ(as_text(must(co_await stream->read()).data()), "hi");
+            EXPECT_LT(Clock::now() - began, 1s);
+        }
         co_await tunnel.end();
     }());
 }
