@@ -239,6 +239,24 @@ TEST(Mux, FindsOutThatTheServerIsGone) {
     }());
 }
 
+// Also when others give up meanwhile.
+TEST(Mux, GoesOnAfterALineHasStoodStill) {
+    in_virtual_time([]() -> Task<> {
+        ScriptedPeer peer(MuxProtocol::Yamux);
+        const auto running = must(co_await peer.session->open());
+        must(co_await running->write(as_bytes("hi")));
+        must(co_await peer.say("\0\1\0\2\0\0\0\1\0\0\0\0"s));
+        co_await sleep(10s);
+        const auto other = must(co_await peer.session->open());
+        must(co_await other->write(as_bytes("hi")));
+        EXPECT_EQ((co_await read_until_error(other.get())).second,
+                  "the server doesn't take the stream");
+        co_await sleep(40s);
+        must(co_await peer.say("\0\0\0\0\0\0\0\1\0\0\0\1x"s));
+        EXPECT_EQ(as_text(must(co_await running->read()).data()), "x");
+    }());
+}
+
 TEST(Mux, WaitsForClientsWhoseNetworkStandsStill) {
     struct Case {
         MuxProtocol protocol;

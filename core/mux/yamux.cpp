@@ -20,11 +20,11 @@ constexpr uint32_t kLeastUpdate = kWindow / 2;
 constexpr size_t kMostAccepted = 1000;
 constexpr size_t kMostUnanswered = 256;
 
-constexpr auto kSilence = 30s;    // until the peer has to show itself
-constexpr auto kPingLimit = 10s;  // for a server to do that
-constexpr auto kPatience = 5min;  // with a client, whose network may stand still for a while
-constexpr auto kOpenLimit = 5s;   // for the peer to take a stream
-constexpr auto kFarewell = 5s;    // for the peer to end one that this end has left
+constexpr auto kSilence = 30s;          // until the peer has to show itself
+constexpr auto kLongestSilence = 1min;  // of a server: TCP may try again after 51 seconds
+constexpr auto kPatience = 5min;        // with a client, whose network may stand still for a while
+constexpr auto kOpenLimit = 5s;         // for the peer to take a stream
+constexpr auto kFarewell = 5s;          // for the peer to end one that this end has left
 constexpr auto kLastWords = 10s;
 
 enum Flag : uint16_t { kOpen = 1, kAnswer = 2, kEnd = 4, kReset = 8 };
@@ -196,7 +196,7 @@ Task<Result<>> YamuxSession::ask_for_life() {
             ;
         const auto asked = Clock::now();
         say(Type::Ping, kOpen, 0, last_ping_++);
-        co_await sleep(accept_ ? kPatience : kPingLimit);
+        co_await sleep(accept_ ? kPatience : last_read_ + kLongestSilence - asked);
         if (last_read_ < asked)  // whatever came would have shown that it is there
             co_return fail(ErrorKind::TimedOut, "the multiplexed connection is dead");
     }
