@@ -116,11 +116,14 @@ class PacketPort final : public PacketHandler {
         auto segment = link->sealer().open_datagram(datagram);
         if (!segment || !clients_->latest.take(proof_of(datagram), client.remote)) return;
         const SegmentHead head = segment->head;
-        // Other keys of the same client don't get at its sessions.
-        const bool is_taken = std::ranges::any_of(
-            others, [&](const auto& other) { return other->knows(head.session); });
+        const bool opens = head.type == SegmentType::OpenRequest;
+        // Other keys of the same client don't get at its sessions. With their own key, sessions of
+        // a port that was closed meanwhile learn that they are over.
+        const bool is_taken = std::ranges::any_of(others, [&](const auto& other) {
+            return other->knows(head.session) && (opens || other->sealer().key() != user->key);
+        });
         if (is_taken) return;
-        if (head.type != SegmentType::OpenRequest) return link->take(std::move(*segment));
+        if (!opens) return link->take(std::move(*segment));
         if (head.session == 0 || !is_new_opening(datagram, *used_openings_)) return;
         if (same == others.end()) clients_->links[client.remote].push_back(link);
         context->scope.spawn_until_cancelled(

@@ -180,6 +180,7 @@ Result<Segment> Sealer::open_datagram(Bytes datagram) const {
     NonceRun nonces(nonce, NonceRun::Blocks::OfDatagram);
     Segment segment{TRY(open_head(datagram.subspan(nonce.size()), nonces)), {}};
     const SegmentHead& head = segment.head;
+    TRY(head.check_time());
     const Bytes rest = datagram.subspan(nonce.size() + kSealedHead);
     if (head.before > rest.size()) return broken("padding prefix exceeds the datagram");
     const size_t payload = head.size > 0 ? head.size + kTag : 0;

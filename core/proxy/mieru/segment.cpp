@@ -52,8 +52,7 @@ Result<SegmentHead> SegmentHead::read(std::span<const uint8_t, kSize> bytes) {
     SegmentHead head;
     head.type = SegmentType(reader.byte());
     const uint8_t mode = reader.byte();
-    const int64_t minutes = reader.big(4);
-    if (std::abs(minutes - int64_t{minutes_now()}) > 1) return broken("timestamp out of range");
+    head.minute = reader.big(4);
     head.session = reader.big(4);
     head.number = reader.big(4);
     if (head.type < SegmentType::OpenRequest || head.type > SegmentType::LowEntropyToClient)
@@ -77,6 +76,11 @@ Result<SegmentHead> SegmentHead::read(std::span<const uint8_t, kSize> bytes) {
         head.low_entropy = {mode, reader.byte(), mask, size};
     }
     return head;
+}
+
+Result<> SegmentHead::check_time() const {
+    if (std::abs(int64_t{minute} - int64_t{minutes_now()}) <= 1) return {};
+    return broken("timestamp out of range");
 }
 
 }  // namespace torvale::mieru

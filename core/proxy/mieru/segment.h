@@ -43,9 +43,14 @@ struct SegmentHead {
     bool is_of_session() const { return type <= SegmentType::CloseResponse; }
     bool has_low_entropy() const { return type >= SegmentType::LowEntropyToServer; }
 
-    // With the time, by which old ones are known: the peer's clock may be one minute off.
+    uint32_t minute = 0;  // of its sending, for those that come in
+
     void write(std::span<uint8_t, kSize> out) const;
     static Result<SegmentHead> read(std::span<const uint8_t, kSize> bytes);
+
+    // Fails for what somebody may have recorded and sent again. The peer's clock may be one minute
+    // off.
+    Result<> check_time() const;
 };
 
 struct Segment {

@@ -7,7 +7,7 @@
 
 #include "base/clock_offset.h"
 #include "proxy/mieru/listener.h"
-#include "proxy/mieru/sealer.h"
+#include "proxy/mieru/segment_reader.h"
 #include "server/testing.h"
 
 namespace torvale::mieru {
@@ -54,13 +54,14 @@ struct Answers final : PacketSession {
 };
 
 struct Listener {
-    explicit Listener(Network transport) {
+    explicit Listener(Network transport,
+                      std::shared_ptr<KeptStates> kept = std::make_shared<KeptStates>()) {
         MieruListenerOptions options;
         options.transport = transport;
         options.users = {{"a", "secret"}};
         ServerSupplies supplies;
         supplies.used_proofs = std::make_shared<UsedProofs>();
-        supplies.kept = std::make_shared<KeptStates>();
+        supplies.kept = std::move(kept);
         server = build_mieru_server(&options, supplies).value();
     }
     ~Listener() { scope.token().cancel(); }
@@ -127,6 +128,27 @@ TEST(MieruServer, GivesStrangersNoByte) {
     }());
 }
 
+// Whoever pauses a download reads what was sent long ago.
+TEST(SegmentReader, KnowsOldOnesByTheFirst) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        for (const auto& [wait, is_taken] : {std::pair(0s, true), {150s, false}}) {
+            auto [client, server] = make_pipe();
+            Sealer peer = make_sealer("secret");
+            std::optional<NonceRun> nonces;
+            std::vector<uint8_t> said;
+            for (int i = 0; i < 2; ++i)
+                peer.add({.type = SegmentType::DataToServer, .session = 7}, as_bytes("hi"), false,
+                         nonces, said);
+            torvale::testing::must(co_await client->write(said));
+            co_await sleep(wait);
+            SegmentReader reader(*server);
+            EXPECT_EQ((co_await reader.next(&peer)).has_value(), is_taken);
+            co_await sleep(5min);
+            if (is_taken) EXPECT_TRUE(co_await reader.next(&peer));
+        }
+    }());
+}
+
 TEST(MieruServer, GivesStrangersNoDatagram) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Listener listener(Network::Udp);
@@ -157,6 +179,21 @@ TEST(MieruServer, GivesStrangersNoDatagram) {
         EXPECT_EQ(co_await hear(say({.session = 8}, true), 1) > 0, true);
         EXPECT_EQ(co_await hear(other, 6), 0);  // two minutes old
         EXPECT_EQ(listener.tunnel->seen.size(), 2);
+    }());
+}
+
+TEST(MieruServer, EndsSessionsOfAPortThatIsGone) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto kept = std::make_shared<KeptStates>();
+        const std::string data = say({.type = SegmentType::DataToServer}, true);
+        {
+            Listener before(Network::Udp, kept);
+            EXPECT_GT(co_await before.hear_answers(say({}, true), 1), 0);
+            before.scope.token().cancel();
+            co_await before.tasks->close_and_wait();
+        }
+        Listener after(Network::Udp, kept);
+        EXPECT_EQ(co_await after.hear_answers(data, 1), 1);
     }());
 }
 
