@@ -136,16 +136,23 @@ rules: ["MATCH,node"]
         self.addCleanup(web.kill)
 
         service = self.start_service()
-        server = self.start(self.theirs, f"""
+        profile = f"""
 listeners:
   - {{name: node, type: hysteria2, listen: 0.0.0.0, port: 4433/4434, users: {{a: secret}},
      realm-opts: {self.REALM}}}
-""")
+"""
+        server = self.start(self.theirs, profile)
         client = self.start_client()
         again = ("--retry", "20", "--retry-all-errors", "--retry-delay", "1")  # until it is known
         self.assertEqual(hashlib.sha256(self.fetch(*again)).digest(),
                          hashlib.sha256(content).digest())
         self.assertNotIn("register failed", server.log)  # as it would by a second port
+        client.stop()
+
+        (server.home / "profile.yaml").write_text(profile.replace("4433/", ""))
+        server.reload()  # without the port that the service knows
+        client = self.start_client()
+        self.assertEqual(len(self.fetch(*again)), len(content))
         client.stop()
 
         service.stop()  # which takes what it knew with it

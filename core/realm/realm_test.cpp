@@ -89,7 +89,7 @@ struct World final : SocketFactory, InboundHandler {
         server = std::make_shared<Registration>(
             RegistrationOptions{{url, nullptr}, "word", "home", {kStunServer.text()}}, send,
             context);
-        server->start();
+        (void)context->scope.spawn(Registration::run(server));
         scope.spawn_until_cancelled(receive());
     }
 

@@ -70,10 +70,6 @@ Registration::Registration(RegistrationOptions options, SharedPort::Send send,
                {}),
       port_(std::move(send)) {}
 
-void Registration::start() {
-    (void)context_->scope.spawn(run(shared_from_this()));  // else the listener is over
-}
-
 Task<> Registration::run(std::shared_ptr<Registration> self) {
     const Token& stopped = self->context_->scope.token();
     (void)co_await race(self->keep_registered(), race(self->keep_hearing(), stopped.wait()));

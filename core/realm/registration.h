@@ -32,7 +32,7 @@ class Registration : public std::enable_shared_from_this<Registration> {
                  std::shared_ptr<const ServerContext> context);
 
     // Goes on until the listener's scope is cancelled, and then takes its leave of the service.
-    void start();
+    static Task<> run(std::shared_ptr<Registration> self);
 
     SharedPort& port() { return port_; }
 
@@ -40,7 +40,6 @@ class Registration : public std::enable_shared_from_this<Registration> {
     using Addresses = std::vector<SocketAddress>;
     using Life = std::chrono::seconds;  // that the service gives the session without a sign of us
 
-    static Task<> run(std::shared_ptr<Registration> self);
     Task<> keep_registered();
     Task<Result<Life>> enter();
     Task<Result<Life>> renew();

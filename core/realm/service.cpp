@@ -15,6 +15,7 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "crypto/secret.h"
+#include "http/date.h"
 #include "json/reader.h"
 
 namespace torvale::realm {
@@ -197,11 +198,15 @@ void Service::close() {
 }
 
 Task<http::Reply> Service::reply_to(http::Request* request, IpAddress client, TaskScope scope) {
-    auto reply = co_await answer(request, client, std::move(scope));
-    if (reply) co_return std::move(*reply);
-    const auto* refusal = reply.error().find<Refusal>();
-    assert(refusal);
-    co_return json_reply(refusal->status, json::write(ErrorBody{refusal->code, refusal->message}));
+    auto answered = co_await answer(request, client, std::move(scope));
+    const auto* refusal = answered ? nullptr : answered.error().find<Refusal>();
+    assert(answered || refusal);
+    http::Reply reply =
+        answered
+            ? std::move(*answered)
+            : json_reply(refusal->status, json::write(ErrorBody{refusal->code, refusal->message}));
+    reply.headers.add("Date", http::date_now());
+    co_return reply;
 }
 
 Task<Result<http::Reply>> Service::answer(http::Request* request, IpAddress client,

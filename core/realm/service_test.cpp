@@ -41,6 +41,7 @@ struct Fixture {
             if (!piece || piece->empty()) break;
             answer += as_text(piece->data());
         }
+        EXPECT_TRUE(answer.contains("\r\nDate: "));
         co_return answer.substr(9, 3) + " " + answer.substr(answer.find("\r\n\r\n") + 4);
     }
     static Task<> say(Stream* stream, std::string line, std::string token, std::string body) {
