@@ -4,6 +4,7 @@
 
 #include "base/addr_codec.h"
 #include "base/random.h"
+#include "base/text.h"
 #include "datagram/mux_stream.h"
 #include "datagram/over_stream.h"
 #include "datagram/relay.h"
@@ -122,7 +123,7 @@ Result<std::shared_ptr<Outbound>> build_shadowsocks(const NodeConfig& node,
     const auto& options = static_cast<const ShadowsocksOptions&>(*node.options);
     auto old_key = read_old_key(options.cipher, options.password);
     std::shared_ptr<const ClientKeys> keys;
-    if (old_key && options.password.empty())
+    if (is_one_of(options.cipher, {"chacha20", "xchacha20"}) && options.password.empty())
         return fail(ErrorKind::InvalidInput, "missing password");
     if (!old_key) {
         const Method* method = TRY(find_method(options.cipher));
