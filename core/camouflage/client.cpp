@@ -50,6 +50,8 @@ class Connector final : public TlsConnector {
             co_await timeout(kJlsLimit, connect_to(std::move(stream), std::move(name)));
         if (!connected && connected.error().kind == ErrorKind::TimedOut)
             co_return fail(ErrorKind::TimedOut, "JLS: handshake timed out");
+        if (!connected && connected.error().kind == ErrorKind::InvalidData)
+            co_return fail(connected.error().while_doing("JLS"));
         co_return connected;
     }
 

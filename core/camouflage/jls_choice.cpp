@@ -49,7 +49,13 @@ std::optional<std::string> choose_alpn(const std::vector<std::string>& known,
 
 }  // namespace
 
-std::optional<JlsChoice> JlsChoice::make(const JlsListener& options, const ClientHello& hello) {
+std::optional<std::expected<JlsChoice, JlsChoice::Refusal>> JlsChoice::make(
+    const JlsListener& options, const ClientHello& hello) {
+    constexpr uint8_t kHandshakeFailure = 40, kIllegalParameter = 47, kNoProtocol = 120;
+    constexpr KeyGroup kGroups[] = {KeyGroup::X25519MlKem768, KeyGroup::X25519, KeyGroup::P256};
+    const auto refuse = [](uint8_t alert, const char* why) {
+        return std::unexpected(Refusal{alert, why});
+    };
     const Bytes no_compression = hello.compressions;
     if (!hello.extensions.are_sound() || !hello.offers(0x0304) || no_compression.size() != 1 ||
         no_compression[0] != 0 || !is_meant(options, hello))
@@ -58,18 +64,26 @@ std::optional<JlsChoice> JlsChoice::make(const JlsListener& options, const Clien
         options.users, [&](const Credential& user) { return is_proven_jls(user, hello.message); });
     if (user == options.users.end()) return {};
 
-    const auto signatures = hello.extensions.find(HelloExtension::SignatureAlgorithms);
     const auto* suite = choose_suite(hello.suites);
-    auto alpn = choose_alpn(options.alpn, hello.protocols());
-    if (!suite || !alpn || !signatures || !lists(*signatures, kEcdsaP256Sha256)) return {};
-    for (const auto group : {KeyGroup::X25519MlKem768, KeyGroup::X25519, KeyGroup::P256}) {
-        const auto offered = hello.key_share(group);
-        if (!offered) continue;
-        auto share = answer_share(group, *offered);
-        if (!share) return {};
-        return JlsChoice{*user, suite, group, std::move(*share), std::move(*alpn)};
+    if (!suite) return refuse(kHandshakeFailure, "no cipher suite supported by both sides");
+    const auto group = std::ranges::find_if(
+        kGroups, [&](KeyGroup known) { return hello.key_share(known).has_value(); });
+    if (group == std::end(kGroups)) {
+        const Bytes others =
+            hello.extensions.find(HelloExtension::SupportedGroups).value_or(Bytes());
+        if (std::ranges::any_of(kGroups,
+                                [&](KeyGroup known) { return lists(others, uint16_t(known)); }))
+            return {};
+        return refuse(kHandshakeFailure, "no key exchange supported by both sides");
     }
-    return {};
+    auto share = answer_share(*group, *hello.key_share(*group));
+    if (!share) return refuse(kIllegalParameter, "invalid client key share");
+    auto alpn = choose_alpn(options.alpn, hello.protocols());
+    if (!alpn) return refuse(kNoProtocol, "no matching application protocol");
+    const auto signatures = hello.extensions.find(HelloExtension::SignatureAlgorithms);
+    if (!signatures || !lists(*signatures, kEcdsaP256Sha256))
+        return refuse(kHandshakeFailure, "no usable signature algorithm");
+    return JlsChoice{*user, suite, *group, std::move(*share), std::move(*alpn)};
 }
 
 std::vector<uint8_t> JlsChoice::write_hello(const ClientHello& client) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <expected>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,8 +16,15 @@ namespace torvale {
 
 // What a server and a client who has proved to be a user agree on, over TCP or QUIC.
 struct JlsChoice {
-    // Absent: he is none, or the two can't agree.
-    static std::optional<JlsChoice> make(const JlsListener& options, const ClientHello& hello);
+    // Why the two can't agree, as the client is told.
+    struct Refusal {
+        uint8_t alert;
+        const char* why;
+    };
+
+    // Absent: he is none, or wants a server that asks for another hello.
+    static std::optional<std::expected<JlsChoice, Refusal>> make(const JlsListener& options,
+                                                                 const ClientHello& hello);
 
     std::vector<uint8_t> write_hello(const ClientHello& client) const;
 

@@ -161,7 +161,8 @@ class Server final : public JlsHandshake {
 
     Result<> take_hello(Bytes message, Carrier& carrier) {
         const auto client = ClientHello::read(message);
-        const auto choice = client ? JlsChoice::make(*options_, *client) : std::nullopt;
+        const auto made = client ? JlsChoice::make(*options_, *client) : std::nullopt;
+        const JlsChoice* choice = made && *made ? &**made : nullptr;
         const auto parameters =
             choice ? client->extensions.find(HelloExtension::QuicParameters) : std::nullopt;
         if (!parameters) return fail(ErrorKind::InvalidData, "JLS client unauthenticated");

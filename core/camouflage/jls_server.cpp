@@ -40,8 +40,9 @@ class JlsDisguise final : public Disguise {
         if (choice && !memory_->insert(hello->random)) choice.reset();
         if (choice) {
             site.reset();
+            if (!*choice) co_return co_await refuse(client.get(), choice->error());
             co_return Member{CO_TRY(co_await serve(std::move(client), std::move(flight->early),
-                                                   *hello, std::move(*choice)))};
+                                                   *hello, std::move(**choice)))};
         }
         const FallbackLimit limit{
             .per_second = options_.rate_limit ? std::max<uint64_t>(options_.rate_limit / 8, 1) : 0};
@@ -51,6 +52,16 @@ class JlsDisguise final : public Disguise {
     }
 
   private:
+    static Task<Result<Member>> refuse(Stream* client, JlsChoice::Refusal refusal) {
+        constexpr uint8_t kFatal = 2;
+        TlsWriter out;
+        out.bytes(RecordHead::write(RecordType::Alert, 2));
+        out.number(1, kFatal);
+        out.number(1, refusal.alert);
+        CO_TRY(co_await client->write(out.take()));
+        co_return fail(ErrorKind::InvalidData, std::string("JLS: ") + refusal.why);
+    }
+
     // Nobody will honour it; but servers send one.
     static std::vector<uint8_t> write_ticket(const RecordSuite& suite) {
         constexpr uint32_t kWeek = 604800;

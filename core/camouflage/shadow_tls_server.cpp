@@ -87,7 +87,7 @@ class TagWatcher final : public Watcher {
         if (!keys_) {
             const bool is_hello = RecordType(record[0]) == RecordType::Handshake &&
                                   content.size() >= ClientHello::kRandomAt + 32;
-            if (!is_hello || (is_strict_ && !ServerHello::read(content))) {
+            if (!is_hello || (is_strict_ && !ServerHello::is_tls13(content))) {
                 log_debug("shadow-tls: the handshake server is not TLS 1.3, relaying");
                 return {};
             }

@@ -237,6 +237,11 @@ TEST(Jls, TellsMembersFromStrangers) {
             node_with(JlsOptions{"a", "secret"}, {}, browser),
             node_with(JlsOptions{"a", "wrong"}, {}, browser), "jls authentication failed");
     }
+    const TlsClientOptions member = node_with(JlsOptions{"a", "secret"}, {}, "chrome");
+    TlsClientOptions odd = member;
+    odd.alpn = {"other"};
+    expect_answers([&](const Scene& scene) { return must(build_disguise(listener, scene.memory)); },
+                   member, odd, "server sent tls alert 120");
 }
 
 TEST(ShadowTls, TellsMembersFromStrangers) {

@@ -7,10 +7,12 @@
 #include "async/race.h"
 #include "async/runtime.h"
 #include "base/byte_reader.h"
+#include "base/hex.h"
 #include "net/pipe.h"
 #include "net/testing.h"
 #include "tls/testing.h"
 #include "tls13/client_handshake.h"
+#include "tls13/server_hello.h"
 
 namespace torvale {
 namespace {
@@ -127,7 +129,14 @@ TEST(OwnClient, TellsWhyItLeaves) {
     EXPECT_THAT(refused.server_error, HasSubstr("BAD_CERTIFICATE"));
 
     SSL_CTX_set_max_proto_version(server.context(), TLS1_2_VERSION);
-    EXPECT_EQ(meet(&server, hello_of(kChromeHello)).error, "server did not negotiate TLS 1.3");
+    EXPECT_EQ(meet(&server, hello_of(kChromeHello)).error, "ServerHello has no key share");
+}
+
+TEST(ServerHello, IsOfTls13AlsoWhereItWantsAnother) {
+    const auto again =
+        from_hex("020000340303" + std::string(64, 'a') + "00130100000c002b0002030400330002001d");
+    EXPECT_FALSE(ServerHello::read(*again));
+    EXPECT_TRUE(ServerHello::is_tls13(*again));
 }
 
 bool is_grease(uint32_t number) {

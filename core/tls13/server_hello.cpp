@@ -17,9 +17,20 @@ std::unexpected<Error> refuse(const char* why) {
     return fail(ErrorKind::InvalidData, why);
 }
 
-}  // namespace
+struct Fields {
+    uint16_t version;
+    Bytes random, session_id;
+    uint16_t suite;
+    uint8_t compression;
+    HelloExtensions extensions;
 
-Result<ServerHello> ServerHello::read(Bytes message) {
+    bool choose_tls13() const {
+        const auto chosen = extensions.find(HelloExtension::SupportedVersions);
+        return chosen && std::ranges::equal(*chosen, std::array<uint8_t, 2>{3, 4});
+    }
+};
+
+Result<Fields> read_fields(Bytes message) {
     ByteReader whole(message);
     if (HandshakeType(whole.byte()) != HandshakeType::ServerHello)
         return refuse("expected ServerHello");
@@ -31,15 +42,26 @@ Result<ServerHello> ServerHello::read(Bytes message) {
     const HelloExtensions extensions(body.block(2));
     if (!whole.is_done() || !body.is_done()) return refuse("truncated tls message");
     if (!extensions.are_sound()) return refuse("malformed ServerHello");
+    return Fields{version, random, session_id, suite, compression, extensions};
+}
+
+}  // namespace
+
+bool ServerHello::is_tls13(Bytes message) {
+    const auto fields = read_fields(message);
+    return fields && fields->choose_tls13();
+}
+
+Result<ServerHello> ServerHello::read(Bytes message) {
+    const Fields fields = TRY(read_fields(message));
+    const auto& [version, random, session_id, suite, compression, extensions] = fields;
     if (version != 0x0303) return refuse("unexpected ServerHello version");
     if (std::ranges::equal(random, kAsksAgain)) return refuse("HelloRetryRequest is not supported");
     if (compression != 0) return refuse("invalid ServerHello compression");
 
-    const auto chosen = extensions.find(HelloExtension::SupportedVersions);
-    if (!chosen || !std::ranges::equal(*chosen, std::array<uint8_t, 2>{3, 4}))
-        return refuse("server did not negotiate TLS 1.3");
     const auto found = extensions.find(HelloExtension::KeyShare);
     if (!found) return refuse("ServerHello has no key share");
+    if (!fields.choose_tls13()) return refuse("server did not negotiate TLS 1.3");
     ByteReader share(*found);
     const auto group = KeyGroup(share.big(2));
     const Bytes key = share.block(2);

@@ -145,7 +145,7 @@ Result<InboundServer> build_anytls_server(const ListenerOptions* options,
     auto scheme =
         PaddingScheme::parse(own.padding_scheme.empty() ? PaddingScheme::kDefault
                                                         : std::string_view(own.padding_scheme));
-    if (!scheme) return fail(ErrorKind::InvalidInput, "anytls: invalid padding scheme");
+    if (!scheme) return fail(ErrorKind::InvalidInput, "incorrect padding scheme format");
     auto current = std::make_shared<CurrentScheme>(CurrentScheme{std::move(scheme)});
     return build_front(std::make_shared<AnyTlsReader>(own.users, std::move(current)), own.security,
                        {}, supplies);

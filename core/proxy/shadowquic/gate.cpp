@@ -195,9 +195,8 @@ class Gate final : public quic::Guard {
                 const bool is_whole = knows_size && said->size() >= size;
                 if (!is_whole && (!knows_size || size <= quic::HelloReader::kLongest)) return {};
                 const auto hello = is_whole ? ClientHello::read(said->first(size)) : std::nullopt;
-                if (hello && JlsChoice::make(*options, *hello) &&
-                    known_hellos->insert(hello->random))
-                    return take(known);
+                const auto choice = hello ? JlsChoice::make(*options, *hello) : std::nullopt;
+                if (choice && *choice && known_hellos->insert(hello->random)) return take(known);
             }
             hand_over(known);
             return {};

@@ -117,6 +117,8 @@ Result<Keys> read_keys(const SnellOptions& options, bool udp) {
 Result<Disguise> read_disguise(const SimpleObfs& obfuscation, uint8_t version) {
     if (obfuscation.mode.empty()) return Disguise();
     const bool is_tls = obfuscation.mode == "tls";
+    if (obfuscation.mode == "restls")
+        return fail(ErrorKind::Unsupported, "snell obfs mode restls is not implemented yet");
     if (!is_tls && obfuscation.mode != "http")
         return fail(ErrorKind::InvalidInput, "snell obfs mode error: " + obfuscation.mode);
     if (version == 6)

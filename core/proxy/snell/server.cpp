@@ -96,8 +96,10 @@ class RequestStream final : public LayeredStream {
 
 // What stands behind the request goes back into the stream.
 Task<Result<std::optional<Request>>> next_request(SealedStream* stream) {
+    constexpr auto kLongestPause = 30s;
     StreamReader reader(*stream);
-    auto request = CO_TRY(co_await read_request(&reader));
+    CO_TRY(co_await timeout(kLongestPause, reader.need(1)));
+    auto request = CO_TRY(co_await timeout(kHandshakeLimit, read_request(&reader)));
     stream->unread(reader.take_rest());
     co_return request;
 }
@@ -105,7 +107,6 @@ Task<Result<std::optional<Request>>> next_request(SealedStream* stream) {
 // One request after the other, as long as the client says where each ends.
 Task<> serve(ClientStream stream, Request request, bool takes_datagrams, PeerAddresses client,
              std::shared_ptr<const ServerContext> context) {
-    constexpr auto kLongestPause = 30s;
     for (;;) {
         if (!context->inbound.user.empty()) request.user = context->inbound.user;
         if (request.command == Command::Ping) {
@@ -134,7 +135,7 @@ Task<> serve(ClientStream stream, Request request, bool takes_datagrams, PeerAdd
         if (!returned->is_answered && !co_await stream->write(remote_eof())) co_return;
         if (is_last || !stream->has_end_mark()) co_return;
         stream->read_on();
-        auto next = co_await timeout(kLongestPause, next_request(stream.get()));
+        auto next = co_await next_request(stream.get());
         if (!next || !*next) co_return;
         request = std::move(**next);
     }

@@ -182,7 +182,9 @@ Task<Result<EncryptionKeys>> EncryptionServer::agree(Stream* stream, StreamReade
     CO_TRY(co_await write_slowly(stream, std::move(hello), std::move(plan)));
 
     const SecretBytes length = CO_TRY(co_await read_sealed(reader, kSealedLength, &opening.seal));
-    CO_TRY(co_await read_sealed(reader, big_endian<uint16_t>(length), &opening.seal));
+    const auto padding = big_endian<uint16_t>(length);
+    if (padding < Aead::kTagSize) co_return encryption_error("short client padding");
+    CO_TRY(co_await read_sealed(reader, padding, &opening.seal));
 
     EncryptionKeys keys{.cipher = opening.cipher,
                         .secret = secret,
