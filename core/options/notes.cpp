@@ -16,7 +16,8 @@ ProfileWarning make_warning(const OptionNote& note, std::string_view code, std::
                            .path = std::move(path),
                            .message = note.message};
     if (!note.is_remark()) {
-        warning.message = note.path + " is ignored: " + note.message;
+        warning.message =
+            note.path + (note.code == kLimited ? " " : " is ignored: ") + note.message;
         warning.key = note.path;
     }
     return warning;

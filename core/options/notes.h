@@ -21,6 +21,7 @@ struct OptionNote {
 
 inline constexpr std::string_view kNotApplied = "not_applied";
 inline constexpr std::string_view kOutOfRange = "out_of_range";
+inline constexpr std::string_view kLimited = "limited";  // the message tells what counts
 inline constexpr std::string_view kUnknownKey = "unknown_key";
 inline constexpr std::string_view kProxyOption = "proxy_option";
 inline constexpr std::string_view kListenerOption = "listener_option";

@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "base/text.h"
+#include "base/value_range.h"
 #include "yaml/scalar.h"
 
 namespace torvale {
@@ -119,6 +120,43 @@ std::optional<Int128> SectionReader::number_or_note(std::string_view key, Int128
 uint32_t SectionReader::clamped_number(std::string_view key) {
     constexpr int64_t kMax = std::numeric_limits<uint32_t>::max();
     return static_cast<uint32_t>(std::clamp<int64_t>(number<int64_t>(key), 0, kMax));
+}
+
+void SectionReader::note_limit(std::string_view key, std::string_view what_counts,
+                               std::string_view written) {
+    note(kLimited, key, fmt::format("counts as {}: {} is out of bounds", what_counts, written),
+         ProfileWarning::Level::Warning);
+}
+
+uint64_t SectionReader::limited_number(std::string_view key, Limit limit) {
+    const Int128 number = integer(key, "int").value_or(0);
+    if (number < 0) {
+        note(kOutOfRange, key, to_string(number) + " is out of range");
+        return 0;
+    }
+    const uint64_t within = limit.nearest(number);
+    if (within != number) note_limit(key, std::to_string(within), to_string(number));
+    return within;
+}
+
+std::string SectionReader::limited_range(std::string_view key, Limit limit) {
+    std::string written = text(key);
+    const auto range = parse_value_range(written, {});
+    if (!range) return written;
+    const ValueRange within{limit.nearest(range->low), limit.nearest(range->high)};
+    if (within == *range) return written;
+    std::string counts = fmt::format("{}-{}", within.low, within.high);
+    note_limit(key, counts, written);
+    return counts;
+}
+
+std::vector<std::string> SectionReader::limited_texts(std::string_view key, Limit limit) {
+    std::vector<std::string> all = texts(key);
+    if (all.size() <= limit.most) return all;
+    note(kLimited, key, fmt::format("has {} entries, of which {} count", all.size(), limit.most),
+         ProfileWarning::Level::Warning);
+    all.resize(limit.most);
+    return all;
 }
 
 std::vector<IpNetwork> SectionReader::networks(std::string_view key) {

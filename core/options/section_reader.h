@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "base/address.h"
+#include "options/limits.h"
 #include "options/notes.h"
 #include "options/values.h"
 #include "yaml/value.h"
@@ -98,6 +99,13 @@ class SectionReader {
         return value ? static_cast<T>(*value) : fallback;
     }
 
+    // What goes beyond a limit counts as the limit, with a warning. A number is 0 when it is absent
+    // or negative; a range is a text such as "100-1000", and one that is none stays as it is; of a
+    // list, the first entries count.
+    uint64_t limited_number(std::string_view key, Limit limit);
+    std::string limited_range(std::string_view key, Limit limit);
+    std::vector<std::string> limited_texts(std::string_view key, Limit limit);
+
     // "10.0.0.0/8" and the like.
     std::vector<IpNetwork> networks(std::string_view key);
 
@@ -166,6 +174,7 @@ class SectionReader {
     std::optional<Int128> number_within(std::string_view key, std::string_view word, Int128 min,
                                         Int128 max);
     std::optional<Int128> number_or_note(std::string_view key, Int128 min, Int128 max);
+    void note_limit(std::string_view key, std::string_view what_counts, std::string_view written);
     const YamlValue* given(std::string_view key);
 
     std::vector<Slot> slots_;  // by `normal`

@@ -5,6 +5,8 @@
 namespace torvale {
 namespace {
 
+constexpr Limit kSessionName{.most = 256};
+
 std::optional<XhttpReuse> read_reuse(SectionReader& reader) {
     auto block = reader.section("reuse-settings");
     if (!block) return {};
@@ -64,12 +66,12 @@ XhttpSettings read_xhttp(SectionReader& node, const Endpoint& server, const Node
     xhttp.mode = reader->text("mode");
     xhttp.target.headers = reader->text_map("headers");
     xhttp.no_grpc_header = reader->flag("no-grpc-header");
-    xhttp.padding_bytes = reader->text("x-padding-bytes");
+    xhttp.padding_bytes = reader->limited_range("x-padding-bytes", kPaddingBytes);
     xhttp.form = read_xhttp_form(*reader);
     xhttp.session_table = reader->text("session-table");
-    xhttp.session_length = reader->text("session-length");
+    xhttp.session_length = reader->limited_range("session-length", kSessionName);
     xhttp.uplink_chunk_size = reader->text("uplink-chunk-size");
-    xhttp.max_post_bytes = reader->text("sc-max-each-post-bytes");
+    xhttp.max_post_bytes = reader->limited_range("sc-max-each-post-bytes", kPostBytes);
     xhttp.min_post_interval = reader->text("sc-min-posts-interval-ms");
     xhttp.target.reuse = read_reuse(*reader);
     if (auto block = reader->section("download-settings")) {

@@ -5,6 +5,8 @@
 namespace torvale {
 namespace {
 
+constexpr Limit kBufferedPosts{.most = 256};  // of one client
+
 XhttpListener::Mode parse_mode(std::string_view word) {
     using enum XhttpListener::Mode;
     if (word.empty() || word == "auto") return Auto;
@@ -36,13 +38,14 @@ std::optional<XhttpListener> read_xhttp_listener(SectionReader& node) {
     xhttp.path = reader->text("path");
     xhttp.host = reader->text("host");
     const std::string mode = reader->text("mode");
-    const std::string padding_bytes = reader->text("x-padding-bytes");
+    const std::string padding_bytes = reader->limited_range("x-padding-bytes", kPaddingBytes);
     xhttp.form = read_xhttp_form(*reader);
     (void)reader->text("uplink-chunk-size");  // checked, but without effect
     xhttp.no_sse_header = reader->flag("no-sse-header");
     const std::string stream_up_seconds = reader->text("sc-stream-up-server-secs");
-    const std::string max_buffered_posts = reader->text("sc-max-buffered-posts");
-    const std::string max_post_bytes = reader->text("sc-max-each-post-bytes");
+    const std::string max_buffered_posts =
+        reader->limited_range("sc-max-buffered-posts", kBufferedPosts);
+    const std::string max_post_bytes = reader->limited_range("sc-max-each-post-bytes", kPostBytes);
 
     xhttp.mode = parse_mode(mode);
     if (xhttp.path.empty() && xhttp.host.empty() && mode.empty()) return {};

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "async/race.h"
-#include "base/random.h"
 #include "dial/address_dial.h"
 #include "quic/driver.h"
 
@@ -47,8 +46,7 @@ Task<Result<std::shared_ptr<Connection>>> dial_address(NodeOptions node, DialCon
                                                        SocketAddress server, TaskScope scope,
                                                        Greets greets) {
     server = context.services->sockets->map_address(server);
-    const auto& ports = node.hops.ports;
-    if (!ports.empty()) server.port = ports[random_below(ports.size())];
+    if (const PortList& ports = node.hops.ports; !ports.empty()) server.port = ports.draw();
     auto session = CO_TRY(co_await open_node_detour(node.dial, context, server));
     OpenSession open;
     if (!session) {

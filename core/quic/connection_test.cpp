@@ -178,6 +178,17 @@ TEST(Quic, GoesOnWhereThePathCarriesLessThanBefore) {
     }());
 }
 
+TEST(PortList, DrawsFromItsRanges) {
+    const PortList ports = must(PortList::parse("1002-1000, 443/,5-5"));
+    EXPECT_EQ(ports.first(), 1000);
+    std::set<uint16_t> drawn;
+    for (int i = 0; i < 1000; ++i)
+        drawn.insert(ports.draw());
+    EXPECT_THAT(drawn, ::testing::ElementsAre(5, 443, 1000, 1001, 1002));
+    EXPECT_TRUE(must(PortList::parse(" , ")).empty());
+    EXPECT_EQ(PortList::parse("443, 1- ").error().text(), "invalid port range: 1-");
+}
+
 // To the server it looks like a client whose address changes all the time, as does its own.
 TEST(Quic, GoesOnAcrossHops) {
     Runtime().run([]() -> Task<> {
@@ -192,8 +203,9 @@ TEST(Quic, GoesOnAcrossHops) {
             if (!*may_hop) return fail(ErrorKind::Other);
             return TRY(UdpSocket::open({ip, 0}));
         };
-        const HopOptions hops{{server.port, other.local_address().port},
-                              std::chrono::milliseconds(200)};
+        const HopOptions hops{
+            must(PortList::parse(fmt::format("{},{}", server.port, other.local_address().port))),
+            std::chrono::milliseconds(200)};
         const auto client = must(co_await ends.dial_over(
             hopping(must(UdpSocket::open({server.ip, 0})), server, hops, open)));
         const auto peer = must(co_await ends.listener->accept());
@@ -286,7 +298,8 @@ TEST(Quic, GoesOnWhenAHopMakesBothEndsSilent) {
             if (!std::exchange(*may_hop, false)) return fail(ErrorKind::Other);
             return std::make_unique<DeafAtFirst>(TRY(UdpSocket::open({ip, 0})));
         };
-        const HopOptions hops{{server.port}, std::chrono::milliseconds(1)};
+        const HopOptions hops{must(PortList::parse(std::to_string(server.port))),
+                              std::chrono::milliseconds(1)};
         const auto client = must(co_await ends.dial_over(
             hopping(must(UdpSocket::open({server.ip, 0})), server, hops, open)));
         const auto peer = must(co_await ends.listener->accept());

@@ -70,7 +70,7 @@ class Hopping final : public PacketSession {
 
     void hop() {
         next_hop_ = Clock::now() + wait();
-        const uint16_t port = options_.ports[random_below(options_.ports.size())];
+        const uint16_t port = options_.ports.draw();
         if (open_) {
             auto fresh = open_();
             if (!fresh) return;  // the next hop may find one
@@ -91,8 +91,8 @@ class Hopping final : public PacketSession {
 
 }  // namespace
 
-Result<std::vector<uint16_t>> parse_port_list(std::string_view text) {
-    std::vector<uint16_t> ports;
+Result<PortList> PortList::parse(std::string_view text) {
+    PortList ports;
     while (!text.empty()) {
         const size_t end = std::min(text.find_first_of("/,"), text.size());
         const std::string_view item = trim(text.substr(0, end));
@@ -104,10 +104,19 @@ Result<std::vector<uint16_t>> parse_port_list(std::string_view text) {
             dash == item.npos ? first : parse_written_number<uint16_t>(trim(item.substr(dash + 1)));
         if (!first || !last)
             return fail(ErrorKind::InvalidInput, "invalid port range: " + std::string(item));
-        for (uint32_t port = std::min(*first, *last); port <= std::max(*first, *last); ++port)
-            ports.push_back(uint16_t(port));
+        const Range& range =
+            ports.ranges_.emplace_back(std::min(*first, *last), std::max(*first, *last));
+        ports.size_ += range.size();
     }
     return ports;
+}
+
+uint16_t PortList::draw() const {
+    size_t place = random_below(size_);
+    auto range = ranges_.begin();
+    for (; place >= range->size(); ++range)
+        place -= range->size();
+    return uint16_t(range->first + place);
 }
 
 std::unique_ptr<PacketSession> hopping(std::unique_ptr<PacketSession> session, SocketAddress server,

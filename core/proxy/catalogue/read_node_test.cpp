@@ -224,6 +224,19 @@ TEST(ReadNode, SaysWhatIsWrongWithOptionsOfAKind) {
         {"openvpn", "cert: a, key: ' '",
          "error: openvpn cert and key must both be set when using client certificate auth"},
         {"openvpn", "udp: false", "udp: an OpenVPN node always carries UDP, as in talvok"},
+
+        // What would cost too much.
+        {"hysteria2", "max-stream-receive-window: 0x10000000000000000, cwnd: -1",
+         "cwnd: -1 is out of range\n"
+         "max-stream-receive-window: counts as 134217728: 18446744073709551616 is out of bounds"},
+        {"tuic", "recv-window: 134217728, heartbeat-interval: 1, max-open-streams: 0",
+         "heartbeat-interval: counts as 500: 1 is out of bounds"},
+        {"vless",
+         "network: xhttp, xhttp-opts: {x-padding-bytes: 1-900000000, session-length: 16, "
+         "sc-max-each-post-bytes: abc}",
+         "xhttp-opts.x-padding-bytes: counts as 1-16384: 1-900000000 is out of bounds"},
+        {"masque", "dns: [1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1]",
+         "dns: has 17 entries, of which 16 count"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(report(entry_of(c.type, c.rest)), c.report) << c.type << " " << c.rest;
@@ -291,6 +304,8 @@ TEST(BuildNode, RefusesWhatCouldServeNoConnection) {
     const std::tuple<std::string_view, std::string_view, std::string_view> cases[] = {
         {"ss", "cipher: chacha20, password: ''", "missing password"},
         {"ss", "cipher: xchacha20, password: ''", "missing password"},
+        {"ss", "cipher: none, password: ''", ""},
+        {"ss", "cipher: aes-128-cfb, password: ''", ""},
     };
     for (const auto& [type, rest, reason] : cases) {
         const NodeEntry entry = read_node(entry_of(type, rest));

@@ -103,12 +103,12 @@ Result<std::shared_ptr<Outbound>> build_hysteria(const NodeConfig& node,
     quic::DisguiseOptions disguise = TRY(read_disguise(options));
     quic::HopOptions hops;
     if (disguise.kind != quic::DisguiseOptions::Kind::WechatVideo) {
-        hops.ports = TRY(quic::parse_port_list(options.ports));
+        hops.ports = TRY(quic::PortList::parse(options.ports));
         hops.interval = hops.longest_interval =
             options.hop_interval.count() ? options.hop_interval : std::chrono::seconds(10);
     }
     Endpoint server = options.server;
-    if (server.port == 0 && !hops.ports.empty()) server.port = hops.ports[0];
+    if (server.port == 0 && !hops.ports.empty()) server.port = hops.ports.first();
     if (server.port == 0) return fail(ErrorKind::InvalidInput, "invalid port");
 
     NodeTls tls = options.tls;

@@ -64,7 +64,7 @@ Result<quic::HopOptions> read_hops(const Hysteria2Options& options) {
     if (least == 0) least = kUsual;
     least = std::max(least, kLeast);
     const uint32_t most = text.empty() ? least : std::max({*one, *other, least});
-    return quic::HopOptions{TRY(quic::parse_port_list(options.ports)), std::chrono::seconds(least),
+    return quic::HopOptions{TRY(quic::PortList::parse(options.ports)), std::chrono::seconds(least),
                             std::chrono::seconds(most)};
 }
 
@@ -124,7 +124,7 @@ Result<std::shared_ptr<Outbound>> build_hysteria2(const NodeConfig& node,
     const NodeStack stack = TRY(build_stack(node, options.server, tls, supplies));
     Address server = stack.server.address;
     if (server.port() == 0 && !hops.ports.empty())
-        server = Address::from_host_port(server.host_text(), hops.ports[0]);
+        server = Address::from_host_port(server.host_text(), hops.ports.first());
     const HysteriaWindows& windows = options.windows;
     quic::NodeOptions quic{
         .dial = stack.server.dial,

@@ -32,7 +32,7 @@ std::optional<HysteriaRealm> read_realm(SectionReader& reader) {
     HysteriaRealm realm;
     realm.server_url = block->text("server-url");
     realm.id = block->text("realm-id");
-    realm.stun_servers = block->texts("stun-servers");
+    realm.stun_servers = block->limited_texts("stun-servers", kServersAsked);
     if (realm.server_url.empty()) throw OptionRefusal("realm-opts: server-url is required");
     if (realm.id.empty()) throw OptionRefusal("realm-opts: realm-id is required");
     if (realm.stun_servers.empty())
@@ -87,7 +87,7 @@ std::shared_ptr<const ListenerOptions> read_hysteria2_listener(SectionReader& re
     options.ignores_client_rates = reader.flag("ignore-client-bandwidth");
     options.alpn = reader.texts("alpn");
     options.udp_mtu = reader.lenient_number<uint32_t>("udp-mtu");
-    options.congestion_window = reader.lenient_number<uint32_t>("cwnd");
+    options.congestion_window = reader.limited_number("cwnd", kFirstPackets);
     options.bbr_profile = reader.text("bbr-profile");
     options.windows = read_hysteria_windows(reader);
     return std::make_shared<Hysteria2ListenerOptions>(std::move(options));

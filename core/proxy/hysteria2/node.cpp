@@ -11,7 +11,7 @@ std::optional<HysteriaRealm> read_realm(SectionReader& reader) {
     realm.server_url = block->text("server-url");
     realm.token = block->text("token");
     realm.id = block->text("realm-id");
-    realm.stun_servers = block->texts("stun-servers");
+    realm.stun_servers = block->limited_texts("stun-servers", kServersAsked);
     realm.tls = read_realm_tls(*block);
     if (!enabled) return {};
     if (realm.server_url.empty()) throw OptionError("realm-opts: server-url is required");
@@ -40,7 +40,7 @@ std::shared_ptr<const NodeOptions> read_hysteria2_options(SectionReader& reader)
     options.obfuscation_password = reader.text("obfs-password");
     options.min_packet_size = reader.lenient_number<uint32_t>("obfs-min-packet-size");
     options.max_packet_size = reader.lenient_number<uint32_t>("obfs-max-packet-size");
-    options.congestion_window = reader.lenient_number<uint32_t>("cwnd");
+    options.congestion_window = reader.limited_number("cwnd", kFirstPackets);
     options.bbr_profile = reader.text("bbr-profile");
     options.udp_mtu = reader.lenient_number<uint32_t>("udp-mtu");
     options.handshake_timeout =

@@ -21,10 +21,10 @@ std::shared_ptr<const NodeOptions> read_masque_options(SectionReader& reader) {
     options.skip_cert_verify = reader.flag("skip-cert-verify");
     options.network = reader.text("network");
     options.congestion_controller = reader.text("congestion-controller");
-    options.congestion_window = reader.number<uint32_t>("cwnd");
+    options.congestion_window = reader.limited_number("cwnd", kFirstPackets);
     options.bbr_profile = reader.text("bbr-profile");
     options.remote_dns = reader.flag("remote-dns-resolve");
-    options.dns = reader.texts("dns");
+    options.dns = reader.limited_texts("dns", kServersAsked);
     (void)reader.text("name-cert-verify");  // checked, but without effect
     options.stack_congestion_controller = read_stack_congestion(reader);
     return std::make_shared<MasqueOptions>(std::move(options));

@@ -7,6 +7,8 @@
 namespace torvale {
 namespace {
 
+constexpr Limit kConcurrency{.most = 64};  // each of these connections stays
+
 NodeTls read_tls(SectionReader& reader) {
     reader.not_applied("alpn", "NaiveProxy negotiates h2 or h3 itself");
     reader.not_applied("client-fingerprint", "NaiveProxy always sends Chrome's hello");
@@ -42,10 +44,12 @@ std::shared_ptr<const NodeOptions> read_naive_options(SectionReader& reader) {
     options.password = reader.text("password");
     options.headers = reader.text_map("headers");
     options.quic = reader.flag("quic");
-    options.concurrency = std::max(reader.clamped_number("insecure-concurrency"), 1u);
+    options.concurrency =
+        std::max<uint64_t>(reader.limited_number("insecure-concurrency", kConcurrency), 1);
     options.udp_over_tcp = read_udp_over_stream(reader, "udp-over-tcp");
-    options.stream_window = reader.number<uint64_t>("stream-receive-window");
-    options.connection_window = reader.number<uint64_t>("quic-session-receive-window");
+    options.stream_window = reader.limited_number("stream-receive-window", kReceiveWindow);
+    options.connection_window =
+        reader.limited_number("quic-session-receive-window", kReceiveWindow);
     return std::make_shared<NaiveOptions>(std::move(options));
 }
 

@@ -114,7 +114,7 @@ std::shared_ptr<const NodeOptions> read_openvpn_options(SectionReader& reader) {
     options.handshake_timeout = read_seconds(reader, "handshake-timeout", "handshake timeout");
     options.mtu = reader.number<uint32_t>("mtu");
     const bool remote_dns = reader.flag("remote-dns-resolve");
-    const auto dns = reader.texts("dns");
+    const auto dns = reader.limited_texts("dns", kServersAsked);
     options.stack_congestion_controller = read_stack_congestion(reader);
     if (const YamlValue* udp = reader.find("udp"); udp && *udp == YamlValue(false))
         reader.not_applied("udp", "an OpenVPN node always carries UDP, as in talvok");

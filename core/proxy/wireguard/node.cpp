@@ -8,6 +8,10 @@
 namespace torvale {
 namespace {
 
+// What comes before each handshake. Servers drop it: nobody misses what a profile overdoes.
+constexpr Limit kJunkPackets{.most = 128};
+constexpr Limit kJunkSize{.most = 1280};
+
 std::vector<uint8_t> read_reserved(SectionReader& reader) {
     const YamlValue* value = reader.has("reserved") ? reader.find("reserved") : nullptr;
     if (!value) return {};
@@ -82,9 +86,9 @@ std::optional<AmneziaOptions> read_amnezia(SectionReader& node) {
     if (!reader) return {};
     AmneziaOptions options;
     options.version = reader->number<uint32_t>("version");
-    options.jc = reader->lenient_number<uint32_t>("jc");
-    options.jmin = reader->lenient_number<uint32_t>("jmin");
-    options.jmax = reader->lenient_number<uint32_t>("jmax");
+    options.jc = reader->limited_number("jc", kJunkPackets);
+    options.jmin = reader->limited_number("jmin", kJunkSize);
+    options.jmax = reader->limited_number("jmax", kJunkSize);
     for (size_t n = 0; n < options.s.size(); ++n)
         options.s[n] = reader->lenient_number<uint32_t>(fmt::format("s{}", n + 1));
     read_numbered_texts(*reader, 'h', options.h);
@@ -130,7 +134,7 @@ std::shared_ptr<const NodeOptions> read_wireguard_options(SectionReader& reader)
     options.mtu = reader.lenient_number<uint32_t>("mtu");
     options.persistent_keepalive = reader.lenient_number<uint32_t>("persistent-keepalive");
     const bool remote_dns = reader.flag("remote-dns-resolve");
-    const auto dns = reader.texts("dns");
+    const auto dns = reader.limited_texts("dns", kServersAsked);
     options.refresh_interval =
         std::chrono::seconds(reader.lenient_number<uint32_t>("refresh-server-ip-interval"));
     options.stack_congestion_controller = read_stack_congestion(reader);

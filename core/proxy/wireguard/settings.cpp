@@ -162,12 +162,7 @@ Result<> read_older_version(const AmneziaOptions& options, DisguiseSettings& set
     constexpr uint32_t kLastPlainType = 4;
     if (!options.needs_version_3.empty())
         return refuse(fmt::format("{} needs version 3", options.needs_version_3));
-    if (settings.junk_count && settings.least_junk == settings.most_junk &&
-        settings.most_junk != UINT32_MAX)
-        ++settings.most_junk;
-    if (settings.most_junk >= kLongest)
-        return refuse(
-            fmt::format("jmax {} should be smaller than {}", settings.most_junk, kLongest));
+    if (settings.junk_count && settings.least_junk == settings.most_junk) ++settings.most_junk;
     TRY(check_junk(settings));
     for (size_t n = 0; n < options.h.size(); ++n) {
         if (options.h[n].empty()) continue;
@@ -190,9 +185,8 @@ Result<> read_older_version(const AmneziaOptions& options, DisguiseSettings& set
 }
 
 Result<std::shared_ptr<const DisguiseSettings>> read_disguise(const AmneziaOptions& options) {
-    constexpr uint32_t kMostJunk = 128;  // servers drop it: nobody misses what a profile overdoes
     auto settings = std::make_shared<DisguiseSettings>();
-    settings->junk_count = std::min(options.jc, kMostJunk);
+    settings->junk_count = options.jc;
     settings->least_junk = options.jmin;
     settings->most_junk = options.jmax;
     std::ranges::copy(options.s, settings->prefix.begin());
