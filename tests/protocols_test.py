@@ -21,7 +21,7 @@ TROJAN_SERVER = """
     certificate: certificate.pem
     private-key: key.pem
 """
-TROJAN_NODE = "password: secret, skip-cert-verify: true, udp: true"
+TROJAN_NODE = "password: secret, skip-cert-verify: true"
 WEB_SOCKET_SERVER = TROJAN_SERVER + "    ws-path: /tunnel\n"
 
 XHTTP_SERVER = """
@@ -30,7 +30,7 @@ XHTTP_SERVER = """
     private-key: key.pem
     xhttp-config: {path: /stream}
 """
-XHTTP_NODE = "uuid: any text, udp: true, tls: true, skip-cert-verify: true, network: xhttp, "
+XHTTP_NODE = "uuid: any text, tls: true, skip-cert-verify: true, network: xhttp, "
 
 MIERU_SERVER = """
     users: {a: first, b: second}
@@ -101,34 +101,34 @@ PROTOCOLS = {
     psk: secret of both
     version: 3
     obfs-opts: {mode: http}
-""", "psk: secret of both, version: 3, udp: true, obfs-opts: {mode: http}"),
+""", "psk: secret of both, version: 3, obfs-opts: {mode: http}"),
     "snell, one request after the other": ("""
     psk: secret of both
     obfs-opts: {mode: tls}
-""", "psk: secret of both, version: 4, reuse: true, udp: true, obfs-opts: {mode: tls}"),
+""", "psk: secret of both, version: 4, reuse: true, obfs-opts: {mode: tls}"),
     "snell, 6": ("""
     psk: secret of both
     version: 6
-""", "psk: secret of both, version: 6, udp: true"),
+""", "psk: secret of both, version: 6"),
     "snell, 6, unshaped": ("""
     psk: secret of both
     version: 6
     mode: unshaped
-""", "psk: secret of both, version: 6, mode: unshaped, reuse: true, udp: true"),
+""", "psk: secret of both, version: 6, mode: unshaped, reuse: true"),
     "vless": ("""
     users: [{username: a, uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11}]
     allow-insecure: true
-""", "uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11, udp: true"),
+""", "uuid: 8d1a2b1c-97cb-4b3a-a6f0-3f2d7f0f1a11"),
     "vless, TLS and packet addresses": ("""
     users: [{username: a, uuid: any text}]
     certificate: certificate.pem
     private-key: key.pem
-""", "uuid: any text, udp: true, tls: true, skip-cert-verify: true, packet-encoding: packetaddr"),
+""", "uuid: any text, tls: true, skip-cert-verify: true, packet-encoding: packetaddr"),
     "vless, ws without TLS": ("""
     users: [{uuid: any text}]
     allow-insecure: true
     ws-path: /tunnel
-""", "uuid: any text, udp: true, network: ws, ws-opts: {path: /tunnel}"),
+""", "uuid: any text, network: ws, ws-opts: {path: /tunnel}"),
     "vless, xhttp, posts": (XHTTP_SERVER, XHTTP_NODE + "xhttp-opts: {path: /stream}"),
     "vless, xhttp, posts over HTTP/1.1": (
         XHTTP_SERVER, XHTTP_NODE + "alpn: [http/1.1], xhttp-opts: {path: /stream}"),
@@ -147,25 +147,25 @@ PROTOCOLS = {
     users: [{uuid: any text, flow: xtls-rprx-vision}]
     certificate: certificate.pem
     private-key: key.pem
-""", "uuid: any text, flow: xtls-rprx-vision, udp: true, tls: true, skip-cert-verify: true"),
+""", "uuid: any text, flow: xtls-rprx-vision, tls: true, skip-cert-verify: true"),
     "vless, encrypted": (f"""
     users: [{{uuid: any text}}]
     decryption: mlkem768x25519plus.random.600s.{43 * "A"}
-""", "uuid: any text, udp: true, encryption: mlkem768x25519plus.random.0rtt."
+""", "uuid: any text, encryption: mlkem768x25519plus.random.0rtt."
      "L-V9o0fNYkMVKNqsX7spBzD_9oSvxM_C7ZCZX1jLO3Q"),
     "vmess": ("""
     users: [{username: a, uuid: any text}]
-""", "uuid: any text, cipher: auto, udp: true, xudp: true"),
+""", "uuid: any text, cipher: auto, xudp: true"),
     "vmess, TLS and packet addresses": ("""
     users: [{uuid: any text}]
     certificate: certificate.pem
     private-key: key.pem
-""", "uuid: any text, cipher: none, udp: true, packet-addr: true, tls: true, skip-cert-verify: true"),
+""", "uuid: any text, cipher: none, packet-addr: true, tls: true, skip-cert-verify: true"),
     "vmess, over ws": ("""
     users: [{uuid: any text}]
     ws-path: /tunnel
 """, "uuid: any text, cipher: chacha20-poly1305, global-padding: true, authenticated-length: true, "
-     "udp: true, network: ws, ws-opts: {path: /tunnel}"),
+     "network: ws, ws-opts: {path: /tunnel}"),
     "hysteria2": ("""
     users: {a: secret}
 """, "password: secret, skip-cert-verify: true"),
@@ -329,7 +329,8 @@ listeners:
     listen: 127.0.0.1
     port: {server}/{free_port()}{listener}{more}""", files), Core(f"""
 mixed-port: {port}
-proxies: [{{name: node, type: {node_kind}, server: 127.0.0.1, port: {lead_to(server)}, {node}}}]
+proxies: [{{name: node, type: {node_kind}, server: 127.0.0.1, port: {lead_to(server)}, udp: true,
+           {node}}}]
 rules: ["MATCH,node"]
 """), port
 
