@@ -142,7 +142,10 @@ Task<Result<>> FramedSession::write_frames() {
         }
         Buffer batch = gather();
         const std::vector<uint32_t> in_batch = std::exchange(in_batch_, {});
-        if (!batch.empty()) CO_TRY(co_await below_->write_buffer(std::move(batch)));
+        if (!batch.empty()) {
+            const Standstill::Wait wait(writing_);
+            CO_TRY(co_await below_->write_buffer(std::move(batch)));
+        }
         for (uint32_t id : in_batch)
             if (FramedStream* stream = find(id)) stream->batch_left();
     }

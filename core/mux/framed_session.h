@@ -10,6 +10,7 @@
 #include "async/sync.h"
 #include "mux/session.h"
 #include "net/multiplexed_stream.h"
+#include "net/standstill.h"
 #include "net/stream_reader.h"
 
 namespace torvale {
@@ -28,6 +29,7 @@ class FramedSession : public std::enable_shared_from_this<FramedSession> {
 
     bool is_open() const;
     size_t streams() const { return streams_.size(); }
+    bool stands_still() const { return reading_.lasts() || writing_.lasts(); }
 
     // The stream keeps `owner`.
     Task<Result<std::unique_ptr<Stream>>> open(std::shared_ptr<const void> owner);
@@ -81,6 +83,8 @@ class FramedSession : public std::enable_shared_from_this<FramedSession> {
     WaitList room_;                  // for one more
     std::unordered_map<uint32_t, FramedStream*> streams_;
     size_t unread_ = 0;  // bytes in all of them
+    Standstill reading_;
+    Standstill writing_;
     Clock::time_point last_read_ = Clock::now();
     std::optional<Clock::time_point> asked_;  // for a stream, since something was read
 

@@ -29,6 +29,9 @@ class FramedClient final : public MuxSession, public std::enable_shared_from_thi
 
     bool is_open() const override { return session_->is_open(); }
     size_t streams() const override { return session_->streams(); }
+    std::optional<size_t> most_streams() const override {
+        return session_->stands_still() ? session_->streams() : SIZE_MAX;
+    }
     Task<Result<std::unique_ptr<Stream>>> open() override {
         return session_->open(shared_from_this());
     }

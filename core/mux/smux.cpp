@@ -57,8 +57,11 @@ Task<Result<>> SmuxSession::take_frame(StreamReader* reader) {
             stream->peer_ended();
             break;
         case Command::Data:
-            while (unread_ >= kMostUnread)
-                co_await read_some_.wait();
+            if (unread_ >= kMostUnread) {
+                const Standstill::Wait wait(reading_);
+                while (unread_ >= kMostUnread)
+                    co_await read_some_.wait();
+            }
             co_return co_await take_payload(reader, id, head.size);
         case Command::Nothing:
             break;

@@ -83,8 +83,8 @@ Task<> StreamLink::wait_until_idle() {
 
 bool StreamLink::takes_more() const {
     const Wear& wear = std::get<Client>(end_).wear;
-    return !is_closed() && !wear.seems_dead() && wear.has_traffic_left() &&
-           (!sessions_.empty() || wear.idle() <= wear.patience());
+    return !is_closed() && !reading_.lasts() && !writing_.lasts() && !wear.seems_dead() &&
+           wear.has_traffic_left() && (!sessions_.empty() || wear.idle() <= wear.patience());
 }
 
 Result<std::unique_ptr<Stream>> StreamLink::open() {
@@ -168,8 +168,11 @@ Task<Result<>> StreamLink::take(Segment segment) {
 }
 
 Task<> StreamLink::deliver(std::shared_ptr<Open> session, Buffer payload) {
-    while (!session->inbox.has_room())
-        co_await session->inbox.changed.wait();
+    if (!session->inbox.has_room()) {
+        const Standstill::Wait wait(reading_);
+        while (!session->inbox.has_room())
+            co_await session->inbox.changed.wait();
+    }
     session->inbox.add(std::move(payload));
 }
 
@@ -236,8 +239,12 @@ Task<Result<>> StreamLink::write_segments() {
             co_await changed_.wait();
         const Write next = std::move(writes_.front());
         writes_.pop_front();
-        const auto written = next.in_pieces ? co_await write_in_pieces(next.bytes)
-                                            : co_await connection_->write(next.bytes);
+        Result<> written;
+        {
+            const Standstill::Wait wait(writing_);
+            written = next.in_pieces ? co_await write_in_pieces(next.bytes)
+                                     : co_await connection_->write(next.bytes);
+        }
         if (!written) {
             log_debug("mieru: write failed err={}", written.error().text());
             co_return written;

@@ -9,6 +9,7 @@
 
 #include "async/sync.h"
 #include "async/task_scope.h"
+#include "net/standstill.h"
 #include "proxy/mieru/segment_reader.h"
 #include "proxy/mieru/session.h"
 #include "proxy/mieru/shared_link.h"
@@ -83,6 +84,8 @@ class StreamLink final : public SharedLink, public std::enable_shared_from_this<
     std::deque<Write> writes_;  // not begun yet
     size_t unsent_ = 0;         // bytes, with those that are under way
     WaitList changed_;
+    Standstill reading_;
+    Standstill writing_;
     Clock::time_point last_used_ = Clock::now();
 };
 
