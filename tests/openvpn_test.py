@@ -113,6 +113,11 @@ rules: ['MATCH,vpn']
             self.assertEqual(self.ask(port, b"who", host="web.example"), b"10.9.0.2")
             self.check_datagrams(port)
 
+    def test_leaves_everybody_a_turn(self):
+        port = free_port()
+        with self.server(tcp=True), Core(self.profile(port, "cipher: AES-256-GCM", "proto: tcp")):
+            self.check_turns(port)
+
     def test_agrees_on_new_keys_during_a_download(self):
         port = free_port()
         push = PUSH.format("AES-256-GCM") + ",auth-token token"

@@ -22,6 +22,11 @@ KINDS = {
     "trojan, multiplexed": socket.SOCK_STREAM,
     "vless, xhttp, posts over one connection": socket.SOCK_STREAM,
     "vless, xhttp, two requests over one connection": socket.SOCK_STREAM,
+    "trojan, many in one by yamux": socket.SOCK_STREAM,
+    "trojan, many in one by smux": socket.SOCK_STREAM,
+    "anytls": socket.SOCK_STREAM,
+    "mieru": socket.SOCK_STREAM,
+    "mieru, datagrams": socket.SOCK_DGRAM,
 }
 PAGE = b"a small page"
 
@@ -158,7 +163,7 @@ def fetch_page(proxy, port):
     began = time.monotonic()
     while True:
         with contextlib.suppress(OSError, AssertionError), connect(proxy, port) as page:
-            page.settimeout(10)
+            page.settimeout(8)  # smux has nothing to tell a dead server from a slow site by
             if receive(page, 100) == PAGE:
                 return time.monotonic() - began
         if time.monotonic() > began + 20:

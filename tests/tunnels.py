@@ -1,15 +1,17 @@
 """What tests of nodes that carry IP packets share: servers of our own in the other network, each with
 a network device behind it, and what lies behind that."""
+import contextlib
 import hashlib
 import json
 import os
 import socket
 import subprocess
 import threading
+import time
 
 from core_program import until
 from datagrams import check_bursts, socks_association
-from networks import MachineWithInternet
+from networks import MachineWithInternet, shell
 
 HERE = os.path.dirname(__file__)
 MEGABYTE = 1 << 20
@@ -136,6 +138,39 @@ class BehindTunnels(MachineWithInternet):
                 connection.sendall(self.data)
             connection.shutdown(socket.SHUT_WR)
             self.assertEqual(connection.recv(64, socket.MSG_WAITALL).decode(), expected)
+
+    def check_turns(self, proxy):
+        """Uploads and floods of datagrams leave a small page its turn, on a line that is too slow for
+        them."""
+        over = threading.Event()
+
+        def upload():
+            with contextlib.suppress(OSError), self.connect(proxy) as taken:
+                taken.sendall(b"take\n")
+                while not over.is_set():
+                    taken.sendall(self.data[:65536])
+
+        def flood():
+            with socks_association(proxy) as client:
+                while not over.is_set():
+                    client.send(b"\0\0\0\1\xcb\0\x71\7\0\7" + bytes(1200))
+
+        self.ask(proxy, b"who")  # so that there is a tunnel
+        shell("tc qdisc add dev cable root tbf rate 20mbit burst 32k latency 100ms")
+        others = [threading.Thread(target=what) for what in (upload, upload, upload, flood)]
+        try:
+            for other in others:
+                other.start()
+            time.sleep(3)
+            for _ in range(3):
+                began = time.monotonic()
+                self.ask(proxy, b"who")
+                self.assertLess(time.monotonic() - began, 3)
+        finally:
+            over.set()
+            shell("tc qdisc del dev cable root")
+            for other in others:
+                other.join()
 
     def check_datagrams(self, proxy, last=b"last"):
         """Bursts there and back, and behind them one that may be too long for a packet."""

@@ -74,6 +74,11 @@ class WireGuard(BehindTunnels):
             self.check_datagrams(port, b"long" * 2000)
             self.assertEqual(server.count("handshake"), first)
 
+    def test_leaves_everybody_a_turn(self):
+        port = free_port()
+        with self.server(), Core(profile(port)):
+            self.check_turns(port)
+
     def test_asks_for_names_inside_alone(self):
         port = free_port()
         with self.outside():
