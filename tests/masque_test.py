@@ -1,12 +1,16 @@
 """MASQUE nodes over HTTP/2, with a server written for these tests in another network."""
 import base64
+import hashlib
 import json
 import signal
+import socket
 import subprocess
 import tempfile
+import time
 import unittest
 
 from core_program import Core, free_port, until
+from shared_sessions_test import Line
 from tunnels import BehindTunnels, TunnelServer
 
 SERVER = 8443
@@ -59,6 +63,24 @@ rules: ['MATCH,masque']
 
             server.process.send_signal(signal.SIGUSR1)
             until(lambda: self.answers(port, b"10.6.0.2") and server.count("request") == 2, 20)
+
+    def test_connections_outlive_a_way_that_dies(self):
+        port = free_port()
+        with self.server(), Line(socket.SOCK_STREAM) as line:
+            way = line.lead_to(SERVER)
+            line.server = "10.77.0.1", SERVER
+            profile = self.profile(port).replace(f"server: 10.77.0.1, port: {SERVER}",
+                                                 f"server: 127.0.0.1, port: {way}")
+            with Core(profile), self.connect(port) as connection:
+                connection.sendall(b"take\n" + self.data)
+                self.assertEqual(self.ask(port, b"who"), b"10.6.0.2")  # so that there is a tunnel
+                line.die()
+                began = time.monotonic()
+                connection.sendall(self.data)
+                connection.shutdown(socket.SHUT_WR)
+                self.assertEqual(connection.recv(64, socket.MSG_WAITALL).decode(),
+                                 hashlib.sha256(2 * self.data).hexdigest())
+                self.assertLess(time.monotonic() - began, 20)
 
     def test_tells_why_there_is_no_tunnel(self):
         for server, node, reason in (({"status": 403}, {}, "MASQUE CONNECT rejected: 403 Forbidden"),

@@ -2,6 +2,7 @@
 import os
 import pathlib
 import socket
+import struct
 import subprocess
 import tempfile
 import unittest
@@ -100,6 +101,16 @@ rules: ["MATCH,node"]
             with self.assertRaises(ConnectionResetError):
                 client.recv(1)
         self.assertTrue(download(proxy, self.target, 1 << 20))
+
+    def test_paused_downloads_are_in_nobodys_way(self):
+        server = Server({"padding-type-reply": "1"}, *self.certificate)
+        proxy = self.start(server, "stream-receive-window: 16000000")
+        films = [self.enterContext(connect(proxy, self.target)) for _ in range(10)]
+        for film in films:
+            film.sendall(b"d" + struct.pack(">Q", 20 << 20))
+            receive(film, 1 << 20)
+        self.assertTrue(download(proxy, self.target, 1 << 20))
+        self.assertEqual(len(receive(films[5], 19 << 20)), 19 << 20)
 
     def test_failures_are_told(self):
         server = Server({"padding-type-reply": "0"}, *self.certificate)

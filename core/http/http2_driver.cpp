@@ -194,8 +194,10 @@ void Http2Driver::begin(MakeSession make, const Http2Connection::Greeting& greet
     make(&session_, callbacks(), this, options);
     nghttp2_option_del(options);
     std::vector<nghttp2_settings_entry> settings;
-    for (const auto [id, value] : greeting.settings)
+    for (const auto [id, value] : greeting.settings) {
         settings.push_back({id, value});
+        if (id == NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE) stream_window_ = value;
+    }
     nghttp2_submit_settings(session_, NGHTTP2_FLAG_NONE, settings.data(), settings.size());
     nghttp2_session_set_local_window_size(session_, NGHTTP2_FLAG_NONE, 0, greeting.window);
 }
@@ -494,6 +496,7 @@ void Http2Driver::got_data(int32_t id, Bytes data) {
         data = data.subspan(size);
     }
     stream->readable_.wake_all();
+    make_room_for_others();
 }
 
 void Http2Driver::got_end(int32_t id) {
@@ -607,9 +610,22 @@ void Http2Driver::drop_received(Http2Body* stream) {
     was_taken(unread);
 }
 
-// Whether what nobody reads takes the room of others.
-bool Http2Driver::is_full() const {
-    return unread_ > size_t(nghttp2_session_get_effective_local_window_size(session_)) / 4;
+size_t Http2Driver::window() const {
+    return size_t(nghttp2_session_get_effective_local_window_size(session_));
+}
+
+// A few streams that nobody reads could fill the window of all. Before they do, each stream gets a
+// small one, until there is room again.
+void Http2Driver::make_room_for_others() {
+    const size_t few = window() / 8, many = window() / 4;
+    const bool is_crowded = unread_ > (is_crowded_ ? few : many);
+    if (serve_ || is_crowded == is_crowded_) return;
+    is_crowded_ = is_crowded;
+    const auto small = uint32_t(window() / 64);
+    const nghttp2_settings_entry setting{
+        NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE,
+        is_crowded ? std::min(small, stream_window_) : stream_window_};
+    nghttp2_submit_settings(session_, NGHTTP2_FLAG_NONE, &setting, 1);
 }
 
 void Http2Driver::was_taken(size_t received) {
@@ -617,10 +633,10 @@ void Http2Driver::was_taken(size_t received) {
     nghttp2_session_consume_connection(session_, received);
     // The library says so once half of the window is free, which may never be.
     const auto used = size_t(nghttp2_session_get_effective_recv_data_length(session_));
-    const auto window = size_t(nghttp2_session_get_effective_local_window_size(session_));
     if (const size_t untold = used - std::min(used, unread_);
-        window - std::min(window, used) < untold)
+        window() - std::min(window(), used) < untold)
         nghttp2_submit_window_update(session_, NGHTTP2_FLAG_NONE, 0, int32_t(untold));
+    make_room_for_others();
     wake_writer();
 }
 

@@ -86,7 +86,9 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     void expect_sign();
     void drop_unheard();  // requests that the server has said nothing since
     void wake_writer() { to_write_.wake_all(); }
-    bool is_full() const;
+    size_t window() const;  // of all streams together
+    bool is_full() const { return unread_ > window() / 2; }
+    void make_room_for_others();
     void was_taken(size_t received);
 
     // What the library calls.
@@ -118,6 +120,8 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     WaitList room_;
     WaitList came_or_went_;  // a stream
     size_t unread_ = 0;      // of what has come in all of them
+    uint32_t stream_window_ = 65535;
+    bool is_crowded_ = false;  // by what nobody reads
 
     Buffer batch_;
     std::vector<int32_t> in_batch_;  // whose heads and data it holds
