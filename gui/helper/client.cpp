@@ -174,10 +174,10 @@ Task<HelperReadiness> HelperClient::readiness(std::optional<Clock::duration> lim
         limit ? co_await timeout(*limit, std::move(asked)) : co_await std::move(asked);
     if (fault && fault->empty()) co_return HelperReadiness::Ready;
     if (!is_expected) co_return HelperReadiness::NotReady;
-    const bool is_installed = co_await run_blocking(
-        [folder = places_.installed_folder] { return std::filesystem::exists(folder); });
-    if (!fault && !is_installed)
-        log_info("no helper service is installed");
+    const bool is_there =
+        co_await run_blocking([places = places_] { return is_installed(places); });
+    if (!fault && !is_there)
+        log_info("no helper service is installed for this user");
     else
         log_warning("{}", fault ? *fault : "helper ping failed: " + fault.error().text());
     co_return HelperReadiness::NotReady;
@@ -216,6 +216,10 @@ std::optional<std::string> other_owner(const HelperPlaces& places) {
     passwd entry{}, *found = nullptr;
     getpwuid_r(port.st_uid, &entry, room.data(), room.size(), &found);
     return found ? found->pw_name : std::to_string(port.st_uid);
+}
+
+bool is_installed(const HelperPlaces& places) {
+    return std::filesystem::exists(places.installed_folder) && !other_owner(places);
 }
 
 std::optional<std::string> read_core_digest(const std::string& own_folder) {

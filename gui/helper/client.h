@@ -36,6 +36,10 @@ struct HelperRefusal : ErrorCause {
 // Whom else of the computer's users the service works for now, by his name, if for anybody. Blocks.
 std::optional<std::string> other_owner(const HelperPlaces& places);
 
+// Whether it's worth waiting for a service that doesn't answer: it is there, and this user's.
+// Blocks.
+bool is_installed(const HelperPlaces& places);
+
 enum class HelperReadiness : uint8_t { Ready, NotReady, ManifestMissing };
 
 struct HelperReply;

@@ -62,7 +62,10 @@ Task<bool> HelperLauncher::is_usable(bool is_needed) {
                  ipc::runtime_folder());
         co_return false;
     }
-    if (is_needed) co_return co_await wait_for_helper(helper_.get());
+    const bool may_come = is_needed && co_await run_blocking([places = helper_->places()] {
+                              return is_installed(places);
+                          });
+    if (may_come) co_return co_await wait_for_helper(helper_.get());
     co_return co_await helper_->readiness() == HelperReadiness::Ready;
 }
 
