@@ -75,6 +75,19 @@ struct Window {
     Stage stage{view(), {420, 720}, 1};
 };
 
+TEST(SignIn, AsksAgainWhatThereIsToSignInWith) {
+    run_in_world([](World* world) -> Task<> {
+        world->service.offers_google = true;
+        world->is_online = false;
+        Window window(world);
+        co_await window.wait();
+        world->is_online = true;
+        window.stage.tap(Role::button, "No account yet? Sign up");
+        co_await window.wait();
+        (void)window.stage.find(Role::button, "Continue with Google");
+    });
+}
+
 TEST(SignIn, LetsPeopleInWhoSolveThePuzzle) {
     run_in_world([](World* world) -> Task<> {
         Window window(world);

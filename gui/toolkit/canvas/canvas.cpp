@@ -207,6 +207,11 @@ void Canvas::text(std::string_view text, Rect area, TextStyle style, Color color
     set(line, {area.x, area.y + baseline_in(area.height, style)}, color);
 }
 
+Rect Canvas::seen() const {
+    const QRectF seen = painter_.clipBoundingRect();
+    return {seen.x(), seen.y(), seen.width(), seen.height()};
+}
+
 void Canvas::set(const Line& line, Point base, Color color) {
     move(base);
     painter_.fillPath(line.ink, qt(color, dark));

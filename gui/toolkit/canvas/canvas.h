@@ -111,6 +111,7 @@ class Canvas {
 
   private:
     void set(const Line& line, Point base, Color color);
+    Rect seen() const;  // around what isn't clipped away; empty: it may be all
 
     QPainter& painter_;
     const Canvas* outer_ = nullptr;  // this one is painted on later

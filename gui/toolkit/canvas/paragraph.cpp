@@ -78,6 +78,7 @@ Paragraph::Laid::Laid(std::vector<Span> all, const TextRoom& r, const Laid* befo
 void Paragraph::Laid::add_text(const Laid* before) {
     size_t added = 0;  // parts since then; less than none: they are fewer now
     if (before) {
+        rows.reserve(before->rows.size() + 1);
         const char16_t* units = text.getBuffer();
         added = size_t(std::count(units, units + text.length(), u'\n')) + 1 - before->parts.size();
     }
@@ -256,7 +257,10 @@ std::vector<Rect> Paragraph::areas(size_t start, size_t end) const {
 }
 
 void Canvas::paragraph(const Paragraph& paragraph, Point at) {
+    const Rect seen = this->seen();
     for (const auto& row : paragraph.laid_->rows) {
+        const double top = at.y + row.top, room = row.height;  // letters may reach that far out
+        if (!seen.empty() && (top + 2 * room < seen.y || top - room > seen.bottom())) continue;
         for (const TextRun& run : row.runs) {
             const Span& span = paragraph.laid_->spans[run.style];
             const Point base = at + Point{row.left + run.left, row.top + row.base};
