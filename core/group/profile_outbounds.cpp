@@ -157,6 +157,7 @@ std::unique_ptr<Stream> ProfileOutbounds::dial_succeeded(const Route& route, Mil
                                                          std::unique_ptr<Stream> stream) {
     for (const SmartStep& step : smart_steps(route))
         step.group->group()->book()->connected(step.member, elapsed);
+    if (const auto node = downloaded_node(route)) node->was_used = true;
     const auto counts = [&](const std::string& name) {
         const auto entry = find(name);
         return entry && entry->group() &&

@@ -134,6 +134,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     std::optional<std::string> current_member(const Group& group) const;
     std::vector<std::optional<std::string>> current_members() const;
     Task<> watch_choices();
+    EntryPtr downloaded_node(const Route& route) const;  // null: the node is somebody else's
     Task<Result<Health::Measured>> test(EntryPtr entry, Probe probe, bool remember);
     static Task<Result<Health::Measured>> test_member(std::shared_ptr<ProfileOutbounds> all,
                                                       EntryPtr member, Probe probe);

@@ -50,7 +50,9 @@ Task<Result<Health::Measured>> measure_delay(std::shared_ptr<Outbound> outbound,
                                              std::shared_ptr<TlsConnectors> tls, Probe probe) {
     const auto limit = probe.timeout;
     const auto deadline = Clock::now() + limit;
-    DialContext context{.services = std::move(services), .deadline = deadline};
+    DialContext context{.services = std::move(services),
+                        .through_stranger = probe.through_stranger,
+                        .deadline = deadline};
     auto result = co_await timeout(
         limit, run(std::move(outbound), std::move(context), std::move(tls), std::move(probe)));
     if (!result && Clock::now() >= deadline) co_return fail(ErrorKind::TimedOut);
