@@ -15,6 +15,7 @@ import unittest
 
 from core_program import Core, free_port, relay, tcp_server, until
 from protocols_test import connect, download, greet, receive, serve, upload
+from shared_sessions_test import NEIGHBOURS, PAGE, Line, fetch_page, flood_with_datagrams
 from ssh_peer import Peer
 from vless_test import echo
 
@@ -139,6 +140,20 @@ class Ssh(unittest.TestCase):
         self.folder.chmod(0o755)
         self.port = free_port()
         self.target = self.enterContext(tcp_server(greet, EVERYWHERE))
+
+    def test_a_page_comes_soon_whatever_others_do(self):
+        server = self.enterContext(Server(self.folder))
+        page = self.enterContext(tcp_server(lambda visitor: visitor.sendall(PAGE)))
+        for neighbour, seconds in NEIGHBOURS.items():
+            if neighbour is flood_with_datagrams:  # which SSH doesn't carry
+                continue
+            with self.subTest(neighbour.__name__), contextlib.ExitStack() as stack:
+                line = stack.enter_context(Line(socket.SOCK_STREAM))
+                node = server.node().replace(str(server.port), str(line.lead_to(server.port)))
+                stack.enter_context(Core(profile(self.port, node)))
+                fetch_page(self.port, page)
+                neighbour(stack, self.port, line)
+                self.assertLess(fetch_page(self.port, page), seconds)
 
     def test_every_key_in_every_form_opens_the_door(self):
         server = self.enterContext(Server(self.folder))

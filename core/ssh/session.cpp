@@ -11,7 +11,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kPatience = 5s;  // until a silent server is asked, and for its answer
+constexpr auto kDoubt = 2s;     // until a silent server is asked for a sign of life
+constexpr auto kPatience = 3s;  // for that
 
 }  // namespace
 
@@ -55,9 +56,10 @@ struct Session::Connection {
     // that are open wait on: it may only be the network that stands still.
     Task<Result<>> watch() {
         for (;;) {
-            co_await asked.wait();
-            const auto since = Clock::now();
-            co_await sleep(kPatience);
+            while (last_asked <= transport.last_heard())
+                co_await asked.wait();
+            const auto since = last_asked;
+            co_await sleep(since + kDoubt - Clock::now());
             if (transport.last_heard() >= since) continue;
             channels.ask_for_life();
             co_await sleep(kPatience);
@@ -135,6 +137,7 @@ struct Session::Connection {
     const Login login;
     WaitList changed;
     WaitList asked;
+    Clock::time_point last_asked{};
     std::optional<Error> failure;
     bool is_ready = false;
     bool is_silent = false;
@@ -162,6 +165,7 @@ bool Session::is_open() const {
 }
 
 Task<Result<std::unique_ptr<Stream>>> Session::connect(Address to) {
+    connection_->last_asked = Clock::now();
     connection_->asked.wake_all();
     auto opened = co_await race(connection_->channels.open(std::move(to), shared_from_this()),
                                 connection_->silence());
