@@ -59,6 +59,11 @@ std::optional<SocketOwner> find_socket(Network network, const SocketAddress& sou
     return owner;
 }
 
+bool is_abandoned(const SocketAddress& source, const SocketAddress& counterpart) {
+    const auto owner = find_socket(Network::Tcp, source, counterpart);
+    return owner && !owner->inode;
+}
+
 SocketOwners list_sockets(Network network) {
     SocketOwners owners;
     for (const uint8_t family : {AF_INET, AF_INET6}) {

@@ -23,6 +23,10 @@ std::optional<SocketOwner> find_socket(Network network, const SocketAddress& sou
 using SocketOwners = std::unordered_map<SocketAddress, SocketOwner>;
 SocketOwners list_sockets(Network network);
 
+// Whether the program at `source` has closed its TCP socket, of which the kernel still sends what
+// was written.
+bool is_abandoned(const SocketAddress& source, const SocketAddress& counterpart);
+
 // Whose program is at the other end of a TCP connection within this machine. Nothing: it has gone.
 std::optional<uid_t> user_beyond(int connection);
 

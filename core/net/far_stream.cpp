@@ -150,6 +150,10 @@ struct FarEnd {
         }
     }
 
+    static Task<bool> has_left(std::shared_ptr<FarEnd> end) {
+        co_return end->fault || co_await end->stream->has_left();
+    }
+
     static Task<> break_off(std::shared_ptr<FarEnd> end, Clock::duration patience) {
         end->reading.drop();
         end->writing.drop();
@@ -200,6 +204,7 @@ class FarStream final : public Stream {
         co_await on(loop_, FarEnd::break_off(end_, patience));
     }
 
+    Task<bool> has_left() override { return on(loop_, FarEnd::has_left(end_)); }
     bool ends_both_ways() const override { return ends_both_ways_; }
     FrameHint frame_hint() const override { return frame_hint_; }
     std::optional<SocketAddress> peer_address() const override { return peer_address_; }

@@ -15,6 +15,7 @@ class MultiplexedStream : public Stream {
     Task<Result<Buffer>> read() override;
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> shutdown() override;
+    Task<bool> has_left() override { return failure_.has_value(); }
 
   protected:
     virtual void wants_turn() = 0;            // has something to send

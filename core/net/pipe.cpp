@@ -57,6 +57,8 @@ class PipeEnd final : public Stream {
         co_return Result<>{};
     }
 
+    Task<bool> has_left() override { return out_->is_deaf; }
+
     Task<> break_off(Clock::duration) override {
         out_->is_broken = true;
         end();

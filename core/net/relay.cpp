@@ -9,6 +9,7 @@
 #include "async/sync.h"
 #include "net/far_stream.h"
 #include "net/splice.h"
+#include "net/write_for.h"
 
 namespace torvale {
 namespace {
@@ -75,6 +76,10 @@ class Flow {
                 data.size() > 1 && (data[0] == 0x15 || data[0] == 0x17) && data[1] == 3;
     }
 
+    Task<Result<>> see_to(Task<Result<>> write) const {
+        return is_upload() ? write_for(from(), std::move(write)) : std::move(write);
+    }
+
     // `to` takes no more. Unless that is over already, the other direction goes on.
     Result<Step> refused(Error error) const {
         const bool is_over = relay_.result.error || relay_.result.first_ended != Side::Neither;
@@ -121,7 +126,7 @@ Task<Result<Step>> splice_rest(Flow flow, Fd* from, Fd* to) {
         if (*count == 0) co_return Step::Ended;
         {
             const Writing writing(flow);
-            if (const auto sent = co_await pipe.empty_into(to); !sent)
+            if (const auto sent = co_await flow.see_to(pipe.empty_into(to)); !sent)
                 co_return flow.refused(sent.error());
         }
         flow.moved(*count);
@@ -138,7 +143,7 @@ Task<Result<Step>> move_some(Flow flow) {
     const size_t size = data.size();
     const Writing writing(flow);
     flow.will_move(data.data());
-    const auto written = co_await flow.to().write_buffer(std::move(data));
+    const auto written = co_await flow.see_to(flow.to().write_buffer(std::move(data)));
     if (!written) co_return flow.refused(written.error());
     flow.moved(size);
     co_return size < Buffer::kStreamRead ? Step::Moved : Step::MovedMuch;

@@ -208,6 +208,24 @@ TEST(RelayOfTcp, PassesAFailureOnBehindWhatWasSaidBefore) {
                 }(make, is_early, upload, answer));
 }
 
+// Nobody reads from a client while the destination takes nothing. One that has only ended its
+// sending may wait for the answer.
+TEST(RelayOfTcp, NoticesWhoHasLeftWhileHisUploadIsStuck) {
+    for (const bool has_left : {true, false})
+        Runtime(0, Loop::Time::Virtual).run([](bool has_left) -> Task<> {
+            Relayed relayed(ends_of<tcp_pair>);
+            EXPECT_FALSE(co_await timeout(5s, flood(relayed.client.get())));
+            if (has_left)
+                relayed.client.reset();
+            else
+                must(co_await relayed.client->shutdown());
+            EXPECT_EQ((co_await timeout(3min, relayed.tracker->close_and_wait())).has_value(),
+                      has_left);
+            relayed.stop.cancel();
+            co_await relayed.tracker->close_and_wait();
+        }(has_left));
+}
+
 TEST(LastWords, AreHeardByWhoeverIsSlowButNotForEver) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         const auto begin = Clock::now();

@@ -16,6 +16,7 @@
 #include "async/root_task.h"
 #include "net/last_words.h"
 #include "net/socket_address.h"
+#include "platform/socket_owner.h"
 
 namespace torvale {
 namespace {
@@ -23,15 +24,18 @@ namespace {
 // How long a fast-open connection waits for its first bytes once somebody reads from it.
 constexpr auto kPatience = std::chrono::milliseconds(20);
 
+// Whether the connection still exists for the system.
+bool is_there(int fd) {
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    return getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 && info.tcpi_state != TCP_CLOSE;
+}
+
 // How many bytes of what was written the peer has still to receive.
 size_t undelivered(int fd) {
     int bytes = 0;
     if (ioctl(fd, SIOCOUTQ, &bytes) != 0 || bytes <= 0) return 0;
-    tcp_info info{};
-    socklen_t size = sizeof info;
-    const bool is_there =
-        getsockopt(fd, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 && info.tcpi_state != TCP_CLOSE;
-    return is_there ? size_t(bytes) : 0;
+    return is_there(fd) ? size_t(bytes) : 0;
 }
 
 // Drops what the peer has said. True: it will say no more, or says too much.
@@ -170,6 +174,13 @@ Task<> TcpStream::break_off(Clock::duration patience) {
     co_await until_delivered([this] { return undelivered(fd_.get()); }, patience);
     const linger reset{1, 0};
     setsockopt(fd_.get(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+}
+
+Task<bool> TcpStream::has_left() {
+    if (!is_tcp_) return false;
+    if (!is_there(fd_.get())) return true;
+    const auto peer = peer_address(), local = local_address();
+    return peer && local && is_abandoned(*peer, *local);
 }
 
 Task<> TcpStream::has_room() {

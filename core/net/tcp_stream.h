@@ -25,6 +25,7 @@ class TcpStream final : public Stream {
     Task<Result<>> write(Bytes data) override;
     Task<Result<>> shutdown() override;
     Task<> break_off(Clock::duration patience) override;
+    Task<bool> has_left() override;
 
     Fd* tcp_socket() override { return is_tcp_ ? &fd_ : nullptr; }
     std::optional<SocketAddress> peer_address() const override;

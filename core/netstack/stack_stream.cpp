@@ -3,6 +3,7 @@
 #include "async/loop.h"
 #include "async/sync.h"
 #include "net/last_words.h"
+#include "platform/socket_owner.h"
 
 namespace torvale::netstack {
 namespace {
@@ -53,6 +54,10 @@ class StackStream final : public Stream, private TcpWatcher {
         socket_.abort();
     }
 
+    Task<bool> has_left() override {
+        return !socket_.is_connected() ||
+               is_abandoned(socket_.peer_address(), socket_.own_address());
+    }
     void shape_reads(FrameHint room) override { socket_.shape_reads(room); }
     std::optional<SocketAddress> peer_address() const override { return socket_.peer_address(); }
 

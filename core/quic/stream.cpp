@@ -45,6 +45,10 @@ Task<> QuicStream::break_off(Clock::duration patience) {
     reset(0);
 }
 
+Task<bool> QuicStream::has_left() {
+    return state_->read_failure.has_value() || !connection_->is_open();
+}
+
 std::optional<SocketAddress> QuicStream::peer_address() const {
     return connection_->peer_address();
 }

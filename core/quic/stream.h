@@ -25,6 +25,7 @@ class QuicStream final : public Stream {
     Task<Result<>> write_buffer(Buffer buffer) override;
     Task<Result<>> shutdown() override;
     Task<> break_off(Clock::duration patience) override;
+    Task<bool> has_left() override;
     std::optional<SocketAddress> peer_address() const override;
 
     // Give one direction up at once, with an error code of the protocol above.

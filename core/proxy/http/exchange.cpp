@@ -8,6 +8,7 @@
 #include "net/pipe.h"
 #include "net/prefixed_stream.h"
 #include "net/relay.h"
+#include "net/write_for.h"
 #include "proxy/http/forward.h"
 
 namespace torvale {
@@ -40,15 +41,17 @@ Persistence persistence_of(Afterwards afterwards) {
 
 enum class Moved : uint8_t { All, SourceFailed, DestinationFailed };
 
+// `client`: who sends it; null where he receives it.
 Task<Moved> move_body(StreamReader* from, const http::BodyFraming* framing, Stream* to,
-                      bool in_chunks) {
+                      bool in_chunks, Stream* client) {
     http::BodyReader body(*from, *framing);
     for (unsigned round = 1; framing->has_bytes(); ++round) {
         const auto data = co_await body.read();
         if (!data) co_return Moved::SourceFailed;
         if (data->empty()) break;
-        const auto written = in_chunks ? co_await http::write_chunk(to, data->data())
-                                       : co_await to->write(data->data());
+        auto write = in_chunks ? http::write_chunk(to, data->data()) : to->write(data->data());
+        const auto written =
+            co_await (client ? write_for(*client, std::move(write)) : std::move(write));
         if (!written) co_return Moved::DestinationFailed;
         if (round % 32 == 0) co_await Yield{};
     }
@@ -127,7 +130,7 @@ Task<Attempt::End> pass_answer(Attempt* attempt) {
         co_return ClientFailed;
     if (upgrade && head->status == 101) co_return Switched;
     const Moved moved = co_await move_body(&attempt->upstream.reader, &*framing, client,
-                                           to_client.form == Form::Chunked);
+                                           to_client.form == Form::Chunked, nullptr);
     co_return moved == Moved::All ? Answered : ClientFailed;
 }
 
@@ -137,9 +140,12 @@ Task<Attempt::End> attend_to_client(Attempt* attempt) {
     StreamReader& reader = attempt->exchange.client.reader;
     if (!attempt->is_sent) {
         const http::BodyFraming& framing = attempt->exchange.framing;
+        Stream* client = attempt->exchange.client.stream.get();
         const Moved moved = co_await move_body(&reader, &framing, attempt->upstream.stream.get(),
-                                               framing.form == Form::Chunked);
+                                               framing.form == Form::Chunked, client);
         if (moved == Moved::SourceFailed) co_return BadAnswer;
+        if (moved == Moved::DestinationFailed && co_await client->has_left())
+            co_return ClientFailed;
         attempt->is_sent = moved == Moved::All;  // if not, the server may have its reasons
     }
     // What is there already is the next request, which can wait.
