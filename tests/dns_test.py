@@ -81,6 +81,19 @@ class Dns(unittest.TestCase):
                 self.assertIn("status: NXDOMAIN", dig(port, "none.test", "+noshort", "+comments"))
                 self.assertEqual(core.stop(), 0)
 
+    def test_a_closed_port_costs_no_time_where_rules_choose_the_way(self):
+        with dnsmasq("--address=/test/192.0.2.1") as (_, upstream):
+            port = free_port()
+            servers = f"""
+  respect-rules: true
+  proxy-server-nameserver: ['127.0.0.1:{upstream}']
+  fallback: ['127.0.0.1:{upstream}']"""
+            with Core(profile(port, free_port(), servers) + "rules: ['MATCH,DIRECT']"):
+                began = time.monotonic()
+                for i in range(4):
+                    self.assertEqual(dig(port, f"n{i}.test"), "192.0.2.1")
+                self.assertLess(time.monotonic() - began, 15)
+
     def test_fake_addresses_survive_a_restart(self):
         with dnsmasq("--local=/test/", *filter(None, ASKED.values())) as (_, upstream):
             port = free_port()

@@ -50,6 +50,12 @@ Task<Result<UdpUpstream>> open_udp_upstream(const ConnectionStart* start,
         CO_TRY(own_sockets->refuse_own_datagram(metadata.request.source));
     const DialJob job{start, entry.get(), asked};
     DialContext context = CO_TRY(start_dial(job, target, deadline));
+    const SocketAddress* only_peer = asked ? target.address.socket() : nullptr;
+    if (only_peer && route.outbound->is_direct(Network::Udp)) {
+        DialServices services = *context.services;
+        services.socket_defaults.only_peer = *only_peer;  // so that a closed port shows at once
+        context.services = std::make_shared<const DialServices>(std::move(services));
+    }
 
     const DialAttempt attempt = begin_attempt(job);
     metadata.trace->mark(ConnectionPhase::DialStart);
