@@ -9,6 +9,7 @@
 #include "options/section_reader.h"
 #include "profile/option_result.h"
 #include "regex/name_filter.h"
+#include "yaml/scalar.h"
 
 namespace torvale {
 namespace {
@@ -214,7 +215,7 @@ std::vector<GroupConfig> read_groups(const YamlSequence& entries,
         at_line(lines, i, [&] {
             const YamlMapping& entry = *entries[i].mapping();
             const YamlValue* name = entry.find("name");
-            if (!name || !name->text())
+            if (!name || !scalar_text(*name))
                 throw OptionError(fmt::format("proxy group {}: missing name", i));
             std::vector<OptionNote> notes;
             groups.push_back(with_prefix(fmt::format("proxy group[{}]: ", i),
