@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 #include <utility>
 
 #include "async/runtime.h"
+#include "base/text.h"
 #include "camouflage/client.h"
 #include "dial/context.h"
 #include "dns/build.h"
@@ -17,6 +19,7 @@
 #include "net/system_sockets.h"
 #include "platform/dns_servers.h"
 #include "providers/rule_providers.h"
+#include "rules/domain_list.h"
 #include "rules/profile_rules.h"
 #include "rules/rule_resources.h"
 #include "tls/connector.h"
@@ -93,6 +96,39 @@ std::shared_ptr<RuleResources> lists_of(std::shared_ptr<GeoDatabases> geo,
     auto resources = make_rule_resources({std::move(geo), rule_sets.get()});
     const auto lists = std::make_shared<Lists>(std::move(rule_sets), std::move(resources));
     return {lists, lists->resources.get()};
+}
+
+// Takes lists out of the DNS section that a module names there and that can't be had. False: there
+// are none.
+bool leave_out_lists(Profile& profile, RuleResources& lists) {
+    bool is_changed = false;
+    DnsConfig& dns = profile.dns;
+    for (const mitm::ListedModule& listed : profile.interception.modules) {
+        if (!listed.is_active()) continue;
+        const auto is_missing = [&](const std::string& entry, uint32_t line, const char* list) {
+            if (!names_lists(entry)) return false;
+            const auto built = build_domain_list(std::span(&entry, 1), list, lists);
+            if (built) return false;
+            profile.warnings.push_back(listed.warn_of_line(line, built.error().text()));
+            return is_changed = true;
+        };
+        const ipc::MitmModuleNetwork& network = listed.module.view.network;
+        if (const auto& filter = network.fake_ip_filter)
+            for (const auto* entries : {&filter->before, &filter->after})
+                for (const std::string& entry : *entries)
+                    if (is_missing(entry, 0, "dns.fake-ip-filter"))
+                        std::erase(dns.fake_ip.filter, entry);
+        for (const ipc::MitmDomainEntry& entry : network.nameserver_policy) {
+            if (!is_missing(entry.domain, entry.line, "dns.nameserver-policy")) continue;
+            const std::string_view names = split_once(entry.domain, ":")->second;
+            std::erase_if(dns.nameserver_policy, [&](const DnsPolicyEntry& one) {
+                for (const std::string_view name : Split(names, ','))
+                    if (one.match != DnsPolicyEntry::Match::Domain && name == one.name) return true;
+                return false;
+            });
+        }
+    }
+    return is_changed;
 }
 
 SocketOptions socket_options(const GeneralSettings& settings) {
@@ -206,10 +242,15 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
                        .local_servers = environment.local_dns_servers};
     if (profile->store_fake_ip) dns.fake_ip_home = environment.upkeep.home;
     const auto previous = environment.running->get();
-    BuiltDns built_dns = CO_TRY(co_await geo_repair.build<BuiltDns>([&] {
-        return build_dns(profile->dns, profile->hosts, lists_of(environment.geo, rule_sets), dns,
+    const auto lists = lists_of(environment.geo, rule_sets);
+    const auto make_dns = [&] {
+        return build_dns(profile->dns, profile->hosts, lists, dns,
                          previous ? previous->dns : nullptr);
-    }));
+    };
+    auto made_dns = co_await geo_repair.build<BuiltDns>(make_dns);
+    if (!made_dns && leave_out_lists(*profile, *lists))
+        made_dns = co_await geo_repair.build<BuiltDns>(make_dns);
+    BuiltDns built_dns = CO_TRY(std::move(made_dns));
     profile->hosts = {};
     snapshot->dns = std::move(built_dns.engine);
     snapshot->scriptless_resolver = std::move(built_dns.scriptless_resolver);

@@ -503,7 +503,7 @@ dns:
   nameserver: #!append
   - 1.1.1.1
   default-nameserver: [x]
-  nameserver-policy: {p.com: 'h3://q/d'}
+  nameserver-policy: {a..b: 1.1.1.1, p.com: 'h3://q/d'}
 tiles: []
 odd: 1
 )~",
@@ -536,6 +536,7 @@ odd: 1
 45 rule RULE-SET,mitm-7494823ab320 REJECT
 46 rule DOMAIN,a.com Proxy
 52 unreadable: "x"
+53 unreadable: "a..b"
 54 appOnly
 55 section: odd
 )~");

@@ -198,11 +198,13 @@ class YamlReader {
             network.fake_ip_filter = to_edit(std::move(names), line);
         } else if (key == "nameserver-policy" && value.mapping()) {
             for (const auto& [domains, servers] : *value.mapping()) {
+                auto values = normalize_all(texts_of(servers), normalize_dns_server);
                 if (!names_lists(domains))
                     for (const std::string_view domain : Split(domains, ','))
-                        if (!read_domain_pattern(domain)) return unreadable(quote(domain));
-                network.nameserver_policy.push_back(
-                    {domains, TRY(normalize_all(texts_of(servers), normalize_dns_server)), line});
+                        if (!read_domain_pattern(domain)) values = unreadable(quote(domain));
+                module_.note_unless(values, line);
+                if (values)
+                    network.nameserver_policy.push_back({domains, std::move(*values), line});
             }
         } else {
             return refuse(Reason::Setting, fmt::format("dns.{}", key));
