@@ -38,7 +38,7 @@ class LatestDatagrams {
 
 // What a listener knows of its clients. Their sessions go on when another profile is applied.
 struct Clients {
-    using Links = std::vector<std::shared_ptr<PacketLink>>;  // one for each key
+    using Links = std::vector<std::shared_ptr<PacketLink>>;  // one for each key and profile
 
     // Takes no more room than what is still of use.
     void sweep() {
@@ -85,7 +85,7 @@ class PacketPort final : public PacketHandler {
             auto segment = link->sealer().open_datagram(datagram);
             if (!segment && segment.error().kind == ErrorKind::PermissionDenied) continue;
             if (!segment) return true;
-            if (link->is_closed() || !link->knows(segment->head.session)) return false;
+            if (link->is_closed() || !link->knows(segment->head.session)) continue;
             clients_->latest.take(proof_of(datagram), client);
             link->take(std::move(*segment));
             std::swap(link, known->second.front());  // which is tried first the next time

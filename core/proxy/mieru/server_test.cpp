@@ -54,8 +54,7 @@ struct Answers final : PacketSession {
 };
 
 struct Listener {
-    explicit Listener(Network transport,
-                      std::shared_ptr<KeptStates> kept = std::make_shared<KeptStates>()) {
+    Listener(Network transport, std::shared_ptr<KeptStates> kept = std::make_shared<KeptStates>()) {
         MieruListenerOptions options;
         options.transport = transport;
         options.users = {{"a", "secret"}};
@@ -194,6 +193,20 @@ TEST(MieruServer, EndsSessionsOfAPortThatIsGone) {
         }
         Listener after(Network::Udp, kept);
         EXPECT_EQ(co_await after.hear_answers(data, 1), 1);
+    }());
+}
+
+// Each profile has a disguise of its own.
+TEST(MieruServer, KeepsSessionsOfEarlierProfiles) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto kept = std::make_shared<KeptStates>();
+        Listener first(Network::Udp, kept), second(Network::Udp, kept), third(Network::Udp, kept);
+        EXPECT_GT(co_await first.hear_answers(say({.session = 1}, true), 1), 0);
+        EXPECT_GT(co_await second.hear_answers(say({.session = 2}, true), 1), 0);
+        for (const uint32_t session : {1, 2}) {
+            const Opening more{.type = SegmentType::DataToServer, .session = session};
+            EXPECT_EQ(co_await third.hear_answers(say(more, true), 1), 0) << "it is refused";
+        }
     }());
 }
 
