@@ -39,7 +39,7 @@ class SessionPool {
     using OpenStream = std::function<Task<Result<std::unique_ptr<S>>>(std::shared_ptr<T>)>;
 
     SessionPool(TaskScope scope, const Settings& settings, Dial dial)
-        : way_(std::make_shared<const Way>(std::move(scope), settings.dial_limit, std::move(dial))),
+        : way_(std::make_shared<Way>(std::move(scope), settings.dial_limit, std::move(dial))),
           settings_(settings) {}
 
     // Opens a stream in one of them. Should that one have gone just now, another does better.
@@ -63,6 +63,8 @@ class SessionPool {
     void reset() {
         for (const auto& carrier : carriers_)
             carrier->session.reset();
+        for (const auto& known : std::exchange(way_->dialed, {}))
+            if (const auto session = known.lock()) session->close();
     }
 
   private:
@@ -70,11 +72,11 @@ class SessionPool {
         TaskScope scope;
         Clock::duration limit;
         Dial dial;
+        std::vector<std::weak_ptr<T>> dialed;  // also those that take no more, and lost their place
     };
 
     struct Carrier {
-        explicit Carrier(const std::shared_ptr<const Way>& way)
-            : session(way->scope, way, connect) {}
+        explicit Carrier(const std::shared_ptr<Way>& way) : session(way->scope, way, connect) {}
 
         size_t streams() const {
             const auto open = session.current();
@@ -123,12 +125,14 @@ class SessionPool {
                streams < settings_.max_streams;
     }
 
-    static Task<Result<std::shared_ptr<T>>> connect(std::shared_ptr<const Way> way,
-                                                    DialContext context) {
-        return timeout(way->limit, way->dial(std::move(context)));
+    static Task<Result<std::shared_ptr<T>>> connect(std::shared_ptr<Way> way, DialContext context) {
+        auto session = CO_TRY(co_await timeout(way->limit, way->dial(std::move(context))));
+        std::erase_if(way->dialed, [](const auto& old) { return old.expired(); });
+        way->dialed.push_back(session);
+        co_return session;
     }
 
-    const std::shared_ptr<const Way> way_;
+    const std::shared_ptr<Way> way_;
     const Settings settings_;
     std::vector<std::shared_ptr<Carrier>> carriers_;
 };
