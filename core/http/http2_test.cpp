@@ -207,8 +207,15 @@ TEST(Http2, StaysPassableBesidePausedDownloads) {
         const auto connection =
             Http2Connection::over(std::move(near), scope(), {},
                                   {{{NGHTTP2_SETTINGS_INITIAL_WINDOW_SIZE, 256 << 10}}, 512 << 10});
+        const auto call = must(connection->ask(tunnel()));
+        const auto talk = [](Stream* call) -> Task<> {
+            must(co_await call->write(std::vector<uint8_t>(50'000)));
+            for (size_t heard = 0; heard < 50'000;)
+                heard += must(co_await call->read()).size();
+        };
         std::vector<std::unique_ptr<Http2Stream>> paused;
         for (int i = 0; i < 10; ++i) {
+            EXPECT_EQ((co_await race(talk(call.get()), sleep(1min))).index(), 0u);
             paused.push_back(must(connection->ask(get("/1000000"))));
             co_await sleep(1s);
         }
