@@ -17,7 +17,13 @@ namespace torvale::ipc {
 // A listener or service that failed to start.
 struct ServiceFault {
     enum class Service : uint8_t { Mixed, Http, Socks, Redir, TProxy, Tun, Dns, Mesh, Listener };
-    enum class Reason : uint8_t { AddressInUse, AddressNotAvailable, PermissionDenied, Other };
+    enum class Reason : uint8_t {
+        AddressInUse,
+        AddressNotAvailable,
+        PermissionDenied,
+        PassedBy,
+        Other
+    };
 
     Service service = Service::Mixed;
     std::string name;
@@ -38,8 +44,8 @@ struct ServiceFault {
 constexpr std::array<std::string_view, 9> words(ServiceFault::Service) {
     return {"mixed", "http", "socks", "redir", "tproxy", "tun", "dns", "mesh", "listener"};
 }
-constexpr std::array<std::string_view, 4> words(ServiceFault::Reason) {
-    return {"address_in_use", "address_not_available", "permission_denied", "other"};
+constexpr std::array<std::string_view, 5> words(ServiceFault::Reason) {
+    return {"address_in_use", "address_not_available", "permission_denied", "passed_by", "other"};
 }
 
 struct EngineStatus {

@@ -82,7 +82,7 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings) {
         if (is_passed)
             faults_ = {{.service = ServiceFault::Service::Tun,
                         .address = name,
-                        .reason = ServiceFault::Reason::Other,
+                        .reason = ServiceFault::Reason::PassedBy,
                         .message = "another program leads the traffic past the device"}};
         fault_came_();
     };

@@ -15,6 +15,8 @@ std::string reason_of(const ipc::ServiceFault& fault) {
             return texts::address_not_available();
         case ipc::ServiceFault::Reason::PermissionDenied:
             return texts::permission_denied();
+        case ipc::ServiceFault::Reason::PassedBy:
+            return texts::device_passed_by();
         case ipc::ServiceFault::Reason::Other:
             break;
     }

@@ -74,6 +74,7 @@ TEST(Screens, TellWhatIsWrongWithTheNetworkDevice) {
         {AddressInUse, "The address is already in use."},
         {AddressNotAvailable, "This address isn't available on this computer."},
         {PermissionDenied, "Permission denied."},
+        {PassedBy, "Another VPN carries this computer's traffic. End it first."},
         {Other, "try modprobe tun"}};
     const Sample sample;
     for (const auto& [reason, text] : kCases) {

@@ -43,6 +43,8 @@ inline constexpr Text address_in_use{"The address is already in use.", "地址�
 inline constexpr Text address_not_available{"This address isn't available on this computer.",
                                             "本机没有这个地址。"};
 inline constexpr Text permission_denied{"Permission denied.", "没有权限。"};
+inline constexpr Text device_passed_by{"Another VPN carries this computer's traffic. End it first.",
+                                       "这台电脑的流量正由另一个 VPN 传输，请先关闭它。"};
 inline constexpr Text no_permission{
     "Administrator permission wasn't granted, so quillmont can't route this computer's traffic "
     "this time.",
