@@ -150,15 +150,21 @@ class Judge {
     std::unique_ptr<RuleResources> lists_;
 };
 
-// False: no module has this name.
-bool refuse_host(std::vector<mitm::ListedModule>& modules, const HostsError& error) {
+// Leaves out a host, or all of its module. False: no module has this name.
+bool refuse_host(std::vector<mitm::ListedModule>& modules, const HostsError& error,
+                 bool with_others) {
     for (mitm::ListedModule& listed : modules | std::views::reverse) {
         if (!listed.is_active()) continue;
         auto& hosts = listed.module.view.network.hosts;
         const auto host = std::ranges::find(hosts, error.name, &ipc::MitmDomainEntry::domain);
         if (host == hosts.end()) continue;
         listed.refused_rules.push_back({host->line, error.message});
-        hosts.erase(host);
+        if (with_others) {
+            listed.refused_rules.back().detail += "; so are all its other hosts";
+            hosts.clear();
+        } else {
+            hosts.erase(host);
+        }
         return true;
     }
     return false;
@@ -166,7 +172,9 @@ bool refuse_host(std::vector<mitm::ListedModule>& modules, const HostsError& err
 
 // A name of a module may lead in a circle with others.
 void merge_hosts(YamlMapping& hosts, std::vector<mitm::ListedModule>& modules) {
+    constexpr int kMostFaults = 16;  // for each, all hosts are read once more
     const YamlMapping own = hosts;
+    int faults = 0;
     for (bool is_good = false; !is_good;) {
         hosts = own;
         for (const mitm::ListedModule& listed : modules)
@@ -179,7 +187,8 @@ void merge_hosts(YamlMapping& hosts, std::vector<mitm::ListedModule>& modules) {
             read_hosts(hosts, told_later);
             is_good = true;
         } catch (const HostsError& error) {
-            is_good = !refuse_host(modules, error);  // then it is the profile's own fault
+            const bool are_many = ++faults >= kMostFaults;
+            is_good = !refuse_host(modules, error, are_many);  // then it is the profile's own fault
         }
     }
 }

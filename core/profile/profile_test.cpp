@@ -513,6 +513,16 @@ TEST(ModuleOverlay, LeavesOutLinesThatWouldCostTheProfile) {
         EXPECT_EQ(warnings_with(c.profile, c.module), prefix + std::string(c.warning)) << c.module;
 }
 
+TEST(ModuleOverlay, ManyHostsInCirclesTakeNoLongTime) {
+    std::string module = "[Host]\n";
+    for (int i = 0; i < 2000; ++i)
+        module += fmt::format("a{0}.test = b{0}.test\nb{0}.test = a{0}.test\n", i);
+    const std::string warnings =
+        load(fmt::format("mitm: {{modules: [{{name: m, text: {}}}]}}", quote(module)));
+    EXPECT_EQ(std::ranges::count(warnings, '\n'), 15);
+    EXPECT_TRUE(warnings.ends_with("; so are all its other hosts")) << warnings;
+}
+
 TEST(Profile, HasDefaultsThatWork) {
     const Profile profile = default_profile();
     EXPECT_THAT(profile.warnings, IsEmpty());
