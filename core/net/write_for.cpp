@@ -8,10 +8,12 @@ namespace torvale {
 namespace {
 
 Task<> until_left(Stream* client) {
-    constexpr auto kPatience = std::chrono::seconds(30);
+    constexpr auto kBetweenLooks = std::chrono::seconds(30);
+    constexpr auto kForTheRest = std::chrono::seconds(60);  // a slow destination may still take it
     do
-        co_await sleep(kPatience);
+        co_await sleep(kBetweenLooks);
     while (!co_await client->has_left());
+    co_await sleep(kForTheRest);
 }
 
 Task<Result<>> finish(Stream* client, Task<Result<>> write) {
