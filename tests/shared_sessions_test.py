@@ -28,6 +28,8 @@ KINDS = {
     "mieru": socket.SOCK_STREAM,
     "mieru, datagrams": socket.SOCK_DGRAM,
 }
+# Where streams have no windows, one that pauses stops all others that its session has by then.
+WITHOUT_WINDOWS = "trojan, many in one by smux", "mieru"
 PAGE = b"a small page"
 
 
@@ -106,17 +108,17 @@ class Line:
         self.stack.close()
 
 
-def pause_downloads(stack, proxy, _):
-    """Of which each has begun."""
+def pause_downloads(stack, proxy, kind, _):
+    """Which have begun."""
     source = stack.enter_context(tcp_server(serve))
-    for _ in range(10):
+    for _ in range(1 if kind in WITHOUT_WINDOWS else 10):
         film = stack.enter_context(connect(proxy, source))
         film.sendall(b"d" + struct.pack(">Q", 1 << 30))
         receive(film, 100_000)
-    time.sleep(3)  # while the windows fill
+    time.sleep(6)  # while the windows fill
 
 
-def get_uploads_stuck(stack, proxy, _):
+def get_uploads_stuck(stack, proxy, *_):
     """To a server that takes a little of each."""
     over = threading.Event()
     stack.callback(over.set)
@@ -130,7 +132,7 @@ def get_uploads_stuck(stack, proxy, _):
     time.sleep(3)
 
 
-def flood_with_datagrams(stack, proxy, _):
+def flood_with_datagrams(stack, proxy, *_):
     """In both directions."""
     over = threading.Event()
     to = b"\0\0\0\1\x7f\0\0\1" + stack.enter_context(udp_echo()).to_bytes(2, "big")
@@ -148,7 +150,7 @@ def flood_with_datagrams(stack, proxy, _):
     time.sleep(1)
 
 
-def let_the_session_die(stack, proxy, line):
+def let_the_session_die(stack, proxy, kind, line):
     line.die()
 
 
@@ -178,7 +180,7 @@ def time_page_beside(kind, neighbour, files):
         stack.enter_context(client)
         page = stack.enter_context(tcp_server(lambda visitor: visitor.sendall(PAGE)))
         fetch_page(proxy, page)  # so that there is a session
-        neighbour(stack, proxy, line)
+        neighbour(stack, proxy, kind, line)
         return fetch_page(proxy, page)
 
 

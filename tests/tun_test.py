@@ -185,6 +185,7 @@ class NetworkDevice(MachineWithInternet):
                         end.callback(own.kill)
                         answer = until(lambda: shell("dig +short +tries=1 web.example @127.0.0.1 || true")).strip()
                         self.assertRegex(answer, r"^198\.18\." if mode == "fake-ip" else r"^203\.0\.113\.7$")
+                        shell("dig +tries=1 +timeout=1 web.example @192.0.2.1 || true")  # asks a server that isn't there
                         self.fetch("http://web.example/", "--resolve", f"web.example:80:{answer}")
                         core.wait_for_log("--> web.example:80")
                         if mode == "redir-host":

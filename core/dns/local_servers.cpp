@@ -6,6 +6,7 @@
 #include "base/domain_name.h"
 #include "dns/dns_parts.h"
 #include "dns/plain_upstream.h"
+#include "dns/server_choice.h"
 #include "platform/machine.h"
 
 namespace torvale::dns {
@@ -16,6 +17,14 @@ bool has_fake_address(const FakeIps& fake_ips, const Message& query, const Messa
     return std::ranges::any_of(addresses_in(answer.answers), [&](const IpAddress& address) {
         return fake_ips.is_of(address, name);
     });
+}
+
+std::shared_ptr<Upstream> past_device(std::shared_ptr<const DialEnvironment> environment,
+                                      const SocketAddress& server) {
+    return std::make_shared<PlainUpstream>(
+        server, Network::Udp,
+        std::make_shared<UpstreamDialer>(std::move(environment), UpstreamDialer::Way::Direct, "",
+                                         nullptr));
 }
 
 class LocalUpstream final : public Upstream {
@@ -34,11 +43,13 @@ class LocalUpstream final : public Upstream {
         if (wait->seconds_to_live)
             for_each_record(answer, [&](Record& record) { record.ttl = *wait->seconds_to_live; });
         // It has asked before, for a program, and remembers what it got.
+        UpstreamGroup behind;
         if (has_fake_address(parts->fake_ips, query, answer))
-            if (const auto behind = servers.way_of(question))
-                co_return co_await ask_directly(environment_, *behind, std::move(query),
-                                                std::move(asker));
-        co_return answer;
+            for (const SocketAddress& way : servers.ways_of(question))
+                behind.push_back(past_device(environment_, way));
+        if (behind.empty()) co_return answer;
+        co_return CO_TRY(co_await ask_group(std::move(behind), std::move(query), std::move(asker)))
+            .message;
     }
     std::string name() const override { return server_->name(); }
     void drop_connections() override { server_->drop_connections(); }
@@ -82,12 +93,17 @@ void LocalServers::pass_by(const Question& question, Message& answer) {
 }
 
 void LocalServers::note_way(const Question& question, const SocketAddress& server) {
-    ways_.insert(question_key(question), server);
+    constexpr size_t kMost = 4;
+    std::vector<SocketAddress> ways = ways_of(question);
+    std::erase(ways, server);
+    ways.insert(ways.begin(), server);
+    if (ways.size() > kMost) ways.pop_back();
+    ways_.insert(question_key(question), std::move(ways));
 }
 
-std::optional<SocketAddress> LocalServers::way_of(const Question& question) {
-    const SocketAddress* way = ways_.find(question_key(question));
-    return way ? std::optional(*way) : std::nullopt;
+std::vector<SocketAddress> LocalServers::ways_of(const Question& question) {
+    const auto* ways = ways_.find(question_key(question));
+    return ways ? *ways : std::vector<SocketAddress>();
 }
 
 std::shared_ptr<Upstream> with_local_server(std::shared_ptr<Upstream> server,
@@ -99,10 +115,8 @@ std::shared_ptr<Upstream> with_local_server(std::shared_ptr<Upstream> server,
 
 Task<Result<Message>> ask_directly(std::shared_ptr<const DialEnvironment> environment,
                                    SocketAddress server, Message query, Asker asker) {
-    PlainUpstream upstream(server, Network::Udp,
-                           std::make_shared<UpstreamDialer>(
-                               std::move(environment), UpstreamDialer::Way::Direct, "", nullptr));
-    co_return co_await upstream.exchange(std::move(query), std::move(asker));
+    const auto upstream = past_device(std::move(environment), server);
+    co_return co_await upstream->exchange(std::move(query), std::move(asker));
 }
 
 }  // namespace torvale::dns

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "async/sync.h"
 #include "base/address.h"
@@ -36,16 +37,17 @@ class LocalServers {
     // live in another way.
     void pass_by(const Question& question, Message& answer);
 
-    // Where a question about the name was going when it was caught.
+    // Where such questions were going when they were caught: those of a server here, and those of
+    // programs that ask somebody else.
     void note_way(const Question& question, const SocketAddress& server);
-    std::optional<SocketAddress> way_of(const Question& question);
+    std::vector<SocketAddress> ways_of(const Question& question);  // the latest
 
   private:
     static constexpr size_t kKnownWays = 4096;
 
     std::list<std::weak_ptr<Wait>> waits_;
     WaitList begun_;
-    Cache<std::string, SocketAddress> ways_{kKnownWays};
+    Cache<std::string, std::vector<SocketAddress>> ways_{kKnownWays};
 };
 
 // The same server, with all of this where its address is one of this machine.
