@@ -184,8 +184,8 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
         if (!framing) {
             const bool is_http2 = as_text(reader.buffered()).starts_with("PRI * HTTP/2.0");
             const bool is_too_long = !head && reader.buffered().size() >= limits.head;
-            if (!is_http2 && !is_too_long &&
-                (head || head.error().kind == ErrorKind::InvalidData)) {
+            const bool stays_silent = is_http2 || (is_too_long && !limits.passes_on);
+            if (!stays_silent && (head || head.error().kind == ErrorKind::InvalidData)) {
                 const std::string words = limits.passes_on
                                               ? "HTTP/1.1 400 Bad Request\r\nContent-Length: 0\r\n"
                                                 "Connection: close\r\n\r\n"
