@@ -180,7 +180,7 @@ Task<Result<Message>> answer_client(PartsPtr parts, Message query, Asker asker) 
         local.note_way(query.questions[0], *server);
         // To answer it, the core may ask the very server that has sent it.
         auto first = co_await race(answer_here(parts, query, std::move(asker)),
-                                   local.until_it_waits_for(query));
+                                   local.until_it_waits_for(&query));
         if (auto* answer = std::get_if<0>(&first)) co_return std::move(*answer);
     }
     co_return co_await pass_on(std::move(parts), std::move(query), *server);

@@ -69,8 +69,8 @@ std::shared_ptr<LocalServers::Wait> LocalServers::begin(const Question& question
     return wait;
 }
 
-Task<> LocalServers::until_it_waits_for(const Message& query) {
-    while (!waits_for(query))
+Task<> LocalServers::until_it_waits_for(const Message* query) {
+    while (!waits_for(*query))
         co_await begun_.wait();
 }
 

@@ -31,7 +31,7 @@ class LocalServers {
     // Whether such a server may ask this for the core's sake: the name itself, or one above it,
     // which holds the keys for its signature. Whoever wants no recursion is a server.
     bool waits_for(const Message& query) const;
-    Task<> until_it_waits_for(const Message& query);
+    Task<> until_it_waits_for(const Message* query);
 
     // Servers aren't to remember what programs mustn't get from them. The core learns the time to
     // live in another way.
