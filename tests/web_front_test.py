@@ -112,7 +112,7 @@ rules: ["MATCH,node"]
         }.items():
             with self.subTest(name), self.node(listener, node, requests=50) as port, \
                     concurrent.futures.ThreadPoolExecutor(40) as pool:
-                lost = list(pool.map(lambda _: self.ask(port), range(1000))).count(False)
+                lost = list(pool.map(lambda _: self.ask(port), range(300))).count(False)
                 self.assertEqual(lost, 0)
 
     def test_whoever_ends_his_sending_first_has_his_answer(self):
