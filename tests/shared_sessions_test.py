@@ -48,7 +48,8 @@ class Line:
             if self.free_at > now + 0.005:
                 time.sleep(self.free_at - now)
 
-    def __init__(self, kind):
+    def __init__(self, kind, has_windows=True):
+        self.has_windows = has_windows  # each stream that it carries
         self.kind, self.up, self.down, self.life = kind, self.Direction(), self.Direction(), object()
         self.stack = contextlib.ExitStack()
 
@@ -108,17 +109,17 @@ class Line:
         self.stack.close()
 
 
-def pause_downloads(stack, proxy, kind, _):
+def pause_downloads(stack, proxy, line):
     """Which have begun."""
     source = stack.enter_context(tcp_server(serve))
-    for _ in range(1 if kind in WITHOUT_WINDOWS else 10):
+    for _ in range(10 if line.has_windows else 1):
         film = stack.enter_context(connect(proxy, source))
         film.sendall(b"d" + struct.pack(">Q", 1 << 30))
         receive(film, 100_000)
     time.sleep(6)  # while the windows fill
 
 
-def get_uploads_stuck(stack, proxy, *_):
+def get_uploads_stuck(stack, proxy, _):
     """To a server that takes a little of each."""
     over = threading.Event()
     stack.callback(over.set)
@@ -132,7 +133,7 @@ def get_uploads_stuck(stack, proxy, *_):
     time.sleep(3)
 
 
-def flood_with_datagrams(stack, proxy, *_):
+def flood_with_datagrams(stack, proxy, _):
     """In both directions."""
     over = threading.Event()
     to = b"\0\0\0\1\x7f\0\0\1" + stack.enter_context(udp_echo()).to_bytes(2, "big")
@@ -150,7 +151,7 @@ def flood_with_datagrams(stack, proxy, *_):
     time.sleep(1)
 
 
-def let_the_session_die(stack, proxy, kind, line):
+def let_the_session_die(stack, proxy, line):
     line.die()
 
 
@@ -174,13 +175,13 @@ def fetch_page(proxy, port):
 
 def time_page_beside(kind, neighbour, files):
     with contextlib.ExitStack() as stack:
-        line = stack.enter_context(Line(KINDS[kind]))
+        line = stack.enter_context(Line(KINDS[kind], kind not in WITHOUT_WINDOWS))
         server, client, proxy = ends(kind, files, lead_to=line.lead_to)
         stack.enter_context(server)
         stack.enter_context(client)
         page = stack.enter_context(tcp_server(lambda visitor: visitor.sendall(PAGE)))
         fetch_page(proxy, page)  # so that there is a session
-        neighbour(stack, proxy, kind, line)
+        neighbour(stack, proxy, line)
         return fetch_page(proxy, page)
 
 
