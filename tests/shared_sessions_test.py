@@ -195,6 +195,25 @@ class SharedSessions(unittest.TestCase):
                 with self.subTest(f"{kind}: {neighbour.__name__}"):
                     self.assertLess(seconds.result(), NEIGHBOURS[neighbour])
 
+    def test_a_download_that_pauses_holds_up_nobody_who_came_beside_it(self):
+        def greet(visitor):
+            while visitor.recv(1):
+                visitor.sendall(PAGE)
+
+        files = certificate_files()
+        for kind in WITHOUT_WINDOWS:
+            server, client, proxy = ends(kind, files)
+            with self.subTest(kind), server, client, tcp_server(serve) as source, \
+                    tcp_server(greet) as page, connect(proxy, source) as film:
+                film.sendall(b"d" + struct.pack(">Q", 1 << 30))
+                receive(film, 1_000_000)
+                with connect(proxy, page) as visitor:
+                    visitor.settimeout(5)
+                    for pause in 0, 2:
+                        time.sleep(pause)
+                        visitor.sendall(b"?")
+                        self.assertEqual(receive(visitor, len(PAGE)), PAGE)
+
 
 class Destinations(unittest.TestCase):
     def test_datagrams_go_to_any_number_of_them(self):

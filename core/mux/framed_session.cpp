@@ -49,6 +49,12 @@ bool FramedSession::is_open() const {
     return !failure_ && !farewell_ && !is_leaving_ && !is_silent && next_stream_ <= UINT32_MAX - 2;
 }
 
+bool FramedSession::may_stand_still() const {
+    return !form_.window && std::ranges::any_of(streams_, [](const auto& stream) {
+        return stream.second->transfer_.is_large();
+    });
+}
+
 Task<Result<std::unique_ptr<Stream>>> FramedSession::open(std::shared_ptr<const void> owner) {
     co_await may_open();
     if (failure_) co_return fail(*failure_);
@@ -118,6 +124,7 @@ Buffer FramedSession::gather() {
             put_data_head(batch.append(form_.head), stream->id_, size);
             std::memcpy(batch.append(size).data(), stream->unsent_.data(), size);
             stream->unsent_ = stream->unsent_.subspan(size);
+            stream->transfer_.move(size);
             if (form_.window) stream->may_send_ -= uint32_t(size);
         }
         if (stream->unsent_.empty() && stream->is_ending_ && !stream->has_sent_end_) {
@@ -168,6 +175,7 @@ FramedStream::~FramedStream() {
 
 void FramedStream::take(Buffer data) {
     if (has_ended_ || failure_) return;
+    transfer_.move(data.size());
     unread_ += data.size();
     session_->unread_ += data.size();
     keep(received_, std::move(data));

@@ -30,6 +30,7 @@ class FramedSession : public std::enable_shared_from_this<FramedSession> {
     bool is_open() const;
     size_t streams() const { return streams_.size(); }
     bool stands_still() const { return reading_.lasts() || writing_.lasts(); }
+    bool may_stand_still() const;  // at any moment, by a large transfer whose reader pauses
 
     // The stream keeps `owner`.
     Task<Result<std::unique_ptr<Stream>>> open(std::shared_ptr<const void> owner);
@@ -127,6 +128,7 @@ class FramedStream final : public MultiplexedStream {
     const uint32_t id_;
 
     size_t unread_ = 0;
+    Transfer transfer_;
     bool has_turn_ = false;
     uint32_t may_send_ = UINT32_MAX;
     uint32_t may_come_ = UINT32_MAX;

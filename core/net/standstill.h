@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
 #include <optional>
 
 #include "base/clock.h"
@@ -26,6 +27,24 @@ class Standstill {
 
   private:
     std::optional<Clock::time_point> since_;
+};
+
+// What a stream moves without a break. Where streams have no windows, everybody who shares the way
+// with a large transfer stands still once its reader pauses, so whoever comes new keeps away.
+class Transfer {
+  public:
+    void move(size_t bytes) {
+        if (!goes_on()) moved_ = 0;
+        moved_ += bytes;
+        last_ = Clock::now();
+    }
+    bool is_large() const { return moved_ > 256 * 1024 && goes_on(); }
+
+  private:
+    bool goes_on() const { return Clock::now() - last_ < std::chrono::seconds(2); }
+
+    size_t moved_ = 0;
+    Clock::time_point last_;
 };
 
 }  // namespace torvale

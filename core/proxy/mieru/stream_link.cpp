@@ -25,6 +25,7 @@ struct StreamLink::Open final : Session, std::enable_shared_from_this<Open> {
     const std::shared_ptr<StreamLink> link;
     const uint32_t id;
     uint32_t next_number = 0;
+    Transfer transfer;
     bool has_begun = false;  // the peer knows of it
     bool is_over = false;
     bool in_low_entropy = false;
@@ -83,8 +84,11 @@ Task<> StreamLink::wait_until_idle() {
 
 bool StreamLink::takes_more() const {
     const Wear& wear = std::get<Client>(end_).wear;
-    return !is_closed() && !reading_.lasts() && !writing_.lasts() && !wear.seems_dead() &&
-           wear.has_traffic_left() && (!sessions_.empty() || wear.idle() <= wear.patience());
+    const bool may_stand_still = std::ranges::any_of(
+        sessions_, [](const auto& session) { return session.second->transfer.is_large(); });
+    return !is_closed() && !may_stand_still && !reading_.lasts() && !writing_.lasts() &&
+           !wear.seems_dead() && wear.has_traffic_left() &&
+           (!sessions_.empty() || wear.idle() <= wear.patience());
 }
 
 Result<std::unique_ptr<Stream>> StreamLink::open() {
@@ -168,6 +172,7 @@ Task<Result<>> StreamLink::take(Segment segment) {
 }
 
 Task<> StreamLink::deliver(std::shared_ptr<Open> session, Buffer payload) {
+    session->transfer.move(payload.size());
     if (!session->inbox.has_room()) {
         const Standstill::Wait wait(reading_);
         while (!session->inbox.has_room())
@@ -189,6 +194,7 @@ Task<Result<>> StreamLink::write(std::shared_ptr<Open> session, Bytes data) {
     while (!data.empty() && !session->is_over) {
         const size_t most = sealer_->most_in_stream(session->in_low_entropy);
         const Bytes piece = data.first(std::min(most, data.size()));
+        session->transfer.move(piece.size());
         add({.type = role_.data, .session = session->id, .number = session->next_number++}, piece,
             session->in_low_entropy);
         data = data.subspan(piece.size());
