@@ -6,6 +6,7 @@
 #include <limits>
 #include <unordered_map>
 
+#include "base/number.h"
 #include "base/text.h"
 #include "base/utf8.h"
 #include "yaml/events.h"
@@ -455,6 +456,30 @@ std::optional<std::string> empty_blank_lines(std::string_view text) {
     return emptied;
 }
 
+// JSON writes an emoji as a pair of escapes, which the library refuses. This gives the text with
+// whole characters in their place; absent: there are none.
+std::optional<std::string> join_escaped_pairs(std::string_view text) {
+    constexpr size_t kLength = 6;  // "\ud83c"
+    const auto unit_at = [&](size_t at) -> uint32_t {
+        if (at + kLength > text.size() || !text.substr(at).starts_with("\\u")) return 0;
+        return parse_number<uint32_t>(text.substr(at + 2, kLength - 2), 16).value_or(0);
+    };
+    std::string joined;
+    size_t taken = 0;
+    for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
+        const uint32_t high = unit_at(at) - 0xD800, low = unit_at(at + kLength) - 0xDC00;
+        if (high < 0x400 && low < 0x400) {
+            joined += text.substr(taken, at - taken);
+            append_utf8(joined, 0x10000 + (high << 10) + low);
+            taken = at += 2 * kLength;
+        } else {
+            at += 2;  // with what it escapes
+        }
+    }
+    if (taken == 0) return {};
+    return joined += text.substr(taken);
+}
+
 }  // namespace
 
 void TextList::add(std::string_view item) {
@@ -476,13 +501,14 @@ Result<YamlDocument> load_yaml(std::string_view text, YamlUse use) {
         }
     };
     auto document = load(text);
-    const auto emptied = document ? std::nullopt : empty_blank_lines(text);
-    if (emptied) {
-        text = *emptied;
+    std::string mended;
+    for (const auto mend : {empty_blank_lines, join_escaped_pairs, quote_flow_items}) {
+        if (document) break;
+        auto better = mend(text);
+        if (!better) continue;
+        text = mended = std::move(*better);
         document = load(text);
     }
-    if (!document)
-        if (const auto quoted = quote_flow_items(text)) return load(*quoted);
     return document;
 }
 

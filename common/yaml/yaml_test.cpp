@@ -70,6 +70,9 @@ TEST(Yaml, ReadsTheDialect) {
          "{ü: ['127.0.0.1/8', '::1/128'], b: {a: '::1', b: '?x='1', c: ['::ffff:0:0/96'], d: "
          "'e:f'}}"},
 
+        {R"({a: "\ud83c\uDDE9 \\ud83c", b: '\ud83c\udde9'})", "{a: '🇩 \\ud83c', b: '🇩'}"},
+        {R"({a: "\ud83c"})", "yaml: line 1: found invalid Unicode character escape code"},
+
         // Keys
         {"{1: a, true: b, 01: c}", "{1: 'a', true: 'b', 01: 'c'}"},
         {"a: 1\nb:\n  x: 1\n  x:\n    - 2\nc: 3", "yaml: line 5: mapping key already defined"},

@@ -3,8 +3,17 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "links/node_view.h"
 
 namespace torvale {
+
+void LinkNodes::add(YamlMapping node) {
+    const NodeView view(node);
+    std::string name = view.text("name");
+    if (name.empty()) name = view.text("server") + ":" + view.text("port");
+    node.set("name", claim_name(std::move(name)));
+    nodes_.push_back(std::move(node));
+}
 
 std::string LinkNodes::claim_name(std::string name) {
     auto [entry, is_free] = names_.emplace(name, 0);

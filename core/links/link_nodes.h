@@ -12,14 +12,14 @@ namespace torvale {
 // The nodes of one subscription, as entries of a profile's `proxies`.
 class LinkNodes {
   public:
-    // The name, or one made of it that no other node has.
-    std::string claim_name(std::string name);
-
-    void add(YamlMapping node) { nodes_.push_back(std::move(node)); }
+    // One without a name is called by its address, and one whose name is taken gets a number.
+    void add(YamlMapping node);
     size_t size() const { return nodes_.size(); }
     YamlSequence take() { return std::move(nodes_); }
 
   private:
+    std::string claim_name(std::string name);
+
     YamlSequence nodes_;
     std::unordered_map<std::string, uint32_t> names_;  // with the last number that was tried
 };

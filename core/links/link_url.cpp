@@ -142,10 +142,6 @@ Result<> LinkUrl::require_address() const {
     return {};
 }
 
-std::string LinkUrl::node_name(std::string_view port_text) const {
-    return fragment.empty() ? host + ":" + std::string(port_text) : fragment;
-}
-
 Result<LinkUrl> parse_link_url(std::string_view text, LinkPorts ports) {
     const auto parts = split_once(text, "://");
     if (!parts || !is_scheme(parts->first)) return refuse("it is no link");

@@ -41,9 +41,6 @@ struct LinkUrl {
     std::string user_info() const;
 
     Result<> require_address() const;  // a host and a port
-
-    // The name that the link gives its node, or else its address.
-    std::string node_name(std::string_view port) const;
 };
 
 enum class LinkPorts : uint8_t { One, Many };  // "443", or "443,8000-9000" too

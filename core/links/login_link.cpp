@@ -6,14 +6,13 @@
 
 namespace torvale {
 
-Result<YamlMapping> decode_login_link(std::string_view link, std::string_view type,
-                                      LinkNodes& nodes) {
+Result<YamlMapping> decode_login_link(std::string_view link, std::string_view type) {
     const LinkUrl url = TRY(parse_packed_link_url(link));
     TRY(url.require_address());
     std::string login = url.user_info();
     if (auto text = decode_link_base64(login); text && is_utf8(*text)) login = std::move(*text);
     const auto parts = split_once(login, ":");
-    return YamlMapping{{"name", nodes.claim_name(url.node_name(url.port))},
+    return YamlMapping{{"name", url.fragment},
                        {"type", type},
                        {"server", url.host},
                        {"port", url.port},

@@ -4,14 +4,12 @@
 #include <string_view>
 
 #include "base/error.h"
-#include "links/link_nodes.h"
 #include "links/node_view.h"
 
 // Links of HTTP and SOCKS nodes, which say nothing but a login and an address.
 namespace torvale {
 
-Result<YamlMapping> decode_login_link(std::string_view link, std::string_view type,
-                                      LinkNodes& nodes);
+Result<YamlMapping> decode_login_link(std::string_view link, std::string_view type);
 std::string encode_login_link(std::string_view scheme, const NodeView& node);
 
 }  // namespace torvale

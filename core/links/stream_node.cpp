@@ -44,7 +44,7 @@ void write_security(const NodeView& node, LinkParameters& parameters) {
 
 }  // namespace
 
-Result<YamlMapping> read_stream_node(const LinkUrl& url, LinkNodes& nodes) {
+Result<YamlMapping> read_stream_node(const LinkUrl& url) {
     TRY(url.require_address());
     YamlMapping node{{"name", ""},
                      {"type", url.scheme},
@@ -56,7 +56,7 @@ Result<YamlMapping> read_stream_node(const LinkUrl& url, LinkNodes& nodes) {
     const std::string& datagrams = url.query.first("packetEncoding");
     if (datagrams != "none") node.set(datagrams == "packet" ? "packet-addr" : "xudp", true);
     TRY(read_link_transport(url.query, node));
-    node.set("name", nodes.claim_name(url.fragment));
+    node.set("name", url.fragment);
     return node;
 }
 

@@ -7,7 +7,7 @@
 // What the links of VMess and VLESS have in common.
 namespace torvale {
 
-Result<YamlMapping> read_stream_node(const LinkUrl& url, LinkNodes& nodes);
+Result<YamlMapping> read_stream_node(const LinkUrl& url);
 
 // Parameters for the node's security, its datagrams and its transport.
 LinkParameters write_stream_parameters(const NodeView& node);

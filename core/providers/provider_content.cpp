@@ -53,10 +53,15 @@ void tell_unusable(const std::string& provider, const std::map<std::string, size
                 count, fmt::join(named, ", "), kinds.size() > kMostKinds ? ", ..." : "");
 }
 
+void tell(const ProxyProviderConfig& config, const std::string& left_out) {
+    if (!left_out.empty()) log_warning("[Provider] {}: {}", config.name, left_out);
+}
+
 // A file is somebody else's: a broken node in it must not take the others away.
 Result<std::vector<NodeEntry>> read_file_entries(const ProxyProviderConfig& config,
                                                  const YamlSequence& entries) {
     const YamlSequence chosen = TRY(filter_provider_entries(config, entries));
+    tell(config, describe_unnamed(entries));
     std::vector<NodeEntry> nodes;
     nodes.reserve(chosen.size());
     size_t broken = 0;
@@ -114,8 +119,10 @@ uint64_t size_limit_of(const ProxyProviderConfig& config) {
 
 Result<std::vector<NodeEntry>> read_provider_nodes(const ProxyProviderConfig& config,
                                                    std::string_view file) {
-    return read_file_entries(
-        config, TRY(read_provider_file(file, config.age_secret_key, size_limit_of(config))));
+    const ProviderFile read =
+        TRY(read_provider_file(file, config.age_secret_key, size_limit_of(config)));
+    tell(config, read.left_out);
+    return read_file_entries(config, read.entries);
 }
 
 Result<ProviderContent> load_provider_file(const ProxyProviderConfig& config, const Home& home,
@@ -133,8 +140,8 @@ Result<YamlSequence> load_provider_entries(const ProxyProviderConfig& config, co
     const uint64_t limit = size_limit_of(config);
     const std::string text = TRY(home.read(*path, limit));
     if (digest_of(text) != digest) return fail(ErrorKind::NotFound);
-    return filter_provider_entries(config,
-                                   TRY(read_provider_file(text, config.age_secret_key, limit)));
+    return filter_provider_entries(
+        config, TRY(read_provider_file(text, config.age_secret_key, limit)).entries);
 }
 
 Result<HomePath> subscription_file_of(const HomePath& path, const Home& home) {

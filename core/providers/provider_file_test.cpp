@@ -10,7 +10,7 @@ namespace {
 TEST(ProviderFile, GivesTheProxiesOrTheReason) {
     auto read = [](std::string_view bytes) {
         auto entries = read_provider_file(bytes, "", 40);
-        return entries ? to_json(*entries) : entries.error().text();
+        return entries ? to_json(entries->entries) : entries.error().text();
     };
     EXPECT_EQ(read("\xEF\xBB\xBFproxies: [{name: a}]"), R"([{"name":"a"}])");
     EXPECT_EQ(read("proxies: []"), "[]");
@@ -32,6 +32,44 @@ TEST(ProviderFile, GivesTheProxiesOrTheReason) {
               "decrypt config error: length limit exceeded (limit 40 bytes)");
     EXPECT_THAT(read("-----BEGIN AGE ENCRYPTED FILE-----"),
                 testing::StartsWith("decrypt config error: "));
+}
+
+// Strangers write these files, often by programs of their own.
+TEST(ProviderFile, LosesOnlyWhatIsBroken) {
+    const struct {
+        std::string_view entry;  // between two good ones
+        std::string_view left;   // of it
+        std::string_view left_out = "1 entries of `proxies` can't be read and are left out: yaml: ";
+    } cases[] = {
+        {"  - {name: @b}", ""},
+        {"  - {name: b, name: b}", ""},
+        {"  - name: b: b\n    alpn:\n      - h2", ""},
+        {"  - {name: \"\a\"}", ""},
+        {"\t- name: b\n\t  alpn:\n\t\t- h2", R"({"name":"b","alpn":["h2"]},)", ""},
+        {"  - {name: b\xF0\x9F\x87}", "{\"name\":\"b\uFFFD\"},", ""},
+        {"  - b", "", "1 items of `proxies` are no maps and are left out"},
+    };
+    for (const auto& c : cases) {
+        const std::string text = "port: 1\nproxies:\n  - name: a\n\n" + std::string(c.entry) +
+                                 "\n  # last\n  - {name: c}\nrules:\n  - MATCH,a";
+        const auto file = read_provider_file(text, "", text.size());
+        ASSERT_TRUE(file) << text;
+        EXPECT_EQ(to_json(file->entries),
+                  R"([{"name":"a"},)" + std::string(c.left) + R"({"name":"c"}])");
+        EXPECT_THAT(file->left_out, testing::StartsWith(c.left_out)) << text;
+    }
+}
+
+TEST(ProviderFile, TellsWhatCameInPlaceOfNodes) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"\r\n", "it is empty: "},
+        {"<html><a href='https://a.test/'>: Renew</a>", "it is a web page: "},
+        {"Your plan has expired", "it says \"Your plan has expired\": "},
+        {R"({"code": 1, "msg": "no\u001b plan"})", R"(it says "no\x1b plan": )"},
+        {"- {name: a, password: secret}", "yaml: "},
+    };
+    for (const auto& [text, notice] : cases)
+        EXPECT_THAT(read_provider_file(text, "", 100).error().text(), testing::StartsWith(notice));
 }
 
 TEST(ProviderFile, RefusesMoreNodesThanMemoryBears) {

@@ -15,6 +15,11 @@
 namespace torvale {
 namespace {
 
+std::optional<std::string> name_of(const YamlMapping& entry) {
+    const YamlValue* name = entry.find("name");
+    return name ? scalar_text(*name) : std::nullopt;  // 2024, too
+}
+
 // The value of a key that must be a text; null for everything else.
 const std::string* find_text(const YamlMapping& entry, std::string_view key) {
     const YamlValue* value = entry.find(key);
@@ -105,8 +110,7 @@ Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider
         NameFilter filter(std::span(&pattern, 1));
         for (const YamlValue& value : entries) {
             const YamlMapping& entry = *value.mapping();
-            const YamlValue* written = entry.find("name");
-            const auto name = written ? scalar_text(*written) : std::nullopt;  // 2024, too
+            const auto name = name_of(entry);
             if (!name || is_excluded_type(provider.exclude_type, entry) ||
                 excluded.matches(*name) || !filter.matches(*name) || !taken.insert(*name).second)
                 continue;
@@ -122,6 +126,23 @@ Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider
                     provider.filter.empty() ? "file doesn't have any proxy"
                                             : "doesn't match any proxy, please check your filter");
     return kept;
+}
+
+std::string describe_unnamed(const YamlSequence& entries) {
+    std::unordered_set<std::string> names;
+    size_t count = 0;
+    std::string first;
+    for (const YamlValue& value : entries) {
+        const YamlMapping& entry = *value.mapping();
+        const auto name = name_of(entry);
+        if (name && names.insert(*name).second) continue;
+        if (count++ > 0) continue;
+        const std::string* server = find_text(entry, "server");
+        first = name ? "a second " + quote(*name) : "the one at " + quote(server ? *server : "");
+    }
+    if (count == 0) return "";
+    return fmt::format("{} nodes have no name of their own and are left out, such as {}", count,
+                       first);
 }
 
 }  // namespace torvale

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "base/error.h"
 #include "providers/proxy_provider_config.h"
 #include "yaml/value.h"
@@ -11,5 +13,9 @@ namespace torvale {
 // Fails when nothing is left.
 Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider,
                                              const YamlSequence& entries);
+
+// Tells people how many entries that costs: those without a name, and those with one that another
+// has. Empty: it costs none.
+std::string describe_unnamed(const YamlSequence& entries);
 
 }  // namespace torvale

@@ -8,7 +8,7 @@ Result<> decode_anytls_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
     TRY(url.require_address());
     const std::string username = url.username.value_or("");
-    nodes.add({{"name", nodes.claim_name(url.node_name(url.port))},
+    nodes.add({{"name", url.fragment},
                {"type", "anytls"},
                {"server", url.host},
                {"port", url.port},

@@ -24,27 +24,31 @@ Result<> decode_link(std::string_view link, std::string_view scheme, LinkNodes& 
     return fail(ErrorKind::Unsupported, "no kind of node has links with " + quote(scheme));
 }
 
-// What the body says, if it is in base64.
+std::string_view skip_byte_order_mark(std::string_view text) {
+    constexpr std::string_view kMark = "\xef\xbb\xbf";
+    return text.substr(text.starts_with(kMark) ? kMark.size() : 0);
+}
+
+// The links themselves, of a body that may be in base64.
 std::string decode_body(std::string_view body) {
-    if (!body.contains("://"))
-        if (auto text = decode_link_base64(trim(body, "\n\r "))) return std::move(*text);
-    return std::string(body);
+    std::string text(body);
+    if (text.contains("://")) return text;
+    std::erase_if(text, [](char c) { return c == ' ' || c == '\t'; });
+    return decode_link_base64(text).value_or("");
 }
 
 }  // namespace
 
 Result<Subscription> decode_subscription(std::string_view body) {
     constexpr size_t kMostFaults = 100;
-    constexpr std::string_view kByteOrderMark = "\xef\xbb\xbf";
-    if (body.starts_with(kByteOrderMark)) body.remove_prefix(kByteOrderMark.size());
-    const std::string text = decode_body(body);
+    const std::string text = decode_body(skip_byte_order_mark(body));
     LinkNodes nodes;
     Subscription subscription;
     size_t number = 0;
-    for (std::string_view written : Split(text, '\n')) {
+    for (std::string_view written : Split(skip_byte_order_mark(text), '\n')) {
         ++number;
         const std::string line = repair_utf8(std::string(written));
-        const std::string_view link(line.data(), line.find_last_not_of(" \r") + 1);
+        const std::string_view link = trim(line, " \t\r");
         const auto parts = split_once(link, "://");
         if (!parts) continue;
         auto result = decode_link(link, to_lower(parts->first), nodes);

@@ -116,13 +116,13 @@ TEST(ShareLinks, ReadOldDialects) {
         {"vmess://" + in_base64(R"({"ps":"ü","add":"a","port":1,"id":"u","net":"http","alpn":""})"),
          R"({"name":"ü","type":"vmess","server":"a","port":1,"uuid":"u","alterId":0)"},
         {"vmess://u@a:1?type=tcp&headerType=HTTP",
-         R"({"name":"","type":"vmess","server":"a","port":"1","uuid":"u","udp":true,"xudp":true,"network":"http")"},
+         R"({"name":"a:1","type":"vmess","server":"a","port":"1","uuid":"u","udp":true,"xudp":true,"network":"http")"},
         {"vless://u@YWJj:1?security=REALITY&x;y=1&type=httpupgrade&ed=1",
-         R"({"name":"","type":"vless","server":"abc","port":"1","uuid":"u","udp":true,"tls":true)"},
+         R"({"name":"abc:1","type":"vless","server":"abc","port":"1","uuid":"u","udp":true,"tls":true)"},
         {"hy2://a%40b:c@h?up=5",
-         R"({"name":"","type":"hysteria2","server":"h","port":"443","obfs":"")"},
+         R"({"name":"h:443","type":"hysteria2","server":"h","port":"443","obfs":"")"},
         {"hysteria://h:1?upmbps=100",
-         R"({"name":"","type":"hysteria","server":"h","port":"1","sni":"")"},
+         R"({"name":"h:1","type":"hysteria","server":"h","port":"1","sni":"")"},
         {"naive+https://u:p@h", R"({"name":"h:443","type":"naive","server":"h","port":"443")"},
         {"mierus://u:p@h?port=2000&protocol=TCP&port=3000-3010&protocol=UDP",
          R"({"name":"h:2000/TCP","type":"mieru","server":"h","transport":"TCP")"},
@@ -231,12 +231,13 @@ TEST(ShareLinks, SurviveBadLines) {
 TEST(ShareLinks, GiveEachNodeAName) {
     const std::string body =
         "trojan://p@a:1#A\ntrojan://p@a:1#A\ntrojan://p@a:1#A-01\n"
-        "trojan://p@a:1#A\ntrojan://p@a:1\ntrojan://p@a:1";
+        "trojan://p@a:1#A\n\t trojan://p@a:1 \t\r\ntrojan://p@a:1";
+    const std::string marked = "\xef\xbb\xbf" + body;
     for (const std::string& text :
-         {body, "\xef\xbb\xbf" + body, in_base64(body).insert(76, "\r\n") + "\n",
-          in_base64(body, Base64::UrlSafe)})
+         {body, marked, in_base64(body).insert(76, "\r\n") + "\n",
+          "\t" + in_base64(marked).insert(76, " "), in_base64(body, Base64::UrlSafe)})
         EXPECT_THAT(names_of(*decode_subscription(text)),
-                    ElementsAre("A", "A-01", "A-01-01", "A-02", "", "-01"));
+                    ElementsAre("A", "A-01", "A-01-01", "A-02", "a:1", "a:1-01"));
     for (std::string_view nothing : {"", "proxies: []", "YWJj", "ss://"})
         EXPECT_EQ(decode_subscription(nothing).error().text(),
                   "convert v2ray subscribe error: format invalid");

@@ -7,12 +7,9 @@ namespace torvale {
 Result<> decode_hysteria_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
     const LinkQuery& query = url.query;
-    YamlMapping node{{"name", nodes.claim_name(url.fragment)},
-                     {"type", "hysteria"},
-                     {"server", url.host},
-                     {"port", url.port},
-                     {"sni", query.first("peer")},
-                     {"obfs", query.first("obfs")}};
+    YamlMapping node{{"name", url.fragment},       {"type", "hysteria"},
+                     {"server", url.host},         {"port", url.port},
+                     {"sni", query.first("peer")}, {"obfs", query.first("obfs")}};
     set_list_if_given(node, "alpn", query.first("alpn"));
     node.set("auth_str", query.first("auth"));
     node.set("protocol", query.first("protocol"));

@@ -31,7 +31,7 @@ Result<> decode_hysteria2_link(std::string_view link, LinkNodes& nodes) {
     const std::string port = url.port.substr(0, url.port.find_first_of(",-"));
     if (port.empty() && !url.port.empty())
         return fail(ErrorKind::InvalidData, "the list of ports begins with nothing");
-    YamlMapping node{{"name", nodes.claim_name(url.fragment)},
+    YamlMapping node{{"name", url.fragment},
                      {"type", "hysteria2"},
                      {"server", url.host},
                      {"port", port.empty() ? "443" : port}};

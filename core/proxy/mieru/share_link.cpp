@@ -37,7 +37,7 @@ Result<> decode_mieru_link(std::string_view link, LinkNodes& nodes) {
             result = fail(ErrorKind::InvalidData, "the port is not a number");
             continue;
         }
-        YamlMapping node{{"name", nodes.claim_name(name + name_suffix(ports[i], transports[i]))},
+        YamlMapping node{{"name", name + name_suffix(ports[i], transports[i])},
                          {"type", "mieru"},
                          {"server", url.host},
                          {"transport", transports[i]},

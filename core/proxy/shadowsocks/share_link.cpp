@@ -67,12 +67,8 @@ std::string write_plugin(const std::string& plugin, const NodeView& options) {
 Result<> decode_shadowsocks_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_packed_link_url(link));
     const auto [cipher, password] = TRY(read_login(url));
-    YamlMapping node{{"name", nodes.claim_name(url.fragment)},
-                     {"type", "ss"},
-                     {"server", url.host},
-                     {"port", url.port},
-                     {"cipher", cipher},
-                     {"password", password},
+    YamlMapping node{{"name", url.fragment}, {"type", "ss"},     {"server", url.host},
+                     {"port", url.port},     {"cipher", cipher}, {"password", password},
                      {"udp", true}};
     if (url.query.first("udp-over-tcp") == "true" || url.query.first("uot") == "1")
         node.set("udp-over-tcp", true);

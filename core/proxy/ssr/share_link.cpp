@@ -33,7 +33,7 @@ Result<> decode_ssr_link(std::string_view link, LinkNodes& nodes) {
     std::ranges::replace(parameters, '+', '-');  // no space, but base64
     const auto query = LinkQuery::parse_strict(parameters);
     if (!query) return fail(ErrorKind::InvalidData, "a parameter is broken");
-    YamlMapping node{{"name", nodes.claim_name(decode_text(query->first("remarks")))},
+    YamlMapping node{{"name", decode_text(query->first("remarks"))},
                      {"type", "ssr"},
                      {"server", fields[0]},
                      {"port", fields[1]},

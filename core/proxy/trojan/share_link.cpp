@@ -10,7 +10,7 @@ namespace torvale {
 Result<> decode_trojan_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
     const LinkQuery& query = url.query;
-    YamlMapping node{{"name", nodes.claim_name(url.fragment)},
+    YamlMapping node{{"name", url.fragment},
                      {"type", "trojan"},
                      {"server", url.host},
                      {"port", url.port},

@@ -6,7 +6,7 @@ namespace torvale {
 
 Result<> decode_tuic_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
-    YamlMapping node{{"name", nodes.claim_name(url.fragment)},
+    YamlMapping node{{"name", url.fragment},
                      {"type", "tuic"},
                      {"server", url.host},
                      {"port", url.port},

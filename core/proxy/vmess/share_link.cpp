@@ -104,7 +104,7 @@ Result<> decode_json(const YamlMapping& json, LinkNodes& nodes) {
     const bool says_old_login = !text_of(json, "aid").empty();  // many write "" for 0
     const YamlValue* tls = json.find("tls");
     const bool says_tls = tls && tls->text();
-    YamlMapping node{{"name", nodes.claim_name(text_of(json, "ps"))},
+    YamlMapping node{{"name", text_of(json, "ps")},
                      {"type", "vmess"},
                      {"server", copy_of(json, "add")},
                      {"port", copy_of(json, "port")},
@@ -184,7 +184,7 @@ Result<> decode_vmess_link(std::string_view link, LinkNodes& nodes) {
         return decode_json(*json->mapping(), nodes);
     }
     const LinkUrl url = TRY(parse_link_url(link));
-    YamlMapping node = TRY(read_stream_node(url, nodes));
+    YamlMapping node = TRY(read_stream_node(url));
     const std::string& cipher = url.query.first("encryption");
     node.set("alterId", 0);
     node.set("cipher", cipher.empty() ? "auto" : cipher);
