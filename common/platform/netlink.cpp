@@ -14,6 +14,8 @@ Result<> ask_netlink(int protocol, uint16_t type, uint16_t flags, Bytes question
                      const std::function<void(const nlmsghdr&)>& each) {
     const OwnedFd socket(::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, protocol));
     if (!socket) return fail_errno(errno);
+    const int on = 1;  // or a whole table comes, whatever part of it is asked for
+    setsockopt(socket.get(), SOL_NETLINK, NETLINK_GET_STRICT_CHK, &on, sizeof on);
     nlmsghdr head{};
     head.nlmsg_len = uint32_t(NLMSG_LENGTH(question.size()));
     head.nlmsg_type = type;

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <unordered_map>
 
 #include "log/log.h"
 #include "platform/netlink.h"
@@ -14,8 +15,22 @@
 namespace torvale {
 namespace {
 
+// Asking for each takes as long as ten routes do.
+class InterfaceNames {
+  public:
+    const std::string& of(uint32_t interface) {
+        const auto [entry, is_new] = names_.try_emplace(interface);
+        char name[IF_NAMESIZE];
+        if (is_new && if_indextoname(interface, name)) entry->second = name;
+        return entry->second;
+    }
+
+  private:
+    std::unordered_map<uint32_t, std::string> names_;
+};
+
 // Absent for routes that carry no traffic to other machines.
-std::optional<SystemRoute> read_route(const nlmsghdr& message) {
+std::optional<SystemRoute> read_route(const nlmsghdr& message, InterfaceNames& names) {
     const auto [head, attributes] = read_message<rtmsg>(message);
     if (message.nlmsg_type != RTM_NEWROUTE || head.rtm_type != RTN_UNICAST) return {};
     uint32_t table = head.rtm_table, interface = 0;
@@ -44,13 +59,11 @@ std::optional<SystemRoute> read_route(const nlmsghdr& message) {
                 break;
         }
     });
-    char name[IF_NAMESIZE];
-    if (table != RT_TABLE_MAIN || (flags & (RTNH_F_DEAD | RTNH_F_LINKDOWN)) ||
-        !if_indextoname(interface, name))
-        return {};
+    if (table != RT_TABLE_MAIN || (flags & (RTNH_F_DEAD | RTNH_F_LINKDOWN))) return {};
+    route.interface = names.of(interface);
+    if (route.interface.empty()) return {};
     const bool is_v4 = head.rtm_family == AF_INET;
     route.to = {IpAddress::from_bytes({octets, is_v4 ? 4uz : 16uz}), head.rtm_dst_len};
-    route.interface = name;
     return route;
 }
 
@@ -58,13 +71,14 @@ std::optional<SystemRoute> read_route(const nlmsghdr& message) {
 
 Result<std::vector<SystemRoute>> read_routes() {
     std::vector<SystemRoute> routes;
+    InterfaceNames names;
     for (const uint8_t family : {AF_INET, AF_INET6}) {
         rtmsg question{};
         question.rtm_family = family;
         TRY(ask_netlink(NETLINK_ROUTE, RTM_GETROUTE, NLM_F_DUMP,
                         {reinterpret_cast<const uint8_t*>(&question), sizeof question},
                         [&](const nlmsghdr& message) {
-                            if (auto route = read_route(message))
+                            if (auto route = read_route(message, names))
                                 routes.push_back(std::move(*route));
                         }));
     }

@@ -86,7 +86,7 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings) {
                         .message = "another program leads the traffic past the device"}};
         fault_came_();
     };
-    auto device = start_tun(options, services_, scope, failed, passed_by);
+    auto device = co_await start_tun(options, services_, scope, failed, passed_by);
     if (!device) {
         faults_ = {fault(device.error(), "Start TUN listening error: ")};
         token.cancel();

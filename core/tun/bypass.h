@@ -16,8 +16,8 @@ namespace torvale {
 // as this lives, the core's own sockets are bound to the interface that they would use without him.
 class Bypass {
   public:
-    static Result<std::unique_ptr<Bypass>> start(std::string device,
-                                                 std::shared_ptr<RoutingMarks> marks);
+    static Task<Result<std::unique_ptr<Bypass>>> start(std::string device,
+                                                       std::shared_ptr<RoutingMarks> marks);
     ~Bypass() { marks_->bind_sockets(nullptr); }
 
     // Never ends: drop it.

@@ -19,7 +19,7 @@ TEST(Bypass, FindsAnotherWayOnceTheNetworkHasOne) {
         shell("ip route add 192.0.2.0/24 dev one");
         Runtime().run([]() -> Task<> {
             const auto marks = std::make_shared<RoutingMarks>();
-            const auto bypass = Bypass::start("device", marks).value();
+            const auto bypass = (co_await Bypass::start("device", marks)).value();
             const auto peer = IpAddress::parse("192.0.2.7");
             EXPECT_EQ(marks->interface_toward(peer).value(), if_nametoindex("one"));
             shell("ip route add 192.0.2.7 dev two");

@@ -20,10 +20,9 @@ class Capture {
   public:
     // Once the device answers. `passed_by` hears when another program leads the traffic elsewhere,
     // and when that is over.
-    static Result<std::unique_ptr<Capture>> start(TunOptions options, uint32_t device,
-                                                  std::vector<SocketAddress> hijacked_dns,
-                                                  std::shared_ptr<RoutingMarks> marks,
-                                                  std::function<void(bool)> passed_by = nullptr);
+    static Task<Result<std::unique_ptr<Capture>>> start(
+        TunOptions options, uint32_t device, std::vector<SocketAddress> hijacked_dns,
+        std::shared_ptr<RoutingMarks> marks, std::function<void(bool)> passed_by = nullptr);
     ~Capture();
 
     // Never ends: drop it.
@@ -37,11 +36,13 @@ class Capture {
 
   private:
     Capture(TunOptions options, uint32_t device, std::shared_ptr<RoutingMarks> marks,
-            std::function<void(bool)> passed_by, std::unique_ptr<NetworkNotices> notices);
+            std::function<void(bool)> passed_by, std::unique_ptr<NetworkNotices> notices,
+            Surroundings around);
 
-    Result<> refresh();
+    Task<Result<>> refresh();
+    Result<> lead_traffic();
     bool is_passed_by() const;
-    Result<> face_rivals(const Surroundings& around);
+    Result<> face_rivals();
     void pass(uint32_t mark);
 
     const TunOptions options_;
@@ -49,6 +50,7 @@ class Capture {
     const std::shared_ptr<RoutingMarks> marks_;
     const std::function<void(bool)> passed_by_;
     const std::unique_ptr<NetworkNotices> notices_;
+    Surroundings around_;
     std::optional<PacketFilter> filter_;
     std::optional<PacketFilter> no_ipv6_yet_;
     std::set<std::string> ways_out_;  // as the filter knows them

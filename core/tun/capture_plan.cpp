@@ -67,11 +67,12 @@ std::vector<IpNetwork> answered_here(const TunOptions& options, const IpNetwork&
 // Whoever runs a network that this machine is in says how large it is. He mustn't get what programs
 // send to others.
 bool may_pass(const IpNetwork& network, const TunOptions& options) {
-    constexpr const char* kPrivate[] = {"10.0.0.0/8",     "172.16.0.0/12", "192.168.0.0/16",
-                                        "169.254.0.0/16", "fc00::/7",      "fe80::/10"};
-    return std::ranges::any_of(
-               kPrivate,
-               [&](const char* whole) { return lies_in(network, *IpNetwork::parse(whole)); }) &&
+    static const std::array kPrivate{
+        *IpNetwork::parse("10.0.0.0/8"),     *IpNetwork::parse("172.16.0.0/12"),
+        *IpNetwork::parse("192.168.0.0/16"), *IpNetwork::parse("169.254.0.0/16"),
+        *IpNetwork::parse("fc00::/7"),       *IpNetwork::parse("fe80::/10")};
+    return std::ranges::any_of(kPrivate,
+                               [&](const IpNetwork& whole) { return lies_in(network, whole); }) &&
            std::ranges::none_of(options.fake_addresses, [&](const IpNetwork& fake) {
                return lies_in(network, fake) || lies_in(fake, network);
            });

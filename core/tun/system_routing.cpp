@@ -149,7 +149,8 @@ Result<std::vector<FoundRoute>> read_all_routes(uint32_t table) {
         rtmsg question{};
         question.rtm_family = number_of(family);
         TRY(ask_netlink(NETLINK_ROUTE, RTM_GETROUTE, NLM_F_DUMP,
-                        NetlinkAttributes().behind(question), [&](const nlmsghdr& message) {
+                        NetlinkAttributes().put_value(RTA_TABLE, table).behind(question),
+                        [&](const nlmsghdr& message) {
                             FoundRoute found = read_route(message);
                             // A system without IPv6 answers with all that it has.
                             if (found.table == table && found.route.to.address.family == family)

@@ -67,17 +67,17 @@ Task<> run(std::shared_ptr<PacketDriver> driver, Result<PacketFilter>,
 
 }  // namespace
 
-Result<StartedTun> start_tun(TunOptions options, TunServices services, TaskScope scope,
-                             std::function<void(Error)> failed,
-                             std::function<void(bool)> passed_by) {
+Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, TaskScope scope,
+                                   std::function<void(Error)> failed,
+                                   std::function<void(bool)> passed_by) {
     const TunConfig& config = options.config;
     auto hijacked = hijacked_dns(options);
-    if (!hijacked) return fail(at_stage("dns-hijack rules", hijacked.error()));
+    if (!hijacked) co_return fail(at_stage("dns-hijack rules", hijacked.error()));
 
     const uint32_t mtu = std::clamp(config.mtu ? config.mtu : kUsualMtu, 576u, 65'535u);
     auto device =
         TunDevice::open({config.device, mtu, config.gso.value_or(true), options.v4, options.v6});
-    if (!device) return fail(at_stage("tun device", with_advice(device.error())));
+    if (!device) co_return fail(at_stage("tun device", with_advice(device.error())));
     if (!(*device)->has_ipv6()) options.v6.reset();
     const uint32_t interface = (*device)->interface();
     std::string text = (*device)->name();
@@ -103,15 +103,15 @@ Result<StartedTun> start_tun(TunOptions options, TunServices services, TaskScope
                     guard.error().text());
     std::unique_ptr<Capture> capture;
     if (config.auto_route) {
-        auto started = Capture::start(options, interface, *std::move(hijacked),
-                                      std::move(services.marks), std::move(passed_by));
-        if (!started) return fail(at_stage("routes", with_advice(started.error())));
+        auto started = co_await Capture::start(options, interface, *std::move(hijacked),
+                                               std::move(services.marks), std::move(passed_by));
+        if (!started) co_return fail(at_stage("routes", with_advice(started.error())));
         capture = *std::move(started);
     }
     std::unique_ptr<Bypass> bypass;
     if (!config.auto_route && config.auto_detect_interface) {
-        auto started = Bypass::start(text, std::move(services.marks));
-        if (!started) return fail(at_stage("interface detection", started.error()));
+        auto started = co_await Bypass::start(text, std::move(services.marks));
+        if (!started) co_return fail(at_stage("interface detection", started.error()));
         bypass = *std::move(started);
     }
     auto stats = [weak = std::weak_ptr(driver)]() -> std::optional<ipc::TunStats> {
@@ -120,7 +120,7 @@ Result<StartedTun> start_tun(TunOptions options, TunServices services, TaskScope
     };
     scope.spawn_until_cancelled(run(std::move(driver), std::move(guard), std::move(capture),
                                     std::move(bypass), std::move(failed)));
-    return StartedTun{fmt::format("{} ({})", text, networks), std::move(stats)};
+    co_return StartedTun{fmt::format("{} ({})", text, networks), std::move(stats)};
 }
 
 }  // namespace torvale

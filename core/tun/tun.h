@@ -30,8 +30,8 @@ struct StartedTun {
 // Makes the device and leads the machine's traffic into it. It runs in `scope` until that is
 // cancelled or the device fails, and leaves nothing behind; `failed` hears of the latter, and
 // `passed_by` when another program begins or ceases to lead the traffic elsewhere.
-Result<StartedTun> start_tun(TunOptions options, TunServices services, TaskScope scope,
-                             std::function<void(Error)> failed,
-                             std::function<void(bool)> passed_by);
+Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, TaskScope scope,
+                                   std::function<void(Error)> failed,
+                                   std::function<void(bool)> passed_by);
 
 }  // namespace torvale
