@@ -51,14 +51,14 @@ def check_bursts(client, header=b""):
 
 
 @contextlib.contextmanager
-def socks_association(proxy):
+def socks_association(proxy, host="127.0.0.1"):
     """A socket that is connected to a relay of the SOCKS port."""
-    with socket.create_connection(("127.0.0.1", proxy)) as control, \
+    with socket.create_connection((host, proxy)) as control, \
             socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
         control.sendall(b"\5\1\0\5\3\0\1" + bytes(6))
         reply = control.recv(12, socket.MSG_WAITALL)
-        assert reply[:8] == b"\5\0\5\0\0\1\x7f\0", reply
-        client.connect(("127.0.0.1", int.from_bytes(reply[-2:], "big")))
+        assert reply[:10] == b"\5\0\5\0\0\1" + socket.inet_aton(host), reply
+        client.connect((host, int.from_bytes(reply[-2:], "big")))
         client.settimeout(60)
         yield client
 

@@ -1,6 +1,4 @@
-"""Connections that the system's packet filter steers to the core, made in another network."""
-import ctypes
-import os
+"""Clients in another network: what the system's packet filter steers to the core, and proxy ports."""
 import socket
 import subprocess
 import threading
@@ -8,12 +6,7 @@ import unittest
 
 import datagrams
 from core_program import Core, free_port
-
-CLONE_NEWNET = 0x40000000
-
-
-def shell(command):
-    subprocess.run(command, shell=True, check=True)
+from networks import another_network, inside, needs_networks, shell
 
 
 def serve(address):
@@ -31,26 +24,21 @@ def serve(address):
     threading.Thread(target=accept, daemon=True).start()
 
 
-@unittest.skipIf(ctypes.CDLL(None).unshare(CLONE_NEWNET) != 0, "needs networks of its own")
+@needs_networks
 class Redirection(unittest.TestCase):
     """This process stands between a client and the servers 10.0.2.1 and fd02::1."""
 
     @classmethod
     def setUpClass(cls):
-        cls.client = subprocess.Popen(["unshare", "--net", "sleep", "600"])
-        cls.addClassCleanup(cls.client.wait)
-        cls.addClassCleanup(cls.client.kill)
-        while (os.readlink(f"/proc/{cls.client.pid}/ns/net") == os.readlink("/proc/self/ns/net")):
-            pass
-        shell("""
+        cls.client = another_network(cls.addClassCleanup)
+        shell(f"""
             ip link set lo up
             ip addr add 10.0.2.1 dev lo && ip addr add fd02::1 dev lo
-            ip link add near type veth peer name far && ip link set near up
+            ip link add near type veth peer name far netns {cls.client.split('/')[2]} && ip link set near up
             ip addr add 10.0.1.1/24 dev near && ip addr add fd01::1/64 dev near nodad
             ip rule add fwmark 1 lookup 100 && ip route add local default dev lo table 100
             ip -6 rule add fwmark 1 lookup 100 && ip -6 route add local default dev lo table 100
             """)
-        shell(f"ip link set far netns {cls.client.pid}")
         cls.in_client("""
             ip link set far up
             ip addr add 10.0.1.2/24 dev far && ip addr add fd01::2/64 dev far nodad
@@ -61,8 +49,8 @@ class Redirection(unittest.TestCase):
 
     @classmethod
     def in_client(cls, command):
-        return subprocess.run(["nsenter", f"--net=/proc/{cls.client.pid}/ns/net", "sh", "-ec",
-                               command], check=True, capture_output=True, text=True).stdout
+        with inside(cls.client):
+            return shell(command)
 
     def steer(self, rule):
         rules = f"flush ruleset\ntable inet t {{ chain c {{\n{rule}\n}}\n}}\n"
@@ -115,6 +103,25 @@ class Redirection(unittest.TestCase):
             for own in ("10.0.1.1", "10.0.2.1", "fd01::1", "fd02::1"):
                 with self.subTest(own):
                     self.in_client(f"python3 {datagrams.__file__} {own} {port}")
+
+    def test_strangers_reach_nothing_that_is_for_this_machine(self):
+        """At 127.0.0.1, however they spell it. Whoever has logged in is no stranger."""
+        serve("127.0.0.1")
+        port = free_port()
+        profile = f"allow-lan: true\nmixed-port: {port}\nhosts: {{inner.example: 127.0.0.1}}\n"
+        for login, is_served in (("", False), ("authentication: ['own:secret']", True)):
+            with Core(profile + login):
+                for host in ("127.0.0.1", "0.0.0.0", "[::ffff:127.0.0.1]", "inner.example"):
+                    for proxy in ("http", "socks5h"):
+                        with self.subTest(host=host, proxy=proxy, login=login):
+                            answer = self.in_client("curl --silent --max-time 10 --globoff --proxytunnel --proxy"
+                                                    f" {proxy}://own:secret@10.0.1.1:{port} http://{host}/ || true")
+                            self.assertEqual(answer == "hello", is_served)
+        with Core(profile), datagrams.udp_echo("0.0.0.0") as echo, \
+                inside(self.client), datagrams.socks_association(port, "10.0.1.1") as client:
+            for address in ("127.0.0.1", "10.0.2.1"):
+                client.send(b"\0\0\0\1" + socket.inet_aton(address) + echo.to_bytes(2) + b"hello")
+            self.assertEqual(client.recv(100)[4:8], socket.inet_aton("10.0.2.1"))
 
 
 if __name__ == "__main__":

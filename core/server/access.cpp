@@ -52,7 +52,7 @@ std::optional<Identity> Login::check(std::string_view user, std::string_view pas
     if (!users_) return Identity{repair_utf8(std::string(user))};
     const auto found = users_->find(user);
     if (found == users_->end() || found->second != password) return {};
-    return Identity{found->first};
+    return Identity{.user = found->first, .has_logged_in = true};
 }
 
 }  // namespace torvale

@@ -37,6 +37,7 @@ struct AccessPolicy {
 struct Identity {
     std::string user;  // empty: unknown
     bool is_host_program = false;
+    bool has_logged_in = false;  // otherwise anybody may say so
 
     bool operator==(const Identity&) const = default;
 };

@@ -12,6 +12,7 @@ InboundRequest ProxyClient::request(InboundKind kind, const Identity& identity,
     InboundInfo inbound = context->inbound;
     inbound.kind = kind;
     inbound.user = identity.user;
+    inbound.has_logged_in = identity.has_logged_in;
     InboundRequest request = request_of(addresses, std::move(inbound), std::move(destination));
     request.intercept_exempt = identity.is_host_program;
     return request;

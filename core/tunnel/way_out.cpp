@@ -39,7 +39,7 @@ bool is_open_to_all(const InboundInfo& inbound) {
     constexpr InboundKind kWithoutLogin[] = {
         InboundKind::Http,  InboundKind::Https,  InboundKind::Socks4, InboundKind::Socks5,
         InboundKind::Redir, InboundKind::TProxy, InboundKind::Tun};
-    return inbound.user.empty() && std::ranges::count(kWithoutLogin, inbound.kind) > 0;
+    return !inbound.has_logged_in && std::ranges::count(kWithoutLogin, inbound.kind) > 0;
 }
 
 Result<DialTarget> move_into_mesh(const DialJob& job, std::string peer, IpAddress ip) {

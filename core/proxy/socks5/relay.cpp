@@ -81,6 +81,7 @@ std::expected<std::shared_ptr<SocksRelay>, SocksReply> SocksRelay::open(
     inbound.kind = InboundKind::Socks5;
     inbound.name = context.datagram_name;
     inbound.user = request.identity.user;
+    inbound.has_logged_in = request.identity.has_logged_in;
     return std::make_shared<SocksRelay>(
         std::move(*socket), *source,
         UdpClient{.inbound = std::make_shared<const InboundInfo>(std::move(inbound)),
