@@ -11,30 +11,13 @@ import threading
 import time
 import unittest
 
-from core_program import Core, curl, free_port, tcp_server, until
+from core_program import Core, curl, free_port, nginx, tcp_server, until
 from protocols_test import connect, download, receive, serve, upload
 
 SITE = """
-daemon off;
-error_log stderr crit;
-pid {folder}/nginx.pid;
-events {{}}
-http {{
-    access_log {folder}/access.log;
-    client_body_temp_path {folder};
-    proxy_temp_path {folder};
-    fastcgi_temp_path {folder};
-    uwsgi_temp_path {folder};
-    scgi_temp_path {folder};
-    server {{
-        listen 127.0.0.1:{port} ssl http2;
-        ssl_certificate {folder}/certificate.pem;
-        ssl_certificate_key {folder}/key.pem;
-        ssl_protocols TLSv1.2 TLSv1.3;
-        client_header_timeout 2s;
-        location / {{ return 200 "the site\\n"; }}
-    }}
-}}
+ssl_protocols TLSv1.2 TLSv1.3;
+client_header_timeout 2s;
+location / { return 200 "the site\\n"; }
 """
 
 
@@ -55,21 +38,8 @@ def site(folder):
     run("openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj",
         "/CN=site.test", "-addext", "subjectAltName=DNS:site.test",
         "-keyout", folder / "key.pem", "-out", folder / "certificate.pem")
-    port = free_port()
-    (folder / "nginx.conf").write_text(SITE.format(folder=folder, port=port))
-    server = subprocess.Popen(["nginx", "-p", folder, "-c", folder / "nginx.conf"],
-                              stderr=subprocess.DEVNULL)
-    try:
-        until(lambda: can_connect(port))
+    with nginx(folder, SITE) as port:
         yield port
-    finally:
-        server.terminate()
-        server.wait()
-
-
-def can_connect(port):
-    with contextlib.suppress(OSError), socket.create_connection(("127.0.0.1", port), timeout=1):
-        return True
 
 
 class Wire:

@@ -176,6 +176,52 @@ def web_server(site, folder=None):
             server.shutdown()
 
 
+NGINX = """
+daemon off;
+error_log {folder}/error.log warn;
+pid {folder}/nginx.pid;
+worker_rlimit_nofile 8192;
+events {{ worker_connections 4096; }}
+http {{
+    log_format heads '$request_method $request_uri $server_protocol $host $http_x_mark';
+    access_log {folder}/access.log heads;
+    client_body_temp_path {folder};
+    proxy_temp_path {folder};
+    fastcgi_temp_path {folder};
+    uwsgi_temp_path {folder};
+    scgi_temp_path {folder};
+    server {{
+        listen 127.0.0.1:{port} ssl http2 backlog=4096;
+        ssl_certificate {folder}/certificate.pem;
+        ssl_certificate_key {folder}/key.pem;
+        client_max_body_size 0;
+        {site}
+    }}
+}}
+"""
+
+
+@contextlib.contextmanager
+def nginx(folder, site):
+    """A web server as sites have them, with a certificate in this folder. `site` is the rest of its
+    settings. Gives its port."""
+    port = free_port()
+    (folder / "nginx.conf").write_text(NGINX.format(folder=folder, port=port, site=site))
+    server = subprocess.Popen(["nginx", "-p", folder, "-c", folder / "nginx.conf"],
+                              stderr=subprocess.DEVNULL)
+    try:
+        until(lambda: can_connect(port))
+        yield port
+    finally:
+        server.terminate()
+        server.wait()
+
+
+def can_connect(port):
+    with contextlib.suppress(OSError), socket.create_connection(("127.0.0.1", port), timeout=1):
+        return True
+
+
 def relay(one, other):
     """Carries the bytes of both, until both have ended."""
     def carry(source, sink):

@@ -6,42 +6,23 @@ import subprocess
 import tempfile
 import unittest
 
-from camouflage_test import can_connect, run
-from core_program import curl, free_port, until, web_server
+from camouflage_test import run
+from core_program import curl, free_port, nginx, web_server
 from datagrams import socks_association, udp_echo
 from gui_client import HostedCore, RpcError
 from proxy_port_test import BODY, Echo
 
 SITE = """
-daemon off;
-error_log {folder}/error.log warn;
-pid {folder}/nginx.pid;
-events {{}}
-http {{
-    log_format heads '$request_method $request_uri $server_protocol $host $http_x_mark';
-    access_log {folder}/access.log heads;
-    client_body_temp_path {folder};
-    proxy_temp_path {folder};
-    fastcgi_temp_path {folder};
-    uwsgi_temp_path {folder};
-    scgi_temp_path {folder};
-    client_max_body_size 0;
-    gzip on;
-    gzip_types text/plain;
-    gzip_min_length 1;
-    server {{
-        listen 127.0.0.1:{port} ssl http2;
-        ssl_certificate {folder}/certificate.pem;
-        ssl_certificate_key {folder}/key.pem;
-        default_type text/plain;
-        location / {{ return 200 "the site\\n"; }}
-        location /echo {{
-            proxy_pass http://localhost:{echo}/;
-            proxy_http_version 1.1;
-            proxy_request_buffering off;
-            proxy_buffering off;
-        }}
-    }}
+gzip on;
+gzip_types text/plain;
+gzip_min_length 1;
+default_type text/plain;
+location / {{ return 200 "the site\\n"; }}
+location /echo {{
+    proxy_pass http://localhost:{echo}/;
+    proxy_http_version 1.1;
+    proxy_request_buffering off;
+    proxy_buffering off;
 }}
 """
 
@@ -56,15 +37,8 @@ class Interception(unittest.TestCase):
         run("openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj",
             "/CN=site.test", "-addext", "subjectAltName=DNS:site.test,DNS:other.test",
             "-keyout", cls.folder / "key.pem", "-out", cls.folder / "certificate.pem")
-        cls.site = free_port()
         echo = cls.enterClassContext(web_server(Echo))
-        (cls.folder / "nginx.conf").write_text(
-            SITE.format(folder=cls.folder, port=cls.site, echo=echo.server_port))
-        server = subprocess.Popen(["nginx", "-p", cls.folder, "-c", cls.folder / "nginx.conf"],
-                                  stderr=subprocess.DEVNULL)
-        cls.addClassCleanup(server.wait)
-        cls.addClassCleanup(server.terminate)
-        until(lambda: can_connect(cls.site))
+        cls.site = cls.enterClassContext(nginx(cls.folder, SITE.format(echo=echo.server_port)))
 
     @contextlib.contextmanager
     def core(self):

@@ -3,44 +3,24 @@ import concurrent.futures
 import contextlib
 import pathlib
 import socket
-import subprocess
 import tempfile
 import unittest
 
-from core_program import Core, free_port, tcp_server, until
+from core_program import Core, free_port, nginx, tcp_server
 from https_test import make_certificate
 from protocols_test import connect, receive
 
 # It retires each connection after a few requests, and says so while more are on their way.
 FRONT = """
-daemon off;
-error_log {folder}/error.log warn;
-pid {folder}/nginx.pid;
-worker_rlimit_nofile 8192;
-events {{ worker_connections 4096; }}
-http {{
-    access_log off;
-    client_body_temp_path {folder};
-    proxy_temp_path {folder};
-    fastcgi_temp_path {folder};
-    uwsgi_temp_path {folder};
-    scgi_temp_path {folder};
-    client_max_body_size 0;
-    keepalive_requests {requests};
-    server {{
-        listen 127.0.0.1:{port} ssl http2 backlog=4096;
-        ssl_certificate {folder}/certificate.pem;
-        ssl_certificate_key {folder}/key.pem;
-        grpc_read_timeout 1h;
-        location /calls {{ grpc_pass grpc://127.0.0.1:{listener}; }}
-        location /stream {{ grpc_pass grpc://127.0.0.1:{listener}; }}
-        location /tunnel {{
-            proxy_pass http://127.0.0.1:{listener};
-            proxy_http_version 1.1;
-            proxy_set_header Upgrade $http_upgrade;
-            proxy_set_header Connection upgrade;
-        }}
-    }}
+keepalive_requests {requests};
+grpc_read_timeout 1h;
+location /calls {{ grpc_pass grpc://127.0.0.1:{listener}; }}
+location /stream {{ grpc_pass grpc://127.0.0.1:{listener}; }}
+location /tunnel {{
+    proxy_pass http://127.0.0.1:{listener};
+    proxy_http_version 1.1;
+    proxy_set_header Upgrade $http_upgrade;
+    proxy_set_header Connection upgrade;
 }}
 """
 
@@ -69,10 +49,9 @@ class WebFront(unittest.TestCase):
     @contextlib.contextmanager
     def node(self, listener, node, requests=1000):
         """The SOCKS port of a core that sends everything to the listener, through the front."""
-        behind, front, port = free_port(), free_port(), free_port()
-        (self.folder / "nginx.conf").write_text(FRONT.format(
-            folder=self.folder, port=front, listener=behind, requests=requests))
-        with Core(f"""
+        behind, port = free_port(), free_port()
+        site = FRONT.format(listener=behind, requests=requests)
+        with nginx(self.folder, site) as front, Core(f"""
 listeners: [{{name: in, type: vless, listen: 127.0.0.1, port: {behind}, allow-insecure: true,
              users: [{{uuid: any text}}], {listener}}}]
 """), Core(f"""
@@ -81,19 +60,7 @@ proxies: [{{name: node, type: vless, server: 127.0.0.1, port: {front}, uuid: any
            skip-cert-verify: true, {node}}}]
 rules: ["MATCH,node"]
 """):
-            server = subprocess.Popen(["nginx", "-p", self.folder, "-c", self.folder / "nginx.conf"],
-                                      stderr=subprocess.DEVNULL)
-            try:
-                until(lambda: self.can_connect(front))
-                yield port
-            finally:
-                server.terminate()
-                server.wait()
-
-    @staticmethod
-    def can_connect(port):
-        with contextlib.suppress(OSError), socket.create_connection(("127.0.0.1", port)):
-            return True
+            yield port
 
     def ask(self, port):
         try:
