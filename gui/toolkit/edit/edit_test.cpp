@@ -93,6 +93,20 @@ TEST(Field, MovesItsCaretAsTheTextRuns) {
     EXPECT_EQ(it.stage->ui.writing()->caret, 0);
 }
 
+TEST(Field, ShowsItsBeginningUnlessItIsWrittenIn) {
+    Cell<std::string> address = std::string("https://example.com/all/that/leads/to/a/list"), other;
+    Stage stage(Column{.children = {Field{.text = &address, .name = "Address"},
+                                    Field{.text = &other, .name = "Other"}}},
+                {200, 200});
+    Box& field = stage.find(Role::field, "Address");
+    for (const bool is_written : {false, true, false}) {
+        if (stage.ui.now > 0) stage.ui.input({.kind = Input::key, .text = "Tab"});
+        stage.frame(1);
+        EXPECT_EQ(stage.ui.has_focus(field), is_written);
+        EXPECT_EQ(field.view->writing(field).place.x < 200, is_written);  // the caret at its end
+    }
+}
+
 TEST(Field, LeavesLettersWhereTheyAreWhenItsCaretMoves) {
     Written it({}, "AVAV");  // which lean on each other
     const double end = it.stage->ui.writing()->place.x;

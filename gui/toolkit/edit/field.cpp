@@ -287,8 +287,9 @@ Size Field::layout(Box& box, Size offered) const {
         s.laid = Paragraph(s.spans = std::move(spans), s.room = text_room, *s.laid);
     const Size whole = s.laid->size();
     const double line = scaled(style).line;
-    const double caret = caret_in(*this, s).x;
-    s.scrolled = std::clamp(s.scrolled, caret + caret_room - offered.width, caret);
+    // Its beginning says more to who doesn't write there.
+    const double seen = (box.has_focus() ? caret_in(*this, s) : s.laid->caret(0)).x;
+    s.scrolled = std::clamp(s.scrolled, seen + caret_room - offered.width, seen);
     s.scrolled = std::clamp(s.scrolled, 0.0, std::max(whole.width - room, 0.0));
     if (std::exchange(s.follows, false))
         box.ui.after(0, [self = box.weak_from_this()] {  // when all have their places
