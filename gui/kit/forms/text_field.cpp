@@ -29,6 +29,8 @@ struct FieldFrame {
         canvas.frame(box.area(), box.animate("color", color, springs::lift),
                      box.animate("width", has_focus ? 2 : 1, springs::lift), radius);
     }
+    // All of the field comes into sight, then the caret, which counts more.
+    void reveal(Box& box, Rect) const { box.ui.reveal(box); }
 };
 
 struct FadeIn {

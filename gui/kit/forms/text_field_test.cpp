@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/scroll.h"
 #include "toolkit/boxes/text.h"
 #include "toolkit/view/stage.h"
@@ -46,6 +47,28 @@ TEST(TextField, ScrollsAListAndKeepsTheCaretInSight) {
     EXPECT_EQ(*text, lines + "\nlast");
     do_it({.kind = Input::wheel, .at = place().center(), .by = 400});  // at its end, the page moves
     EXPECT_LT(place().y, 500);
+}
+
+TEST(TextField, ComesIntoSightWithWhatStandsAboveIt) {
+    constexpr double kBar = 72;
+    Cell<std::string> name, list = std::string("a\nb\nc\nd\ne\nf\ng"), last;
+    const View fields =
+        Column{.children = {Text{"Name above"}, Gap{8}, TextField{.text = &name, .name = "Name"},
+                            Gap{20}, Text{"List above"}, Gap{8},
+                            TextField{.text = &list, .name = "List", .lines = 8}, Gap{900},
+                            TextField{.text = &last, .name = "Last"}}};
+    Stage stage(Scroll{.top = kBar + 10, .bar = kBar, .children = {fields}});
+    stage.tap(Role::field, "List");
+    const auto press = [&](std::string_view key, bool control = false) {
+        stage.ui.input({.kind = Input::key, .text = key, .control = control});
+        stage.wait(1);
+    };
+    press("End", true);  // where the caret is when the focus comes back
+    press("Tab");
+    for (const char* above : {"List above", "Name above"}) {
+        press("Backtab");
+        EXPECT_GE(stage.find(Role::text, above).origin().y, kBar) << above;
+    }
 }
 
 }  // namespace

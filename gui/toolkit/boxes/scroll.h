@@ -93,14 +93,17 @@ struct Scroll {  // any number of rows: only those in sight have boxes
         return {offered.width,
                 shrinks ? std::min(all_rows, std::max(offered.height, 0.0)) : offered.height};
     }
-    // With room for the next row, so that keys reach that as well.
+    // With room for the next row, so that keys reach that as well, or for the label of a field.
     void reveal(Box& box, Rect area) const {
         auto& s = box.state<State>(keep);
         const double room = std::min(80.0, box.size.height / 4);
-        const double above = area.y - std::max(top, room);
-        const double below = area.bottom() - (box.size.height - std::max(bottom, room));
+        const double moves = s.target - s.offset;  // it's on its way there
+        const double above = area.y - moves - (bar + room);
+        const double below = area.bottom() - moves - (box.size.height - std::max(bottom, room));
         const double by = above < 0 ? above : std::clamp(below, 0.0, above);
-        if (by) s.target = box.value("offset") + by, s.glides = false, box.relayout();
+        if (!by) return;
+        s.target = std::clamp(s.target + by, 0.0, s.limit), s.glides = false;
+        box.relayout();
     }
     Claim wheel(Box& box, const Input& input) const { return scroll(box, input.by); }
     Claim press_key(Box& box, const Input& input) const {
