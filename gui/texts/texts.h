@@ -66,8 +66,8 @@ inline constexpr Text helper_taken{
     "connect again.",
     "{} 正在这台电脑上使用 quillmont，同一时间只能有一个人使用。重新连接即可接管。"};
 inline constexpr Text takes_helper{
-    "{} uses quillmont on this computer, and will be disconnected if you go on.",
-    "{} 正在这台电脑上使用 quillmont，继续会断开其连接。"};
+    "{} uses quillmont on this computer, too. If they are connected, going on disconnects them.",
+    "{} 也在这台电脑上使用 quillmont；如果对方已连接，继续会断开其连接。"};
 inline constexpr Text password_needed{
     "Allow it with an administrator's password, in the window or terminal that asks for it.",
     "请在弹出的窗口或终端里输入管理员密码。"};
@@ -200,6 +200,9 @@ inline constexpr Text account{"Account", "账号"};
 inline constexpr Text dashboard{"Dashboard", "用户中心"};
 inline constexpr Text log_out{"Log out", "退出登录"};
 inline constexpr Text ask_log_out{
+    "Log out of this account? You will need to log in again to connect.",
+    "退出这个账号？退出后需要重新登录才能连接。"};
+inline constexpr Text ask_log_out_connected{
     "Log out of this account? You will be disconnected and need to log in again to connect.",
     "退出这个账号？退出后会断开连接，需要重新登录才能连接。"};
 inline constexpr Text general{"General", "常规"};
