@@ -251,6 +251,7 @@ View SignIn::legal_line() const {
                      .role = Role::link,
                      .look = PressLook::fade,
                      .radius = 4,
+                     .ring_outside = true,
                      .child = Text{name, type::footnote, theme().mark}};
     };
     const auto text = [](std::string text) {
