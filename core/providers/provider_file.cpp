@@ -100,12 +100,13 @@ std::string notice_in(std::string_view text, const YamlMapping* root) {
     if (text.empty()) return "it is empty";
     if (text.starts_with('<')) return "it is a web page";
     if (root) {
-        for (const char* key : {"message", "msg", "error"})
-            if (const YamlValue* value = root->find(key); value && value->text())
-                return "it says " + quote(value->text()->substr(0, kLongest));
+        for (const auto& [key, value] : *root)
+            if (is_one_of(to_lower(key), {"message", "msg", "error"}) && value.text())
+                return "it says " + quote(repair_utf8(value.text()->substr(0, kLongest)));
         return "";
     }
-    const bool is_sentence = text.contains(' ') && text.find_first_of(":{\n") == text.npos;
+    const bool is_sentence = (text.contains(' ') || !is_ascii(text)) &&  // and no base64
+                             text.find_first_of(":{\n") == text.npos;
     return is_sentence && text.size() <= kLongest ? "it says " + quote(text) : "";
 }
 

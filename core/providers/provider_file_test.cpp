@@ -65,6 +65,8 @@ TEST(ProviderFile, TellsWhatCameInPlaceOfNodes) {
         {"\r\n", "it is empty: "},
         {"<html><a href='https://a.test/'>: Renew</a>", "it is a web page: "},
         {"Your plan has expired", "it says \"Your plan has expired\": "},
+        {"订阅已过期", "it says \"订阅已过期\": "},
+        {"Error: no such token", "it says \"no such token\": "},
         {R"({"code": 1, "msg": "no\u001b plan"})", R"(it says "no\x1b plan": )"},
         {"- {name: a, password: secret}", "yaml: "},
     };
