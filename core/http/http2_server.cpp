@@ -17,9 +17,11 @@ std::function<void()> Http2Exchange::proof() const {
 }
 
 Task<> serve_http2(std::unique_ptr<Stream> stream, ServeHttp2 serve, Http2Limits limits) {
+    const auto ended = std::move(limits.ended);
     const auto driver =
         std::make_shared<Http2Driver>(std::move(stream), std::move(serve), std::move(limits));
     co_await Http2Driver::run(driver, driver->until_idle());
+    if (ended) ended(*driver->failure());
 }
 
 }  // namespace torvale::http

@@ -48,6 +48,8 @@ struct Http2Limits {
 
     // Once cancelled, the connection ends with the requests that there are.
     std::optional<Token> stop = {};
+
+    std::function<void(const Error&)> ended = {};  // hears why
 };
 
 // Serves HTTP/2 on one connection, preface included, until it ends or nothing is asked for half a

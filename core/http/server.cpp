@@ -182,6 +182,9 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
         if (head && (limits.passes_on ? may_pass_on(*head) : fault_of(*head).empty()))
             if (auto read = request_framing(*head)) framing = std::move(*read);
         if (!framing) {
+            if (limits.ended)
+                limits.ended(head ? Error(ErrorKind::InvalidData, "a malformed request")
+                                  : head.error());
             const bool is_http2 = as_text(reader.buffered()).starts_with("PRI * HTTP/2.0");
             const bool is_too_long = !head && reader.buffered().size() >= limits.head;
             const bool stays_silent = is_http2 || (is_too_long && !limits.passes_on);

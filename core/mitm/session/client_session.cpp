@@ -10,6 +10,7 @@
 #include "http/date.h"
 #include "http/http2_server.h"
 #include "http/server.h"
+#include "log/log.h"
 #include "mitm/engine/running.h"
 #include "mitm/exchange/exchange.h"
 #include "mitm/exchange/head_edit.h"
@@ -169,13 +170,22 @@ Task<> run_until_broken(std::shared_ptr<Session> session, Http2Client client) {
     (void)co_await race(run(std::move(session), client), client->broken());
 }
 
+// Clients may leave at any time, and idle ones are sent away.
+void tell_end(const Error& error) {
+    using enum ErrorKind;
+    for (const ErrorKind usual : {UnexpectedEof, ConnectionReset, BrokenPipe, TimedOut, Cancelled})
+        if (error.kind == usual) return;
+    log_debug("[MITM] client connection ended: {}", error.text());
+}
+
 }  // namespace
 
 Task<> serve_http1(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
     const Token stop = session->running->scope.token();
     const auto handler = [session](http::Request* request) { return answer(session, request); };
-    co_await http::serve_connection(std::move(client), handler,
-                                    {.head = kLongestRequestHead, .stop = stop, .passes_on = true});
+    co_await http::serve_connection(
+        std::move(client), handler,
+        {.head = kLongestRequestHead, .stop = stop, .ended = tell_end, .passes_on = true});
 }
 
 Task<> serve_http2(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
@@ -186,9 +196,11 @@ Task<> serve_http2(std::shared_ptr<Session> session, std::unique_ptr<Stream> cli
     const auto serve = [&](std::unique_ptr<http::Http2Exchange> exchange) {
         requests.scope.spawn_until_cancelled(run_until_broken(session, std::move(exchange)));
     };
-    co_await http::serve_http2(
-        std::move(client), serve,
-        {.knows_client = true, .most_streams = 200, .stop = session->running->scope.token()});
+    co_await http::serve_http2(std::move(client), serve,
+                               {.knows_client = true,
+                                .most_streams = 200,
+                                .stop = session->running->scope.token(),
+                                .ended = tell_end});
 }
 
 }  // namespace torvale::mitm
