@@ -147,7 +147,7 @@ void warn_of_settings(const Profile& profile, std::vector<ProfileWarning>& warni
     look_at(!controller.empty(), "external-controller", read_controller_address(controller));
     look_at(profile.tun.enable, "tun", check_tun(profile.tun));
     for (const std::string& certificate : profile.custom_certificates)
-        look_at(true, "tls.custom-certifactes", TrustStore::of_alone(certificate));
+        look_at(true, "tls", TrustStore::of_alone(certificate));
     look_at_urls("proxy-providers.", profile.proxy_providers);
     look_at_urls("rule-providers.", profile.rule_providers);
 }

@@ -51,7 +51,7 @@ TEST(Check, SaysWhatTheStartWouldSay) {
         {"external-controller: 127.0.0.1", "external-controller"},
         {"{port: 8080, allow-lan: true, bind-address: here}", "bind-address"},
         {"tun: {enable: true, dns-hijack: [here]}", "tun"},
-        {"tls: {custom-certifactes: [here]}", "tls.custom-certifactes"},
+        {"tls: {custom-certifactes: [here]}", "tls"},
         {"rule-providers: {a: {type: http, behavior: domain, url: here}}", "rule-providers.a.url"},
         {"proxies: [{name: a, type: ss, server: s, port: 1, cipher: x, password: p}]", "proxies.a"},
         {"listeners: [{name: a, type: shadowsocks, port: 8080, cipher: x, password: p}]",
