@@ -3,6 +3,7 @@ internet in another one."""
 import contextlib
 import ctypes
 import os
+import socket
 import subprocess
 import unittest
 
@@ -85,6 +86,13 @@ class MachineWithInternet(unittest.TestCase):
 
     def outside(self):
         return inside(self.its_network)
+
+    def wire(self):
+        """Receives what crosses the cable."""
+        with self.outside():
+            wire = socket.socket(socket.AF_PACKET, socket.SOCK_RAW, socket.htons(3))
+        wire.bind(("far", 3))
+        return wire
 
     @contextlib.contextmanager
     def echo_outside(self, address="203.0.113.7"):

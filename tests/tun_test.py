@@ -31,12 +31,6 @@ SECRET = b"\0\1\1\0\0\1\0\0\0\0\0\0\6secret\7example\0\0\1\0\1"  # asks for that
 
 
 class NetworkDevice(MachineWithInternet):
-    def wire(self):
-        with self.outside():
-            wire = socket.socket(socket.AF_PACKET, socket.SOCK_RAW, socket.htons(3))
-        wire.bind(("far", 3))
-        return wire
-
     def test_every_program_goes_by_the_rules(self):
         for mode in ("fake-ip", "redir-host"):
             with self.subTest(mode), Core(PROFILE.replace("MODE", mode)) as core:

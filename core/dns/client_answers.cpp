@@ -6,7 +6,9 @@
 #include "async/race.h"
 #include "base/domain_name.h"
 #include "base/text.h"
+#include "dns/plain_upstream.h"
 #include "dns/record_data.h"
+#include "platform/machine.h"
 
 namespace torvale::dns {
 namespace {
@@ -78,14 +80,54 @@ Task<Result<Message>> answer_by_servers(PartsPtr parts, Message query, std::stri
     co_return answer;
 }
 
+bool is_neighbour(const IpAddress& ip) {
+    return std::ranges::any_of(interface_addresses(), [&](const InterfaceAddress& own) {
+        return IpNetwork(own.ip, own.prefix_length).contains(ip);
+    });
+}
+
+// To the server that was asked: directly, or the way that the name itself would go.
+Task<Result<Message>> pass_on(PartsPtr parts, UpstreamDialer::Way way, Message query,
+                              SocketAddress server) {
+    constexpr std::chrono::seconds kLimit{5};
+    LocalServers& local = *parts->local_servers;
+    const Question question = query.questions[0];
+    const bool is_for_core = query.recursion_desired && way == UpstreamDialer::Way::Direct;
+    std::string name = normalize_domain_name(question.name.text());
+    if (!is_for_core) name = local.alias_of(name);
+    PlainUpstream upstream(server, Network::Udp,
+                           std::make_shared<UpstreamDialer>(parts->dialing, way, name, nullptr));
+    Message answer = CO_TRY(
+        co_await timeout(kLimit, upstream.exchange(std::move(query), {ResolvePurpose::App})));
+    local.follow(answer);
+    if (is_for_core) local.pass_by(question, answer);
+    // Programs connect to what they get by way of another server, too.
+    if (asks_for_address(question)) remember_name(*parts, addresses_in(answer.answers), name, {});
+    co_return answer;
+}
+
 // `name` is what the question asks for.
 Task<Result<Message>> answer_by_others(PartsPtr parts, Message query, std::string name,
                                        Asker asker) {
     if (CO_TRY(co_await belongs_to_mesh(parts->mesh, name)))
         co_return co_await ask_mesh(parts->mesh, std::move(query));
+    // Other servers need the truth, from whom they ask: those that go from zone to zone, and those
+    // that check signatures, which fake addresses don't have.
+    const bool is_iterating = asker.caught_for && !query.recursion_desired;
+    const bool is_checking =
+        asker.caught_for && parts->mode == Mode::FakeIp && query.edns && query.edns->dnssec_ok;
+    if (is_iterating || is_checking) {
+        const bool is_near = is_neighbour(asker.caught_for->ip);  // no node reaches it
+        if (is_iterating || !is_near)
+            co_return co_await pass_on(
+                std::move(parts),
+                is_near ? UpstreamDialer::Way::Direct : UpstreamDialer::Way::Rules,
+                std::move(query), *asker.caught_for);
+    }
     const Type type = query.questions[0].type;
     if (type == Type::Aaaa && !tells_ipv6(*parts)) co_return respond_empty(query);
-    const bool is_spared = parts->mode == Mode::FakeIp && parts->fake_ips.filter.spares(name);
+    const bool is_spared =
+        parts->mode == Mode::FakeIp && (is_checking || parts->fake_ips.filter.spares(name));
     if (parts->mode == Mode::FakeIp && !is_spared)
         if (auto answer = answer_with_fake_ip(parts->fake_ips, query, name))
             co_return std::move(*answer);
@@ -129,20 +171,6 @@ Task<Result<Message>> answer_by_alias(PartsPtr parts, Message query, std::string
     co_return answer;
 }
 
-// To a server on this machine for which the core itself waits.
-Task<Result<Message>> pass_on(PartsPtr parts, Message query, SocketAddress server) {
-    constexpr std::chrono::seconds kLimit{5};
-    const Question question = query.questions[0];
-    Message answer = CO_TRY(co_await timeout(
-        kLimit, ask_directly(parts->dialing, server, std::move(query), {ResolvePurpose::App})));
-    parts->local_servers->pass_by(question, answer);
-    // A program may have asked it at the same time.
-    if (asks_for_address(question))
-        remember_name(*parts, addresses_in(answer.answers),
-                      normalize_domain_name(question.name.text()), {});
-    co_return answer;
-}
-
 Task<Result<Message>> answer_here(PartsPtr parts, Message query, Asker asker) {
     const Question& question = query.questions[0];
     std::string name = normalize_domain_name(question.name.text());
@@ -177,13 +205,15 @@ Task<Result<Message>> answer_client(PartsPtr parts, Message query, Asker asker) 
     if (!server) co_return co_await answer_here(std::move(parts), std::move(query), asker);
     LocalServers& local = *parts->local_servers;
     if (!local.waits_for(query)) {
-        local.note_way(query.questions[0], *server);
-        // To answer it, the core may ask the very server that has sent it.
+        if (query.recursion_desired) local.note_way(query.questions[0], *server);
+        // To answer it, the core may ask the very server that has sent it, or need a node whose
+        // address that one is to find.
         auto first = co_await race(answer_here(parts, query, std::move(asker)),
                                    local.until_it_waits_for(&query));
         if (auto* answer = std::get_if<0>(&first)) co_return std::move(*answer);
     }
-    co_return co_await pass_on(std::move(parts), std::move(query), *server);
+    co_return co_await pass_on(std::move(parts), UpstreamDialer::Way::Direct, std::move(query),
+                               *server);
 }
 
 }  // namespace torvale::dns

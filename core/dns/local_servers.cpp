@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "async/race.h"
 #include "base/domain_name.h"
 #include "dns/dns_parts.h"
 #include "dns/plain_upstream.h"
@@ -11,6 +12,8 @@
 
 namespace torvale::dns {
 namespace {
+
+constexpr std::chrono::seconds kPatience{1};  // servers drop answers that took them two
 
 bool has_fake_address(const FakeIps& fake_ips, const Message& query, const Message& answer) {
     const std::string name = query.questions[0].name.text();
@@ -38,7 +41,7 @@ class LocalUpstream final : public Upstream {
         if (!parts) co_return fail(ErrorKind::NotConnected);
         LocalServers& servers = *parts->local_servers;
         const Question question = query.questions[0];
-        const auto wait = servers.begin(question);
+        const auto wait = servers.begin(question, asker.purpose);
         Message answer = CO_TRY(co_await server_->exchange(query, asker));
         if (wait->seconds_to_live)
             for_each_record(answer, [&](Record& record) { record.ttl = *wait->seconds_to_live; });
@@ -61,26 +64,74 @@ class LocalUpstream final : public Upstream {
 
 }  // namespace
 
-std::shared_ptr<LocalServers::Wait> LocalServers::begin(const Question& question) {
+std::shared_ptr<LocalServers::Wait> LocalServers::begin(const Question& question,
+                                                        ResolvePurpose purpose) {
     std::erase_if(waits_, [](const auto& wait) { return wait.expired(); });
-    auto wait = std::make_shared<Wait>(question);
+    auto wait = std::make_shared<Wait>(question, purpose == ResolvePurpose::ProxyServer);
+    add_name(*wait, normalize_domain_name(question.name.text()));
     waits_.push_back(wait);
-    begun_.wake_all();
+    changed_.wake_all();
     return wait;
 }
 
 Task<> LocalServers::until_it_waits_for(const Message* query) {
     while (!waits_for(*query))
-        co_await begun_.wait();
+        (void)co_await race(next_change(), sleep(kPatience));
+}
+
+Task<> LocalServers::next_change() {
+    co_await changed_.wait();
 }
 
 bool LocalServers::waits_for(const Message& query) const {
     const std::string name = normalize_domain_name(query.questions[0].name.text());
     return std::ranges::any_of(waits_, [&](const auto& one) {
         const auto wait = one.lock();
-        return wait && (!query.recursion_desired || name.empty() ||
-                        is_in_domain(normalize_domain_name(wait->question.name.text()), name));
+        if (!wait) return false;
+        // A server may remember name servers from before the core began, but not their addresses.
+        // Nothing tells its questions for those from what programs want to know, and without a node
+        // they have no other way.
+        const bool is_stuck = wait->is_for_node && Clock::now() - wait->begun >= kPatience;
+        return wait->names.contains(name) || (is_stuck && !query.recursion_desired);
     });
+}
+
+void LocalServers::add_name(Wait& wait, std::string_view name) {
+    constexpr size_t kMostNames = 1000;
+    if (wait.names.size() >= kMostNames || !wait.names.emplace(name).second) return;
+    if (const auto* next = next_.find(std::string(name)))
+        for (const std::string& one : *next)
+            add_name(wait, one);
+    const size_t dot = name.find('.');
+    add_name(wait, dot == name.npos ? "" : name.substr(dot + 1));
+}
+
+void LocalServers::follow(const Message& answer) {
+    constexpr size_t kMostFromOne = 16;
+    const auto normal = [](const Name& name) { return normalize_domain_name(name.text()); };
+    for_each_record(answer, [&](const Record& record) {
+        if (record.type != Type::Ns && record.type != Type::Cname) return;
+        const std::string from = normal(record.name);
+        const std::string to = normal(Name::from_wire({record.data.begin(), record.data.end()}));
+        if (record.type == Type::Cname) aliases_.insert(to, alias_of(from));
+
+        const auto* known = next_.find(from);
+        std::vector<std::string> next = known ? *known : std::vector<std::string>();
+        std::erase(next, to);
+        next.insert(next.begin(), to);
+        if (next.size() > kMostFromOne) next.pop_back();
+        next_.insert(from, std::move(next));
+        for (const auto& one : waits_)
+            if (const auto wait = one.lock(); wait && wait->names.contains(from)) {
+                add_name(*wait, to);
+                changed_.wake_all();
+            }
+    });
+}
+
+std::string LocalServers::alias_of(const std::string& name) {
+    const std::string* alias = aliases_.find(name);
+    return alias ? *alias : name;
 }
 
 void LocalServers::pass_by(const Question& question, Message& answer) {
@@ -111,12 +162,6 @@ std::shared_ptr<Upstream> with_local_server(std::shared_ptr<Upstream> server,
                                             std::shared_ptr<const DialEnvironment> environment) {
     if (!is_own_address(address)) return server;
     return std::make_shared<LocalUpstream>(std::move(server), std::move(environment));
-}
-
-Task<Result<Message>> ask_directly(std::shared_ptr<const DialEnvironment> environment,
-                                   SocketAddress server, Message query, Asker asker) {
-    const auto upstream = past_device(std::move(environment), server);
-    co_return co_await upstream->exchange(std::move(query), std::move(asker));
 }
 
 }  // namespace torvale::dns

@@ -5,10 +5,13 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "async/sync.h"
 #include "base/address.h"
+#include "base/clock.h"
 #include "dns/cache.h"
 #include "dns/upstream.h"
 #include "dns/upstream_dialer.h"
@@ -22,16 +25,25 @@ class LocalServers {
   public:
     struct Wait {
         Question question;
-        std::optional<uint32_t> seconds_to_live;  // of the answer, once it has passed by
+        bool is_for_node;  // its address is looked up
+        Clock::time_point begun = Clock::now();
+        std::unordered_set<std::string> names = {};  // for which a server may have to ask
+        std::optional<uint32_t> seconds_to_live;     // of the answer, once it has passed by
     };
 
     // The core waits for as long as the result lives.
-    std::shared_ptr<Wait> begin(const Question& question);
+    std::shared_ptr<Wait> begin(const Question& question, ResolvePurpose purpose);
 
-    // Whether such a server may ask this for the core's sake: the name itself, or one above it,
-    // which holds the keys for its signature. Whoever wants no recursion is a server.
+    // Whether such a server may ask this for the core's sake: the name itself, those above it,
+    // which hold the keys for its signature, and those to which answers have led on the way.
     bool waits_for(const Message& query) const;
     Task<> until_it_waits_for(const Message* query);
+
+    // Notes where the records lead: from a zone to its servers, and from an alias to its name.
+    void follow(const Message& answer);
+
+    // What a server was asked for that follows aliases itself and now asks for this name.
+    std::string alias_of(const std::string& name);
 
     // Servers aren't to remember what programs mustn't get from them. The core learns the time to
     // live in another way.
@@ -43,20 +55,21 @@ class LocalServers {
     std::vector<SocketAddress> ways_of(const Question& question);  // the latest
 
   private:
-    static constexpr size_t kKnownWays = 4096;
+    static constexpr size_t kKnownNames = 4096;
+
+    void add_name(Wait& wait, std::string_view name);
+    Task<> next_change();
 
     std::list<std::weak_ptr<Wait>> waits_;
-    WaitList begun_;
-    Cache<std::string, std::vector<SocketAddress>> ways_{kKnownWays};
+    WaitList changed_;
+    Cache<std::string, std::vector<SocketAddress>> ways_{kKnownNames};
+    Cache<std::string, std::vector<std::string>> next_{kKnownNames};  // where names lead
+    Cache<std::string, std::string> aliases_{kKnownNames};            // by what they stand for
 };
 
 // The same server, with all of this where its address is one of this machine.
 std::shared_ptr<Upstream> with_local_server(std::shared_ptr<Upstream> server,
                                             const IpAddress& address,
                                             std::shared_ptr<const DialEnvironment> environment);
-
-// Asks the server to which a caught question was going, past the device.
-Task<Result<Message>> ask_directly(std::shared_ptr<const DialEnvironment> environment,
-                                   SocketAddress server, Message query, Asker asker);
 
 }  // namespace torvale::dns

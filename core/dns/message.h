@@ -16,6 +16,7 @@ namespace torvale::dns {
 // Any other number is a valid type too.
 enum class Type : uint16_t {
     A = 1,
+    Ns = 2,
     Cname = 5,
     Txt = 16,
     Aaaa = 28,

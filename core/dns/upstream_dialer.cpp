@@ -113,6 +113,7 @@ TunnelDial UpstreamDialer::tunnel_dial(const std::string& route, Address to,
                                        const Asker& asker) const {
     return {.to = std::move(to),
             .through = route == kByRules ? "" : route,
+            .host = way_ == Way::Rules ? name_ : "",
             .resolver = std::make_shared<ServerNames>(*this, asker),
             .deadline = asker.deadline,
             .chain = through(route, asker.chain)};

@@ -61,8 +61,9 @@ class UpstreamDialer final : public ServerDialer {
   public:
     enum class Way : uint8_t { Direct, Rules, Named };
 
-    // `name` is that of an outbound; when there is none, that of a network interface. `resolver`
-    // knows the addresses of servers that are given by name; null: nobody does.
+    // `name` is that of an outbound; when there is none, that of a network interface. Rules go by
+    // it, where it isn't empty, in place of the server. `resolver` knows the addresses of servers
+    // that are given by name; null: nobody does.
     UpstreamDialer(std::shared_ptr<const DialEnvironment> environment, Way way, std::string name,
                    std::shared_ptr<Resolver> resolver);
 

@@ -26,6 +26,7 @@ Result<std::shared_ptr<ConnectionEntry>> describe(const TunnelDial& asked, Netwo
                        .destination = asked.to,
                        .for_script = asked.for_script});
     TRY(recover_destination(entry->metadata, dns));
+    entry->metadata.sniff_host = asked.host;
     return entry;
 }
 
