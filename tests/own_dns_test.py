@@ -36,7 +36,7 @@ hosts: {web.signed: 203.0.113.7}
 PROFILE = f"""
 {TUN}
 dns: {{enable: true, nameserver: [127.0.0.1], enhanced-mode: MODE}}
-proxies: [{{name: node, type: ss, server: node.example, port: 8388, cipher: aes-128-gcm, password: secret, udp: true}}]
+proxies: [{{name: node, type: ss, server: node.example, port: 8388, cipher: aes-128-gcm, password: secret, udp: UDP}}]
 rules: ['DOMAIN,direct.example,DIRECT', 'MATCH,node']
 """
 
@@ -76,10 +76,11 @@ class OwnDnsServer(MachineWithInternet):
         (folder / "node.yaml").write_text(NODE)
         self.start_outside(PROGRAM, "run", "-d", folder, "-c", folder / "node.yaml")
 
-        for mode, asks in ("fake-ip", ALL_ZONES), ("redir-host", ALL_ZONES), ("fake-ip", ANOTHER):
+        for mode, asks, udp in (("fake-ip", ALL_ZONES, "true"), ("redir-host", ALL_ZONES, "false"),
+                                ("fake-ip", ANOTHER, "true")):
             own = subprocess.Popen(dns_server(folder, "127.0.0.1", asks), stderr=subprocess.DEVNULL)
-            with self.subTest(mode=mode, asks=asks), own, contextlib.ExitStack() as end, \
-                    Core(PROFILE.replace("MODE", mode)) as core, self.wire() as wire:
+            with self.subTest(mode=mode, asks=asks, udp=udp), own, contextlib.ExitStack() as end, \
+                    Core(PROFILE.replace("MODE", mode).replace("UDP", udp)) as core, self.wire() as wire:
                 end.callback(own.kill)
                 wire.setblocking(False)
                 seen = b""

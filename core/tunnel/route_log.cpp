@@ -33,7 +33,8 @@ std::string_view network_word(const Metadata& metadata) {
 
 void log_route(const RouteDecision& decision, const Metadata& metadata, TunnelMode mode) {
     // Each question of the core to a DNS server is a flow of its own.
-    const bool is_question = metadata.is_inner() && metadata.request.network == Network::Udp;
+    const bool is_question = metadata.is_dns_question() ||
+                             (metadata.is_inner() && metadata.request.network == Network::Udp);
     if (!Log::wants(is_question ? LogLevel::Debug : LogLevel::Info)) return;
     const std::string chain = chain_text(decision.route.chain);
     std::string why;
