@@ -35,18 +35,16 @@ Task<http::Reply> update(Call call, Kind kind) {
 }
 
 // The profile's own nodes and groups, as a provider that can't be updated.
-Task<http::Reply> answer_default(Call call, const ProxySnapshot* snapshot) {
+Task<http::Reply> answer_default(Call call, std::optional<ProxySnapshot> snapshot) {
     const size_t depth = call.path.size() - 3;
     if (call.is("PUT") && depth == 0) co_return empty_reply(204);
     if (!call.is("GET")) co_return method_not_allowed();
     if (depth == 1 && call.path[3] == "healthcheck") co_return empty_reply(204);
     if (!snapshot) co_return not_found();
-    if (depth == 0) {
-        std::string json;
-        json::Writer out(json);
-        write_default_provider(out, *snapshot);
-        co_return json_reply(std::move(json));
-    }
+    if (depth == 0)
+        co_return co_await long_json_reply([snapshot = *std::move(snapshot)](json::Writer& out) {
+            write_default_provider(out, snapshot);
+        });
     const ListedNode* node = snapshot->node(call.path[3]);
     if (node && !node->provider.empty()) node = nullptr;
     const GroupView* group = call.path[3] == "GLOBAL" ? nullptr : snapshot->group(call.path[3]);
@@ -61,13 +59,12 @@ Task<http::Reply> answer_one(Call call, const ProviderView* provider, const Prox
     const size_t depth = call.path.size() - 3;
     if (call.is("PUT") && depth == 0) co_return co_await update(call, Kind::Proxy);
     if (!call.is("GET")) co_return method_not_allowed();
-    const auto nodes = proxies->provider_nodes(provider->name);
-    std::string json;
-    json::Writer out(json);
-    if (depth == 0) {
-        write_proxy_provider(out, *provider, nodes);
-        co_return json_reply(std::move(json));
-    }
+    auto nodes = proxies->provider_nodes(provider->name);
+    if (depth == 0)
+        co_return co_await long_json_reply(
+            [provider = *provider, nodes = std::move(nodes)](json::Writer& out) {
+                write_proxy_provider(out, provider, nodes);
+            });
     if (depth == 1 && call.path[3] == "healthcheck") {
         (void)co_await call.api->engine->providers().check(provider->name);
         co_return empty_reply(204);
@@ -77,6 +74,8 @@ Task<http::Reply> answer_one(Call call, const ProviderView* provider, const Prox
         std::ranges::find(nodes, call.path[3], [](const auto& one) { return one.node.name; });
     if (found == nodes.end()) co_return not_found();
     if (depth == 2) co_return co_await test_delay(call, found->node.name, provider->name);
+    std::string json;
+    json::Writer out(json);
     write_node(out, found->node, &found->state);
     co_return json_reply(std::move(json));
 }
@@ -86,26 +85,29 @@ Task<http::Reply> answer_proxy_providers(Call call) {
     std::optional<ProxySnapshot> snapshot;
     if (proxies) snapshot.emplace(*proxies);
     if (call.path.size() > 2 && call.path[2] == "default")
-        co_return co_await answer_default(call, snapshot ? &*snapshot : nullptr);
+        co_return co_await answer_default(call, std::move(snapshot));
 
     const auto providers = providers_of(*call.api->engine, Kind::Proxy);
     if (call.path.size() == 2) {
         if (!call.is("GET")) co_return method_not_allowed();
         if (!snapshot) co_return not_found();
-        std::string json;
-        json::Writer out(json);
-        out.begin_object();
-        out.key("providers");
-        out.begin_object();
-        for (const ProviderView& provider : providers) {
-            out.key(provider.name);
-            write_proxy_provider(out, provider, proxies->provider_nodes(provider.name));
-        }
-        out.key("default");
-        write_default_provider(out, *snapshot);
-        out.end_object();
-        out.end_object();
-        co_return json_reply(std::move(json));
+        std::vector<std::vector<ProxyControl::ProviderNode>> nodes;
+        for (const ProviderView& provider : providers)
+            nodes.push_back(proxies->provider_nodes(provider.name));
+        co_return co_await long_json_reply([snapshot = *std::move(snapshot), providers,
+                                            nodes = std::move(nodes)](json::Writer& out) {
+            out.begin_object();
+            out.key("providers");
+            out.begin_object();
+            for (size_t i = 0; i < providers.size(); ++i) {
+                out.key(providers[i].name);
+                write_proxy_provider(out, providers[i], nodes[i]);
+            }
+            out.key("default");
+            write_default_provider(out, snapshot);
+            out.end_object();
+            out.end_object();
+        });
     }
     const auto provider = std::ranges::find(providers, call.path[2], &ProviderView::name);
     if (provider == providers.end() || !proxies) co_return not_found();

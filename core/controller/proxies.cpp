@@ -72,6 +72,33 @@ Task<http::Reply> select(Call call, const GroupView* group) {
     co_return empty_reply(204);
 }
 
+void write_all(json::Writer& out, const ProxySnapshot& snapshot) {
+    out.begin_object();
+    out.key("proxies");
+    out.begin_object();
+    for (const ListedNode& node : snapshot.listing.nodes) {
+        if (snapshot.group(node.name)) continue;
+        out.key(node.name);
+        write_node(out, node, snapshot.state(node.name));
+    }
+    for (const GroupView& group : snapshot.listing.groups) {
+        out.key(group.name);
+        write_group(out, group, snapshot.state(group.name));
+    }
+    out.end_object();
+    out.end_object();
+}
+
+void write_groups(json::Writer& out, const ProxySnapshot& snapshot) {
+    out.begin_object();
+    out.key("proxies");
+    out.begin_array();
+    for (const GroupView& group : snapshot.listing.groups)
+        write_group(out, group, snapshot.state(group.name));
+    out.end_array();
+    out.end_object();
+}
+
 }  // namespace
 
 Task<http::Reply> test_delay(Call call, std::string name, std::string provider) {
@@ -93,26 +120,10 @@ Task<http::Reply> answer_proxies(Call call) {
     const auto proxies = call.api->engine->proxies();
     if (call.path.size() == 1 && !call.is("GET")) co_return method_not_allowed();
     if (!proxies) co_return not_found();
-    const ProxySnapshot snapshot(*proxies);
-    std::string json;
-    json::Writer out(json);
-    if (call.path.size() == 1) {
-        out.begin_object();
-        out.key("proxies");
-        out.begin_object();
-        for (const ListedNode& node : snapshot.listing.nodes) {
-            if (snapshot.group(node.name)) continue;
-            out.key(node.name);
-            write_node(out, node, snapshot.state(node.name));
-        }
-        for (const GroupView& group : snapshot.listing.groups) {
-            out.key(group.name);
-            write_group(out, group, snapshot.state(group.name));
-        }
-        out.end_object();
-        out.end_object();
-        co_return json_reply(std::move(json));
-    }
+    ProxySnapshot snapshot(*proxies);
+    if (call.path.size() == 1)
+        co_return co_await long_json_reply(
+            [snapshot = std::move(snapshot)](json::Writer& out) { write_all(out, snapshot); });
 
     const std::string& name = call.path[1];
     const GroupView* group = snapshot.group(name);
@@ -122,6 +133,8 @@ Task<http::Reply> answer_proxies(Call call) {
         co_return co_await test_delay(call, name);
     if (call.path.size() > 2) co_return method_not_allowed();
     if (call.is("GET")) {
+        std::string json;
+        json::Writer out(json);
         if (group)
             write_group(out, *group, snapshot.state(name));
         else
@@ -138,24 +151,17 @@ Task<http::Reply> answer_proxies(Call call) {
 Task<http::Reply> answer_groups(Call call) {
     const auto proxies = call.api->engine->proxies();
     if (!proxies) co_return not_found();
-    const ProxySnapshot snapshot(*proxies);
-    std::string json;
-    json::Writer out(json);
-    if (call.path.size() == 1) {
-        out.begin_object();
-        out.key("proxies");
-        out.begin_array();
-        for (const GroupView& group : snapshot.listing.groups)
-            write_group(out, group, snapshot.state(group.name));
-        out.end_array();
-        out.end_object();
-        co_return json_reply(std::move(json));
-    }
+    ProxySnapshot snapshot(*proxies);
+    if (call.path.size() == 1)
+        co_return co_await long_json_reply(
+            [snapshot = std::move(snapshot)](json::Writer& out) { write_groups(out, snapshot); });
     const GroupView* group = snapshot.group(call.path[1]);
     if (!group) co_return not_found();
     if (call.path.size() == 3 && call.path[2] == "delay")
         co_return co_await test_group(call, *group, proxies);
     if (call.path.size() > 2) co_return no_such_page();
+    std::string json;
+    json::Writer out(json);
     write_group(out, *group, snapshot.state(group->name));
     co_return json_reply(std::move(json));
 }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/runtime.h"
 #include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
@@ -45,6 +46,15 @@ Task<Result<std::string>> read_all(http::Request* request) {
 
 http::Reply json_reply(std::string json, uint16_t status) {
     return typed_reply(status, "application/json; charset=utf-8", std::move(json) + "\n");
+}
+
+Task<http::Reply> long_json_reply(std::move_only_function<void(json::Writer&)> write) {
+    co_return json_reply(co_await run_blocking([write = std::move(write)]() mutable {
+        std::string json;
+        json::Writer out(json);
+        write(out);
+        return json;
+    }));
 }
 
 http::Reply error_reply(uint16_t status, std::string_view message) {

@@ -1,17 +1,23 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "http/server.h"
 #include "json/value.h"
+#include "json/writer.h"
 
 // The answers that all endpoints have in common.
 namespace torvale::controller {
 
 http::Reply json_reply(std::string json, uint16_t status = 200);
+
+// For what may get long, as all nodes of a profile do: `write` runs away from the main loop.
+Task<http::Reply> long_json_reply(std::move_only_function<void(json::Writer&)> write);
+
 http::Reply error_reply(uint16_t status, std::string_view message);
 http::Reply empty_reply(uint16_t status);
 

@@ -4,7 +4,6 @@
 
 #include "api/core_api.h"
 #include "api/values.h"
-#include "async/runtime.h"
 #include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
@@ -107,9 +106,7 @@ std::optional<std::vector<std::pair<uint32_t, bool>>> read_switches(const json::
     return switches;
 }
 
-std::string rules_text(const std::vector<RuleView>& rules) {
-    std::string json;
-    json::Writer out(json);
+void write_rules(json::Writer& out, const std::vector<RuleView>& rules) {
     out.begin_object();
     out.key("rules");
     out.begin_array();
@@ -133,7 +130,6 @@ std::string rules_text(const std::vector<RuleView>& rules) {
     }
     out.end_array();
     out.end_object();
-    return json;
 }
 
 }  // namespace
@@ -142,8 +138,8 @@ Task<http::Reply> list_rules(Call call) {
     const auto snapshot = call.api->engine->snapshot();
     std::vector<RuleView> rules;
     if (snapshot) rules = snapshot->rules->list();
-    co_return json_reply(
-        co_await run_blocking([rules = std::move(rules)] { return rules_text(rules); }));
+    co_return co_await long_json_reply(
+        [rules = std::move(rules)](json::Writer& out) { write_rules(out, rules); });
 }
 
 Task<http::Reply> disable_rules(Call call) {

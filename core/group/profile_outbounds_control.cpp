@@ -34,6 +34,8 @@ GroupView view(const Group& group, std::optional<std::string> now, const std::st
                     .hidden = config.hidden || config.is_synthesized,
                     .icon = config.icon,
                     .empty_fallback = group.empty_fallback()->name};
+    shown.all.reserve(group.members().size());
+    shown.providers.reserve(group.members().size());
     const auto show = [&](const Entry& member) {
         shown.all.push_back(member.name);
         shown.providers.push_back(member.provider);
