@@ -138,6 +138,8 @@ TEST(RoutingPages, LetTheUserWriteDownAWayOfHisOwn) {
 
         co_await window.tap("Home office");
         EXPECT_EQ(window.choice.state->selected, "user:1");
+        const AccessNode page = window.stage->ui.access();
+        EXPECT_EQ(page.find(Role::button, "More")->access.details, "Home office");
         co_await window.tap("More");
         co_await window.tap("Edit");
         co_await window.tap("Block");

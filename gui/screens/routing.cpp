@@ -239,8 +239,10 @@ void RoutingPages::open_menu_of(ProfileRef profile) {
 
 View RoutingPages::more_button(ProfileRef profile) {
     const auto open = [this, profile] { open_menu_of(profile); };
-    return IconButton{texts::more(), glyphs::more,
-                      changing_->empty() ? std::function<void()>(open) : nullptr};
+    return IconButton{.name = texts::more(),
+                      .glyph = glyphs::more,
+                      .on_tap = changing_->empty() ? std::function<void()>(open) : nullptr,
+                      .subject = profile->name};
 }
 
 View RoutingPages::row(ProfileRef profile) {

@@ -91,16 +91,16 @@ struct IconButton {
     Glyph glyph;
     std::function<void()> on_tap = {};
     Color ink = theme().soft;
+    std::string subject = {};  // tells those who don't see it from others of its name
     View build() const {
-        const Color color = ink_of(on_tap, ink);
-        return Tooltip{
-            name, Press{
-                      .name = name,
-                      .on_tap = on_tap,
-                      .look = PressLook::fade,
-                      .radius = 20,
-                      .child = Frame{.width = 40, .height = 40, .child = Icon{glyph, 24, color}},
-                  }};
+        const Frame icon{.width = 40, .height = 40, .child = Icon{glyph, 24, ink_of(on_tap, ink)}};
+        return Tooltip{name, Press{
+                                 .name = name,
+                                 .on_tap = on_tap,
+                                 .look = PressLook::fade,
+                                 .radius = 20,
+                                 .child = ReadAs{subject, icon},
+                             }};
     }
 };
 
