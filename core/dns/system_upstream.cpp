@@ -11,7 +11,7 @@
 namespace torvale::dns {
 namespace {
 
-constexpr std::chrono::seconds kAskAgainAfter{300};
+constexpr std::chrono::seconds kAskAgainAfter{1};
 
 }  // namespace
 

@@ -14,7 +14,7 @@
 namespace torvale::dns {
 
 // The DNS servers that the system uses: those that somebody gave us, else what the system says,
-// which is asked every five minutes.
+// which may change at any time, as when a VPN ends.
 class SystemServers {
   public:
     using Read = std::function<std::vector<SocketAddress>()>;  // may block

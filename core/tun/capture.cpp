@@ -18,7 +18,8 @@ namespace {
 
 // Takes a moment: a neighbour can name networks without end.
 Result<Surroundings> look_around(uint32_t device) {
-    Surroundings around{.own_networks = TRY(read_own_networks(device))};
+    Surroundings around{.own_networks = TRY(read_own_networks(device)),
+                        .passing_marks = TRY(read_marks_of_others())};
     char name[IF_NAMESIZE]{};
     if_indextoname(device, name);
     for (const InterfaceAddress& own : interface_addresses())
@@ -129,18 +130,24 @@ Task<Result<>> Capture::refresh() {
 }
 
 Result<> Capture::lead_traffic() {
-    around_.own_marks = marks_->all();
+    around_.passing_marks.insert(marks_->all().begin(), marks_->all().end());
     if (options_.v6 && !around_.offers_ipv6 && !no_ipv6_yet_)
         no_ipv6_yet_ =
             TRY(PacketFilter::open("quillmont-ipv6", plan_wait_for_ipv6(device_, marks_->all())));
     TRY(set_routes(plan_routes(options_, device_, around_)));
-    TRY(set_rules(plan_rules(options_, around_, first_rule_)));
+    TRY(update_rules());
     if (around_.offers_ipv6) no_ipv6_yet_.reset();
-    if (auto passing = pass_neighbours(options_, around_); around_.ways_out != ways_out_) {
-        TRY(filter_->replace(kNeighbours, passing));
-        ways_out_ = around_.ways_out;
+    if (std::pair passing(around_.ways_out, around_.passing_marks); passing != in_filter_) {
+        TRY(filter_->replace(kNeighbours, pass_neighbours(options_, around_)));
+        TRY(filter_->replace(kPassing, pass_senders(options_.config, around_.passing_marks)));
+        in_filter_ = std::move(passing);
     }
     return face_rivals();
+}
+
+Result<> Capture::update_rules() {
+    const uint32_t first_answer = is_passed_ ? kFirstAnswerRule : first_rule_;
+    return set_rules(plan_rules(options_, around_, first_rule_, first_answer));
 }
 
 bool Capture::is_passed_by() const {
@@ -157,10 +164,11 @@ Result<> Capture::face_rivals() {
     if (is_passed && options_.config.strict_route && first_rule_ != kFirstForemostRule) {
         log_warning("[TUN] another program leads the traffic past the device: taking it back");
         first_rule_ = kFirstForemostRule;
-        TRY(set_rules(plan_rules(options_, around_, first_rule_)));
+        TRY(update_rules());
         is_passed = is_passed_by();
     }
     if (std::exchange(is_passed_, is_passed) == is_passed) return {};
+    TRY(update_rules());
     if (is_passed)
         log_warning("[TUN] another program leads the traffic past the device");
     else
@@ -170,9 +178,8 @@ Result<> Capture::face_rivals() {
 }
 
 void Capture::pass(uint32_t mark) {
-    auto done = filter_->append(kOwnPackets, pass_own_mark(mark));
-    if (done) done = lead_traffic();
-    if (!done) log_error("[TUN] let packets with mark {} pass: {}", mark, done.error().text());
+    if (const auto done = lead_traffic(); !done)
+        log_error("[TUN] let packets with mark {} pass: {}", mark, done.error().text());
 }
 
 Task<> Capture::follow_network() {

@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "net/routing_marks.h"
@@ -41,6 +42,7 @@ class Capture {
 
     Task<Result<>> refresh();
     Result<> lead_traffic();
+    Result<> update_rules();
     bool is_passed_by() const;
     Result<> face_rivals();
     void pass(uint32_t mark);
@@ -53,7 +55,7 @@ class Capture {
     Surroundings around_;
     std::optional<PacketFilter> filter_;
     std::optional<PacketFilter> no_ipv6_yet_;
-    std::set<std::string> ways_out_;  // as the filter knows them
+    std::pair<std::set<std::string>, std::set<uint32_t>> in_filter_;  // ways out, passing marks
     uint32_t first_rule_ = kFirstCaptureRule;
     bool is_passed_ = false;
 };

@@ -13,15 +13,16 @@
 
 // How the machine's traffic gets into the device. Rules send it to a table of its own, which knows
 // the device and, because the longest prefix wins, the private networks that the machine itself is
-// in. What that table doesn't know goes on to the usual one.
+// in. What that table doesn't know, and whatever isn't to get into the device, goes the way that it
+// would without these rules: by the usual table, or through a VPN.
 namespace torvale {
 
 // What else there is in the system.
 struct Surroundings {
     std::vector<LinkRoute> own_networks;
     std::vector<IpAddress> own_addresses;  // of other interfaces
-    std::set<uint32_t> own_marks;
-    std::set<std::string> ways_out;  // interfaces that lead to the internet
+    std::set<uint32_t> passing_marks;      // of the core's own packets, and of other VPNs'
+    std::set<std::string> ways_out;        // interfaces that lead to the internet
     bool offers_ipv6 = false;
 };
 
@@ -29,6 +30,7 @@ inline constexpr uint32_t kCaptureTable = 2022;
 inline constexpr uint32_t kCaptureMark = 2022;  // of packets that are led into the device late
 inline constexpr uint32_t kFirstCaptureRule = 9000;
 inline constexpr uint32_t kFirstForemostRule = 100;  // ahead of those that others add later
+inline constexpr uint32_t kFirstAnswerRule = 50;     // ahead of those that others add even then
 
 // Where all IPv6 addresses of the internet are.
 extern const IpNetwork kInternetV6;
@@ -36,8 +38,9 @@ extern const IpNetwork kInternetV6;
 // Each in the order in which they are to be set, sorted.
 std::vector<LinkRoute> plan_routes(const TunOptions& options, uint32_t device,
                                    const Surroundings& around);
+// What nobody but the core answers may come ahead of all else.
 std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surroundings& around,
-                                    uint32_t first_priority);
+                                    uint32_t first_priority, uint32_t first_answer_priority);
 
 // An address that everybody's packets should reach through the device. Absent: not everybody's do.
 std::optional<IpAddress> captured_for_all(const TunOptions& options);
@@ -54,6 +57,10 @@ std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t
                                              const std::vector<SocketAddress>& hijacked,
                                              const std::set<uint32_t>& own_marks);
 
+// Accepts packets with these marks, and those of users whom the profile leaves out.
+std::vector<FilterRule> pass_senders(const TunConfig& config, const std::set<uint32_t>& marks);
+inline constexpr const char* kPassing = "passing";  // the chain for it
+
 // Accepts what neighbours send through this machine, where it serves none.
 std::vector<FilterRule> pass_neighbours(const TunOptions& options, const Surroundings& around);
 inline constexpr const char* kNeighbours = "neighbours";  // the chain for it
@@ -67,8 +74,5 @@ std::vector<PacketFilter::Chain> plan_wait_for_ipv6(uint32_t device,
 
 // Lets nobody but the core begin anything.
 std::vector<PacketFilter::Chain> plan_hold(const std::set<uint32_t>& own_marks);
-
-inline constexpr const char* kOwnPackets = "own";  // the chain that lets the core's packets pass
-FilterRule pass_own_mark(uint32_t mark);
 
 }  // namespace torvale

@@ -108,7 +108,7 @@ Task<> lead_traffic_into_the_device() {
         for (const auto& c : kCases)
             EXPECT_EQ(way_of(c.packet), c.leaves_by) << c.packet;
 
-        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9008");
+        shell("ip addr add 10.78.0.2/24 dev cable && ip rule del priority 9006");
         co_await follow_for_a_moment(capture.get());
         EXPECT_EQ(way_of("10.78.0.9"), "cable");
         EXPECT_EQ(way_of("192.0.2.1 from 10.78.0.2"), "cable");
@@ -204,12 +204,15 @@ Task<> face_another_vpn() {
                  options, if_nametoindex("own"), {}, std::make_shared<RoutingMarks>(),
                  [&](bool is_passed) { told += is_passed ? "passed " : "back "; }))
                 .value();
-        for (const bool is_first : {true, false}) {
+        for (int vpns = 1; vpns <= 1 + is_strict; ++vpns) {
             shell("ip rule add not fwmark 51820 table 51820");
             co_await follow_for_a_moment(capture.get());
-            EXPECT_EQ(way_of("192.0.2.1"), is_strict && is_first ? "own" : "vpn");
+            EXPECT_EQ(way_of("192.0.2.1"), is_strict && vpns == 1 ? "own" : "vpn");
+            EXPECT_EQ(way_of("198.18.9.9"), "own");             // what names lead to
+            EXPECT_EQ(way_of("192.0.2.1 mark 0x2022"), "vpn");  // as all that isn't captured
+            EXPECT_EQ(way_of("192.0.2.1 mark 51820"), "cable");
         }
-        shell("ip rule del table 51820 && ip rule del table 51820");
+        shell("while ip rule del table 51820 2> /dev/null; do :; done");
         co_await follow_for_a_moment(capture.get());
         EXPECT_EQ(way_of("192.0.2.1"), "own");
         EXPECT_EQ(told, "passed back ") << is_strict;

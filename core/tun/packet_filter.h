@@ -46,6 +46,7 @@ class FilterRule {
     // The answers of their connections are told apart by the addresses alone, as usual.
     FilterRule& track_apart(uint16_t zone);
     FilterRule& redirect(Bytes address, uint16_t port);
+    FilterRule& send_from(Bytes address);
 
     const NetlinkAttributes& expressions() const { return expressions_; }
 
@@ -55,6 +56,7 @@ class FilterRule {
     FilterRule& compare_tracked(nft_ct_keys what, uint32_t bits, nft_cmp_ops how_to_none);
     FilterRule& load(nft_payload_bases base, uint32_t offset, size_t size);
     FilterRule& mask(Bytes bits);
+    FilterRule& keep(nft_registers in, Bytes value);
     FilterRule& compare(nft_cmp_ops how, Bytes value);
     FilterRule& end(int verdict, std::string_view chain);
 
@@ -78,7 +80,6 @@ class PacketFilter {
     // `AlreadyExists`: another process has one of that name.
     static Result<PacketFilter> open(std::string name, const std::vector<Chain>& chains);
 
-    Result<> append(std::string_view chain, const FilterRule& rule);
     Result<> replace(std::string_view chain, const std::vector<FilterRule>& rules);
 
   private:

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <functional>
+#include <tuple>
 
 #include "platform/netlink.h"
 #include "platform/netlink_attributes.h"
@@ -28,15 +30,21 @@ Result<> change(uint16_t type, uint16_t flags, Bytes message, int harmless) {
     return done;
 }
 
+uint8_t action_of(const RoutingRule& rule) {
+    if (rule.skips_to) return rule.is_landing() ? FR_ACT_NOP : FR_ACT_GOTO;
+    return rule.table == kNowhere ? FR_ACT_UNREACHABLE : FR_ACT_TO_TBL;
+}
+
 std::vector<uint8_t> message_of(const RoutingRule& rule) {
     fib_rule_hdr head{};
     head.family = number_of(rule.family);
-    head.action = rule.table == kNowhere ? FR_ACT_UNREACHABLE : FR_ACT_TO_TBL;
+    head.action = action_of(rule);
     head.table = rule.table < 256 ? uint8_t(rule.table) : uint8_t(RT_TABLE_UNSPEC);
     NetlinkAttributes attributes;
     attributes.put_value(FRA_PRIORITY, rule.priority)
         .put_value(FRA_TABLE, rule.table)
         .put_value(FRA_PROTOCOL, kOrigin);
+    if (head.action == FR_ACT_GOTO) attributes.put_value(FRA_GOTO, rule.skips_to);
     if (rule.destination) {
         head.dst_len = rule.destination->prefix_length;
         attributes.put(FRA_DST, rule.destination->address.octets());
@@ -76,6 +84,9 @@ RoutingRule read_rule(const nlmsghdr& message) {
             case FRA_TABLE:
                 rule.table = value_of<uint32_t>(value);
                 break;
+            case FRA_GOTO:
+                rule.skips_to = value_of<uint32_t>(value);
+                break;
             case FRA_DST:
                 rule.destination = {IpAddress::from_bytes(value), head.dst_len};
                 break;
@@ -99,7 +110,20 @@ RoutingRule read_rule(const nlmsghdr& message) {
                 break;
         }
     });
+    if (head.action == FR_ACT_NOP) rule.skips_to = rule.priority;
     return rule;
+}
+
+Result<> read_all_rules(const std::function<void(const nlmsghdr&)>& read) {
+    for (const auto family : kFamilies) {
+        fib_rule_hdr question{};
+        question.family = number_of(family);
+        const auto done = ask_netlink(NETLINK_ROUTE, RTM_GETRULE, NLM_F_DUMP,
+                                      NetlinkAttributes().behind(question), read);
+        const bool knows_family = done || done.error().os_code != EAFNOSUPPORT;
+        if (knows_family) TRY(done);
+    }
+    return {};
 }
 
 struct FoundRoute {
@@ -177,20 +201,32 @@ std::vector<uint8_t> message_of(uint32_t table, const LinkRoute& route) {
 
 }  // namespace
 
+void put_in_order(std::vector<RoutingRule>& rules) {
+    std::ranges::sort(rules, {}, [](const RoutingRule& rule) {
+        return std::tuple(!rule.is_landing(), rule.priority, rule);
+    });
+}
+
 Result<std::vector<RoutingRule>> read_own_rules() {
     std::vector<RoutingRule> rules;
-    for (const auto family : kFamilies) {
-        fib_rule_hdr question{};
-        question.family = number_of(family);
-        const auto read =
-            ask_netlink(NETLINK_ROUTE, RTM_GETRULE, NLM_F_DUMP,
-                        NetlinkAttributes().behind(question), [&](const nlmsghdr& message) {
-                            if (is_own(message)) rules.push_back(read_rule(message));
-                        });
-        const bool knows_family = read || read.error().os_code != EAFNOSUPPORT;
-        if (knows_family) TRY(read);
-    }
+    TRY(read_all_rules([&](const nlmsghdr& message) {
+        if (is_own(message)) rules.push_back(read_rule(message));
+    }));
+    put_in_order(rules);
     return rules;
+}
+
+Result<std::set<uint32_t>> read_marks_of_others() {
+    std::set<uint32_t> marks;
+    TRY(read_all_rules([&](const nlmsghdr& message) {
+        const RoutingRule rule = read_rule(message);
+        const bool is_for_all_but =
+            read_message<fib_rule_hdr>(message).first.flags & FIB_RULE_INVERT;
+        if (!is_own(message) && rule.mark.value_or(0) &&
+            is_for_all_but != (rule.table == RT_TABLE_MAIN))
+            marks.insert(*rule.mark);
+    }));
+    return marks;
 }
 
 Result<> add_rule(const RoutingRule& rule) {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -29,6 +30,7 @@ struct RoutingRule {
     IpAddress::Family family = IpAddress::Family::V4;
     uint32_t priority = 0;
     uint32_t table = kNowhere;
+    uint32_t skips_to = 0;  // in place of a table: the priority of a landing further on
 
     // What packets it is for. Absent: all.
     std::optional<IpNetwork> destination;
@@ -40,10 +42,21 @@ struct RoutingRule {
     std::optional<uint16_t> destination_port;
 
     auto operator<=>(const RoutingRule&) const = default;
+
+    // It does nothing itself. Those that skip to it need it to be there.
+    bool is_landing() const { return skips_to == priority; }
 };
 
-// Those that `add_rule` has made, in this process or another. They bear a mark of this program's.
+// In which they can be set, one after the other.
+void put_in_order(std::vector<RoutingRule>& rules);
+
+// Those that `add_rule` has made, in this process or another, in order. They bear a mark of this
+// program's.
 Result<std::vector<RoutingRule>> read_own_rules();
+
+// Marks by which other programs' rules let packets go the usual way, such as those of a VPN itself.
+Result<std::set<uint32_t>> read_marks_of_others();
+
 Result<> add_rule(const RoutingRule& rule);     // no error when it is there
 Result<> remove_rule(const RoutingRule& rule);  // no error when it is gone
 
