@@ -1,7 +1,9 @@
 #include "json/json.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "base/thread_time.h"
 #include "json/value.h"
 
 namespace torvale::json {
@@ -186,6 +188,22 @@ TEST(Json, HoldsFreeFormsAsATreeInTheirOrder) {
     EXPECT_EQ(*value.find("b"), Value{true});
     EXPECT_EQ(value.find("c"), nullptr);
     EXPECT_EQ(Value{1}.find("b"), nullptr);
+}
+
+// Strangers write them, too.
+TEST(Json, ReadsObjectsOfManyMembersAsFastAsOthers) {
+    const auto time_for_each = [](size_t members) {
+        std::string text = "{";
+        for (size_t i = 0; i < members; ++i)
+            text += fmt::format("\"{}\":0,", i);
+        text.back() = '}';
+        const auto begun = thread_time();
+        EXPECT_EQ(read<Value>(text).value().as<Value::Object>()->size(), members);
+        return (thread_time() - begun) / members;
+    };
+    (void)time_for_each(50'000);  // the memory comes from the system
+    const auto of_few = time_for_each(2'000), of_many = time_for_each(50'000);
+    EXPECT_LT(of_many, 8 * of_few);
 }
 
 }  // namespace

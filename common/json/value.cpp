@@ -1,6 +1,7 @@
 #include "json/value.h"
 
 #include <algorithm>
+#include <map>
 
 #include "json/json.h"
 
@@ -40,11 +41,13 @@ void read_json(Reader& reader, Value& value) {
         case Kind::Array:
             return read_json(reader, value.data.emplace<Value::Array>());
         case Kind::Object: {
-            value.data = Value::Object{};
+            auto& members = value.data.emplace<Value::Object>();
+            std::map<std::string, size_t, std::less<>> places;
             reader.begin_object();
             while (auto key = reader.next_key()) {
-                Value& member = value[*key];
-                read_json(reader, member);
+                const auto [known, is_new] = places.try_emplace(std::string(*key), members.size());
+                if (is_new) members.emplace_back(known->first);
+                read_json(reader, members[known->second].value);
             }
             return;
         }

@@ -135,10 +135,10 @@ Task<http::Reply> replace_profile(Call call) {
         co_return invalid_body();
     ApplyRequest request{.profile = *call.api->own_profile, .origin = kOrigin};
     try {
-        const auto payload = member<std::string>(*body, "payload");
+        auto payload = member<std::string>(*body, "payload");
         const auto path = member<std::string>(*body, "path");
         if (payload && !payload->empty())
-            request.profile = ProfileText{*payload};
+            request.profile = ProfileText{*std::move(payload)};
         else if (path && !path->empty()) {
             if (!path->starts_with('/')) co_return error_reply(400, "path is not a absolute path");
             request.profile = ProfileFile{*path, ""};

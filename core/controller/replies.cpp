@@ -11,7 +11,7 @@
 #include "base/percent.h"
 #include "base/text.h"
 #include "base/utf8.h"
-#include "json/json.h"
+#include "json/read_aside.h"
 
 namespace torvale::controller {
 namespace {
@@ -82,8 +82,9 @@ http::Reply invalid_body() {
 }
 
 Task<std::optional<json::Value>> read_json(http::Request* request) {
-    const auto body = co_await timeout(std::chrono::seconds(30), read_all(request));
-    auto value = body ? json::read<json::Value>(*body) : fail(body.error());
+    auto body = co_await timeout(std::chrono::seconds(30), read_all(request));
+    if (!body) co_return std::nullopt;
+    auto value = co_await json::read_aside<json::Value>(*std::move(body));
     if (!value) co_return std::nullopt;
     co_return *std::move(value);
 }

@@ -8,7 +8,7 @@
 #include <optional>
 
 #include "regex/engine.h"
-#include "regex/time_limit.h"
+#include "regex/shared_time.h"
 
 namespace torvale {
 namespace {
@@ -58,6 +58,7 @@ class BacktrackingEngine final : public RegexEngine {
 
     Result<bool> search(const Subject& subject, size_t start,
                         std::span<std::string_view> groups) const override {
+        if (SharedTime::is_over()) return fail(error_of(PCRE2_ERROR_MATCHLIMIT));
         const std::string_view text = subject.text;
         const pcre2_code* const code = subject.is_utf8 ? code_.get() : TRY(lenient_code());
         TimeLimit limit(std::chrono::milliseconds(20) + std::chrono::microseconds(text.size()));

@@ -1,8 +1,9 @@
 #pragma once
 
 #include <chrono>
-#include <ctime>
 #include <optional>
+
+#include "base/thread_time.h"
 
 namespace torvale {
 
@@ -15,19 +16,13 @@ class TimeLimit {
 
     bool is_over() {
         if (Time::now() <= seems_over_) return false;
-        const auto used = used_by_thread();
+        const auto used = thread_time();
         if (!over_) over_ = used + length_;
         return used > *over_;
     }
 
   private:
     using Time = std::chrono::steady_clock;  // of the machine, also where a test has its own
-
-    static std::chrono::nanoseconds used_by_thread() {
-        timespec used{};
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-        return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
-    }
 
     const std::chrono::nanoseconds length_;
     const Time::time_point seems_over_;

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/utf8.h"
 #include "base/wildcard.h"
+#include "regex/shared_time.h"
 
 namespace torvale {
 namespace {
@@ -384,6 +385,7 @@ class Evaluator {
     }
     Answer try_test(const criterion::SubRule& test) { return try_condition(*test.condition); }
 
+    const SharedTime time_{std::chrono::milliseconds(50)};
     const RuleMatchInput& input_;
     std::string written_host_;  // as people write it; empty: as it is
     AddressLookups& lookups_;

@@ -1,9 +1,11 @@
 #include "rules/profile_rules.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "base/ascii_domain.h"
 #include "base/text.h"
+#include "base/thread_time.h"
 #include "geo/sample_files.h"
 #include "rules/rule_set_compiler.h"
 #include "rules/testing.h"
@@ -158,6 +160,19 @@ TEST_F(ProfileRules, TestWhatTheirTypesSay) {
         const auto* found = std::get_if<RuleMatch>(&verdict);
         EXPECT_EQ(found ? found->target : "none", fitting) << type;
     }
+}
+
+TEST_F(ProfileRules, TakeNoLongerHoweverManyPatternsWouldNeverEnd) {
+    std::vector<std::string> lines;
+    for (int i = 0; i < 300; ++i) {
+        lines.push_back(fmt::format("DOMAIN-REGEX,(?=a)(a+)+[{}]$,No", i));
+        lines.push_back(fmt::format("AND,((DOMAIN-REGEX,(?=a)(a+)+[{}x]$)),No", i));
+    }
+    lines.push_back("MATCH,Yes");
+    const auto rules = compile(lines).value().programs;
+    const auto begun = thread_time();
+    EXPECT_EQ(target(*rules, std::string(60, 'a') + "!"), "Yes");
+    EXPECT_LT(thread_time() - begun, std::chrono::seconds(1));
 }
 
 TEST_F(ProfileRules, KnowsNamesOfEveryScriptAsTheNetworkDoes) {

@@ -9,6 +9,7 @@
 #include <ctime>
 
 #include "async/runtime.h"
+#include "base/thread_time.h"
 #include "platform/routes.h"
 #include "platform/testing.h"
 
@@ -167,13 +168,6 @@ Task<> keep_traffic_from_greedy_networks() {
     expect_no_leak();
 }
 
-// Of this thread alone, so that it tells what the loop has done itself.
-std::chrono::nanoseconds time_worked() {
-    timespec time{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
-}
-
 Task<> face_neighbours_who_name_many_networks() {
     shell(
         "for a in $(seq 0 99); do for b in $(seq 0 199); do"
@@ -183,11 +177,11 @@ Task<> face_neighbours_who_name_many_networks() {
     EXPECT_EQ(way_of("fd77::9"), "cable");
 
     shell("ip route add 10.9.0.0/16 dev cable");
-    const auto begun = time_worked();
+    const auto begun = thread_time();
     co_await follow_for_a_moment(capture.get());
-    const auto followed = time_worked();
+    const auto followed = thread_time();
     EXPECT_GE(read_routes().value().size(), 20'000);
-    EXPECT_LT(4 * (followed - begun), time_worked() - followed);
+    EXPECT_LT(4 * (followed - begun), thread_time() - followed);
 }
 
 // Such as a VPN that is started later: the system puts its rules ahead of those that are there.

@@ -151,7 +151,7 @@ Task<Error> CoreConnection::read_all(Fd* link) {
             auto* text = std::get_if<std::string>(&*frame);
             if (!text) co_return Error(ErrorKind::InvalidData, "a message of the core is too long");
             // Those behind a long one wait for it, so that events stay in order.
-            if (auto message = co_await read_aside<ipc::FromCore>(std::move(*text)))
+            if (auto message = co_await json::read_aside<ipc::FromCore>(std::move(*text)))
                 take(*std::move(message));
             else
                 log_error("a message of the core can't be read: {}", message.error().text());

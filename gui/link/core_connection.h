@@ -21,6 +21,7 @@
 #include "ipc/core.h"
 #include "ipc/message.h"
 #include "ipc/method.h"
+#include "json/read_aside.h"
 
 namespace torvale {
 
@@ -36,14 +37,6 @@ struct CoreRefusal : ErrorCause {
 };
 
 inline constexpr Clock::duration kCallLimit = std::chrono::minutes(3);
-
-// Reads a text as JSON; a long one on another thread, for the GUI not to stand still.
-template <class T>
-Task<Result<T>> read_aside(std::string text) {
-    constexpr size_t kLong = 256 << 10;
-    if (text.size() < kLong) co_return json::read<T>(text);
-    co_return co_await run_blocking([text = std::move(text)] { return json::read<T>(text); });
-}
 
 Error unreadable(const ipc::Method& method, const Error& error);  // what the core has sent
 
@@ -117,7 +110,7 @@ class CoreConnection : public std::enable_shared_from_this<CoreConnection> {
         if constexpr (std::is_void_v<typename Method::Result>) {
             co_return Result<>{};
         } else {
-            auto result = co_await read_aside<typename Method::Result>(std::move(answer));
+            auto result = co_await json::read_aside<typename Method::Result>(std::move(answer));
             if (!result) co_return fail(unreadable(Method::kMethod, result.error()));
             co_return result;
         }

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "regex/time_limit.h"
+
+namespace torvale {
+
+// Strangers may write thousands of patterns for one text, each of which takes its time. For as long
+// as one of these lives, all searches of the thread have this time together; after that they find
+// nothing. Inside another one it changes nothing.
+class SharedTime {
+  public:
+    explicit SharedTime(std::chrono::nanoseconds length) : limit_(length), outer_(current_) {
+        if (!outer_) current_ = this;
+    }
+    SharedTime(const SharedTime&) = delete;
+    ~SharedTime() { current_ = outer_; }
+
+    static bool is_over() { return current_ && current_->limit_.is_over(); }
+
+  private:
+    static inline thread_local constinit SharedTime* current_ = nullptr;
+
+    TimeLimit limit_;
+    SharedTime* const outer_;
+};
+
+}  // namespace torvale
