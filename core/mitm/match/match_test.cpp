@@ -1,5 +1,7 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "base/thread_time.h"
 #include "mitm/match/client_filter.h"
 #include "mitm/match/host_matcher.h"
 #include "mitm/match/rule_index.h"
@@ -110,6 +112,18 @@ TEST(RuleIndex, FindsTheRulesOfAUrl) {
     EXPECT_EQ(index.find(Phase::Response, "https://ads7.com/x").scripts.size(), 1);
     EXPECT_TRUE(index.has_exchange_rules());
     EXPECT_FALSE(RuleIndex().has_exchange_rules());
+}
+
+TEST(RuleIndex, TakesNoLongerHoweverManyPatternsWouldNeverEnd) {
+    RuleLists lists;
+    for (int i = 0; i < 500; ++i)
+        lists.url_rewrites.push_back(
+            active(read_url_rewrite(fmt::format("(?=a)(a+)+[{}]$ _ reject", i))));
+    const RuleIndex index(std::move(lists));
+    const auto begun = thread_time();
+    const auto found = index.find(Phase::Request, "https://a.example/" + std::string(60, 'a') + "!");
+    EXPECT_TRUE(found.url_rewrites.empty());
+    EXPECT_LT(thread_time() - begun, std::chrono::seconds(1));
 }
 
 }  // namespace
