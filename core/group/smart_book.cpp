@@ -142,14 +142,14 @@ void SmartBook::note(std::string_view name, std::string_view member) {
     constexpr size_t kEnough = 3;
     if (name.empty()) return;
     Destination& one = destination(name);
-    if (std::ranges::count(one.failed, member) == 0) one.failed.emplace_back(member);
+    one.failed.emplace(member);
     if (one.failed.size() < kEnough || one.preferred) return;
     const std::string* best = nullptr;
     double shortest = INFINITY;
-    for (const std::string& other : one.failed)
-        if (const double* latency = find_in(one.latencies, other); latency && *latency < shortest) {
+    for (const auto& [other, latency] : one.latencies)
+        if (latency < shortest && one.failed.contains(other)) {
             best = &other;
-            shortest = *latency;
+            shortest = latency;
         }
     if (best) one.preferred = *best;
 }
@@ -184,9 +184,9 @@ double SmartBook::penalty(std::string_view name) const {
 
 std::optional<Clock::duration> SmartBook::rests_for(std::string_view name) const {
     const Member* one = find_in(members_, name);
-    const auto now = Clock::now();
-    if (!one || !one->resting_until || *one->resting_until <= now) return {};
-    return *one->resting_until - now;
+    if (!one || !one->resting_until) return {};
+    const auto left = *one->resting_until - Clock::now();
+    return left > left.zero() ? std::optional(left) : std::nullopt;
 }
 
 std::optional<Clock::duration> SmartBook::next_return() const {

@@ -76,7 +76,7 @@ class SmartBook {
     struct Destination {
         Clock::time_point made;
         std::string member;  // that was used last; empty: none yet
-        std::vector<std::string> failed;
+        std::set<std::string, std::less<>> failed;
         std::optional<std::string> preferred;                  // once three have failed
         std::map<std::string, double, std::less<>> latencies;  // milliseconds
     };

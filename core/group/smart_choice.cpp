@@ -17,7 +17,7 @@ SmartBook::Settings settings_of(const GroupConfig& config) {
 }
 
 bool has_failed(const SmartBook::Destination* known, const Entry& member) {
-    return known && std::ranges::count(known->failed, member.name) > 0;
+    return known && known->failed.contains(member.name);
 }
 
 }  // namespace
@@ -65,11 +65,19 @@ double SmartChoice::score(const ChoiceInput& input, size_t place) const {
 
 // Without delays to go by: whoever hasn't failed there, and doesn't rest or will be back first.
 size_t SmartChoice::soonest(const ChoiceInput& input, const SmartBook::Destination* known) const {
-    const auto rank_of = [&](const EntryPtr& member) {
-        return std::pair(has_failed(known, *member),
-                         book_.rests_for(member->name).value_or(Clock::duration::zero()));
-    };
-    return size_t(std::ranges::min_element(input.members, {}, rank_of) - input.members.begin());
+    using Rank = std::pair<bool, Clock::duration>;
+    constexpr Rank kBest;
+    Rank lowest(true, Clock::duration::max());
+    size_t best = 0;
+    for (size_t i = 0; i < input.members.size() && lowest != kBest; ++i) {
+        const Entry& member = *input.members[i];
+        const Rank rank(has_failed(known, member),
+                        book_.rests_for(member.name).value_or(Clock::duration::zero()));
+        if (rank >= lowest) continue;
+        lowest = rank;
+        best = i;
+    }
+    return best;
 }
 
 size_t SmartChoice::rank(const ChoiceInput& input, const SmartBook::Destination* known) const {
@@ -120,24 +128,30 @@ size_t SmartChoice::choose(const ChoiceInput& input) {
 std::vector<size_t> SmartChoice::order_after(const ChoiceInput& input,
                                              const std::vector<std::string>& tried) {
     learn_members(input);
-    std::vector<double> scores;
-    for (size_t i = 0; i < input.members.size(); ++i)
-        scores.push_back(score(input, i));
-    std::vector<size_t> order(input.members.size());
-    std::iota(order.begin(), order.end(), 0);
-    std::erase_if(order,
-                  [&](size_t i) { return std::ranges::count(tried, input.members[i]->name) > 0; });
     // Those that were tested, those that weren't, and those that rest.
-    const auto rank_of = [&](size_t i) {
-        const auto rest = book_.rests_for(input.members[i]->name);
-        return std::tuple(rest.has_value(), scores[i], rest.value_or(Clock::duration::zero()), i);
+    struct Rank {
+        bool rests;
+        double score;
+        Clock::duration rest;
+        size_t place;
+
+        auto operator<=>(const Rank&) const = default;
     };
-    std::ranges::sort(order, {}, rank_of);
-    const auto current = std::ranges::find(
-        order, best_, [&](size_t i) -> const std::string& { return input.members[i]->name; });
-    if (current != order.end() && scores[*current] < kNone &&
-        scores[*current] <= scores[order.front()] + tolerance_)
-        std::rotate(order.begin(), current, current + 1);
+    std::vector<Rank> ranks;
+    for (size_t i = 0; i < input.members.size(); ++i) {
+        const std::string& name = input.members[i]->name;
+        if (std::ranges::count(tried, name) > 0) continue;
+        const auto rest = book_.rests_for(name);
+        ranks.push_back({rest.has_value(), rest ? kNone : delays_[i] + book_.penalty(name),
+                         rest.value_or(Clock::duration::zero()), i});
+    }
+    std::ranges::sort(ranks, std::less());
+    const auto current = std::ranges::find(ranks, place_of(best_), &Rank::place);
+    if (current != ranks.end() && current->score < kNone &&
+        current->score <= ranks.front().score + tolerance_)
+        std::rotate(ranks.begin(), current, current + 1);
+    std::vector<size_t> order;
+    std::ranges::transform(ranks, std::back_inserter(order), &Rank::place);
     return order;
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "async/runtime.h"
+#include "base/thread_time.h"
 
 namespace torvale {
 namespace {
@@ -132,6 +133,27 @@ TEST(SmartChoice, LeavesMembersThatHaveFailedWithoutKnowingDelays) {
         EXPECT_EQ(f.pick("other.com"), "a");
         co_return;
     });
+}
+
+// As for a subscription of which no node works any more.
+std::chrono::nanoseconds time_to_choose_among(size_t members) {
+    Fixture f({});
+    for (size_t i = 0; i < members; ++i) {
+        f.members.push_back(std::make_shared<Entry>());
+        f.members.back()->name = std::to_string(i);
+        f.fail(f.members.back()->name, {"site.com"}, SmartBook::Blame::Destination);
+    }
+    const auto begun = thread_time();
+    for (int i = 0; i < 10; ++i) {
+        f.pick("site.com");
+        f.order({});
+    }
+    return thread_time() - begun;
+}
+
+TEST(SmartChoice, TakesNoLongerForEachMemberWhenThereAreMany) {
+    (void)time_to_choose_among(10'000);  // the memory comes from the system
+    EXPECT_LT(time_to_choose_among(10'000) / 10'000, 8 * time_to_choose_among(500) / 500);
 }
 
 TEST(SmartBook, LearnsNothingWhileNobodyAnswers) {
