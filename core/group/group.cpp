@@ -58,6 +58,8 @@ void Group::collect_members() const {
     }
     std::erase_if(members_,
                   [&](const EntryPtr& one) { return is_excluded(config_, excluded, *one); });
+    by_address_ = members_;
+    std::ranges::sort(by_address_);
     usable_ = members_;
     std::erase_if(usable_, [](const EntryPtr& one) { return one->unsupported(); });
 }
@@ -69,6 +71,11 @@ const std::vector<EntryPtr>& Group::members() const {
         collected_ = version;
     }
     return members_;
+}
+
+bool Group::has(const EntryPtr& member) const {
+    members();
+    return std::ranges::binary_search(by_address_, member);
 }
 
 std::optional<Group::Refusal> Group::refusal() const {

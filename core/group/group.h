@@ -42,6 +42,7 @@ class Group {
     const std::string& url() const { return settings_.probe.url; }
     const EntryPtr& empty_fallback() const { return settings_.empty_fallback; }
     const std::vector<EntryPtr>& members() const;
+    bool has(const EntryPtr& member) const;
     uint64_t content_version() const;  // another one means other members
 
     // The member that a connection takes now; without members the empty fallback. Fails when there
@@ -82,6 +83,7 @@ class Group {
     const Settings settings_;
     mutable std::vector<EntryPtr> members_;
     mutable std::vector<EntryPtr> usable_;
+    mutable std::vector<EntryPtr> by_address_;  // the members, to find one
     mutable std::optional<uint64_t> collected_;  // from which content of the providers
     std::unique_ptr<Choice> choice_;
     SmartChoice* const smart_;  // the same, or null
