@@ -199,8 +199,7 @@ std::vector<Group*> ProfileOutbounds::testers_of(const EntryPtr& entry,
     std::vector<Group*> testers;
     for (const EntryPtr& one : groups_) {
         Group* group = one->group();
-        if (group->url() == url && group->has(entry))
-            testers.push_back(group);
+        if (group->url() == url && group->has(entry)) testers.push_back(group);
     }
     return testers;
 }

@@ -57,7 +57,7 @@ ProxyProvider::ProxyProvider(StoredProvider stored, Services services, NodeSuppl
 void ProxyProvider::install(std::vector<EntryPtr> entries) {
     for (const EntryPtr& entry : entries)
         if (const auto before = find(entry->name))
-            entry->health = before->health;  // until the tests that follow
+            entry->health = std::move(before->health);  // until the tests that follow
     entries_ = std::move(entries);
     by_name_.clear();
     for (const EntryPtr& entry : entries_)

@@ -1,7 +1,9 @@
 #include "providers/proxy_provider.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "base/thread_time.h"
 #include "net/testing.h"
 #include "outbound/health_check.h"
 #include "outbound/testing.h"
@@ -64,6 +66,30 @@ TEST(ProxyProvider, KeepsWhatWorksAndSurvivesARestart) {
         const auto again = f.load();
         EXPECT_EQ(f.names(*again), "one ");
         EXPECT_EQ(again->subscription(), (SubscriptionInfo{.upload = 1, .total = 150}));
+    }());
+}
+
+TEST(ProxyProvider, TakesNoLongerForNodesThatWereTestedOften) {
+    Runtime().run([]() -> Task<> {
+        constexpr int kNodes = 3000, kUrls = 16;
+        Fixture f;
+        const auto provider = f.load();
+        const auto time_to_update = [&f, &provider](int version) -> Task<std::chrono::nanoseconds> {
+            f.fetcher->body = fmt::format("# {}\nproxies:\n", version);
+            for (int i = 0; i < kNodes; ++i)
+                f.fetcher->body += fmt::format("- {{name: '{}', type: direct}}\n", i);
+            const auto begun = thread_time();
+            must(co_await provider->update());
+            co_return thread_time() - begun;
+        };
+        (void)co_await time_to_update(0);
+        const auto usual = co_await time_to_update(1);
+        for (const EntryPtr& entry : provider->entries())
+            for (int i = 0; i < kUrls; ++i)
+                entry->health.record(std::to_string(i), Health::Measured{1ms}, true);
+        const auto tested = co_await time_to_update(2);
+        EXPECT_LT(tested, 3 * usual);
+        EXPECT_EQ(provider->entries().back()->health.last_delay("7"), 1);
     }());
 }
 
