@@ -83,7 +83,7 @@ class Group {
     const Settings settings_;
     mutable std::vector<EntryPtr> members_;
     mutable std::vector<EntryPtr> usable_;
-    mutable std::vector<EntryPtr> by_address_;  // the members, to find one
+    mutable std::vector<EntryPtr> by_address_;   // the members, to find one
     mutable std::optional<uint64_t> collected_;  // from which content of the providers
     std::unique_ptr<Choice> choice_;
     SmartChoice* const smart_;  // the same, or null

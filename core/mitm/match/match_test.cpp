@@ -121,7 +121,8 @@ TEST(RuleIndex, TakesNoLongerHoweverManyPatternsWouldNeverEnd) {
             active(read_url_rewrite(fmt::format("(?=a)(a+)+[{}]$ _ reject", i))));
     const RuleIndex index(std::move(lists));
     const auto begun = thread_time();
-    const auto found = index.find(Phase::Request, "https://a.example/" + std::string(60, 'a') + "!");
+    const auto found =
+        index.find(Phase::Request, "https://a.example/" + std::string(60, 'a') + "!");
     EXPECT_TRUE(found.url_rewrites.empty());
     EXPECT_LT(thread_time() - begun, std::chrono::seconds(1));
 }
