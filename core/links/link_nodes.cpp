@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "links/node_view.h"
 
@@ -34,12 +36,19 @@ void set_list_if_given(YamlMapping& node, std::string_view key, std::string_view
     if (items.empty()) return;
     YamlSequence list;
     for (std::string_view item : Split(items, ','))
-        list.emplace_back(item);
+        list.emplace_back(trim(item));
     node.set(std::string(key), std::move(list));
 }
 
 bool is_yes(std::string_view word) {
     return is_one_of(word, {"1", "t", "T", "true", "TRUE", "True"});
+}
+
+bool skips_verification(const LinkQuery& query) {
+    return std::ranges::any_of(query.pairs, [](const auto& pair) {
+        return is_yes(pair.second) && is_one_of(pair.first, {"allowInsecure", "allow_insecure",
+                                                             "insecure", "skip-cert-verify"});
+    });
 }
 
 }  // namespace torvale

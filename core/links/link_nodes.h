@@ -5,6 +5,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "links/link_url.h"
 #include "yaml/value.h"
 
 namespace torvale {
@@ -30,5 +31,8 @@ void set_list_if_given(YamlMapping& node, std::string_view key, std::string_view
 
 // Whether a link's flag is on.
 bool is_yes(std::string_view word);
+
+// Whether the server's certificate isn't to be checked. Each program has its own name for that.
+bool skips_verification(const LinkQuery& query);
 
 }  // namespace torvale

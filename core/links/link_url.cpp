@@ -5,6 +5,7 @@
 #include "base/address.h"
 #include "base/base64.h"
 #include "base/character.h"
+#include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
 #include "base/utf8.h"
@@ -75,20 +76,23 @@ Result<> read_address(std::string_view text, LinkPorts ports, LinkUrl& url) {
     }
     const std::string_view allowed = ports == LinkPorts::One ? "0123456789" : "0123456789,-";
     if (port.find_first_not_of(allowed) != port.npos) return refuse("the port is not a number");
+    const std::string_view first = port.substr(0, port.find_first_of(",-"));
+    if (!first.empty() && !parse_number<uint16_t>(first)) return refuse("there is no such port");
     url.port = port;
     return {};
 }
 
-std::optional<std::pair<std::string, std::string>> parse_piece(std::string_view piece) {
+std::string decode_text(std::string_view text) {
+    return repair_utf8(percent_decode(text));
+}
+
+std::pair<std::string, std::string> parse_piece(std::string_view piece) {
     if (piece.starts_with("amp;")) piece.remove_prefix(4);  // copied from the source of a web page
     std::string text(piece);
     std::ranges::replace(text, '+', ' ');
     std::string_view name = text;
     const std::string_view value = cut(name, '=').value_or("");
-    auto decoded_name = decode_secret(name);
-    auto decoded_value = decode_secret(value);
-    if (!decoded_name || !decoded_value) return {};
-    return {{std::move(*decoded_name), std::move(*decoded_value)}};
+    return {decode_text(name), decode_text(value)};
 }
 
 }  // namespace
@@ -96,17 +100,7 @@ std::optional<std::pair<std::string, std::string>> parse_piece(std::string_view 
 LinkQuery LinkQuery::parse(std::string_view text) {
     LinkQuery query;
     for (std::string_view piece : Split(text, '&'))
-        if (!piece.empty())
-            if (auto pair = parse_piece(piece)) query.pairs.push_back(std::move(*pair));
-    return query;
-}
-
-std::optional<LinkQuery> LinkQuery::parse_strict(std::string_view text) {
-    LinkQuery query = parse(text);
-    size_t pieces = 0;
-    for (std::string_view piece : Split(text, '&'))
-        pieces += !piece.empty();
-    if (query.pairs.size() != pieces) return {};
+        if (!piece.empty()) query.pairs.push_back(parse_piece(piece));
     return query;
 }
 
@@ -136,6 +130,15 @@ std::string LinkUrl::user_info() const {
     return username.value_or("") + (password ? ":" + *password : "");
 }
 
+std::optional<std::pair<std::string, std::string>> LinkUrl::login() const {
+    const std::string written = user_info();
+    for (const std::string& text : {written, decode_link_base64(written).value_or("")})
+        if (const auto parts = split_once(text, ":"))
+            return std::pair(repair_utf8(std::string(parts->first)),
+                             repair_utf8(std::string(parts->second)));
+    return {};
+}
+
 Result<> LinkUrl::require_address() const {
     if (host.empty()) return refuse("the link has no host");
     if (port.empty()) return refuse("the link has no port");
@@ -148,15 +151,15 @@ Result<LinkUrl> parse_link_url(std::string_view text, LinkPorts ports) {
     if (has_control_character(text)) return refuse("there is a control character in it");
     LinkUrl url{.scheme = to_lower(parts->first)};
     std::string_view rest = parts->second;
-    url.fragment = repair_utf8(percent_decode(cut(rest, '#').value_or("")));
+    url.fragment = decode_text(cut(rest, '#').value_or(""));
     url.query = LinkQuery::parse(cut(rest, '?').value_or(""));
+    if (const size_t at = rest.rfind('@'); at != rest.npos) {  // base64 before it may hold a "/"
+        TRY(read_login(rest.substr(0, at), url));
+        rest.remove_prefix(at + 1);
+    }
     if (const size_t slash = rest.find('/'); slash != rest.npos) {
         url.path = rest.substr(slash);
         rest = rest.substr(0, slash);
-    }
-    if (const size_t at = rest.rfind('@'); at != rest.npos) {
-        TRY(read_login(rest.substr(0, at), url));
-        rest.remove_prefix(at + 1);
     }
     TRY(read_address(rest, ports, url));
     return url;
@@ -165,9 +168,15 @@ Result<LinkUrl> parse_link_url(std::string_view text, LinkPorts ports) {
 Result<LinkUrl> parse_packed_link_url(std::string_view text) {
     LinkUrl url = TRY(parse_link_url(text));
     if (!url.port.empty()) return url;
-    const auto packed = decode_link_base64(url.host);
+    const auto packed = decode_link_base64(url.host + (url.path == "/" ? "" : url.path));
     if (!packed || !is_utf8(*packed)) return refuse("the link has no port");
-    LinkUrl inner = TRY(parse_link_url(url.scheme + "://" + *packed));
+    std::string_view address = *packed;
+    std::string login;
+    if (const size_t at = address.rfind('@'); at != address.npos) {
+        login = write_user_info(address.substr(0, at)) + "@";  // nothing is escaped in there
+        address.remove_prefix(at + 1);
+    }
+    LinkUrl inner = TRY(parse_link_url(url.scheme + "://" + login + std::string(address)));
     if (inner.fragment.empty()) inner.fragment = std::move(url.fragment);
     if (inner.query.pairs.empty()) inner.query = std::move(url.query);
     return inner;

@@ -15,9 +15,7 @@ namespace torvale {
 // Names with their values, decoded and in the order of the link. A name may come again.
 class LinkQuery {
   public:
-    // Pieces that can't be decoded are left out, or make the strict form absent.
-    static LinkQuery parse(std::string_view text);
-    static std::optional<LinkQuery> parse_strict(std::string_view text);
+    static LinkQuery parse(std::string_view text);  // a "%" that escapes nothing stands for itself
 
     const std::string& first(std::string_view name) const;  // empty without such a name
     const std::string& first(std::string_view name, std::string_view or_else) const;
@@ -39,6 +37,9 @@ struct LinkUrl {
 
     // What stands before the "@", when everything there is one secret.
     std::string user_info() const;
+
+    // The user and his password, where both may stand in base64 together.
+    std::optional<std::pair<std::string, std::string>> login() const;
 
     Result<> require_address() const;  // a host and a port
 };

@@ -1,7 +1,5 @@
 #include "links/login_link.h"
 
-#include "base/text.h"
-#include "base/utf8.h"
 #include "links/link_url.h"
 
 namespace torvale {
@@ -9,15 +7,10 @@ namespace torvale {
 Result<YamlMapping> decode_login_link(std::string_view link, std::string_view type) {
     const LinkUrl url = TRY(parse_packed_link_url(link));
     TRY(url.require_address());
-    std::string login = url.user_info();
-    if (auto text = decode_link_base64(login); text && is_utf8(*text)) login = std::move(*text);
-    const auto parts = split_once(login, ":");
-    return YamlMapping{{"name", url.fragment},
-                       {"type", type},
-                       {"server", url.host},
-                       {"port", url.port},
-                       {"username", parts ? parts->first : login},
-                       {"password", parts ? parts->second : ""},
+    const auto login = url.login().value_or(std::pair(url.user_info(), ""));
+    return YamlMapping{{"name", url.fragment},     {"type", type},
+                       {"server", url.host},       {"port", url.port},
+                       {"username", login.first},  {"password", login.second},
                        {"skip-cert-verify", false}};
 }
 

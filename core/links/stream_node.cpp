@@ -6,7 +6,7 @@
 namespace torvale {
 namespace {
 
-void read_security(const LinkQuery& query, YamlMapping& node) {
+Result<> read_security(const LinkQuery& query, YamlMapping& node) {
     const std::string security = to_lower_utf8(query.first("security"));
     if (security.ends_with("tls") || security == "reality") {
         const std::string& hello = query.first("fp");
@@ -14,27 +14,17 @@ void read_security(const LinkQuery& query, YamlMapping& node) {
         node.set("client-fingerprint", hello.empty() ? "chrome" : hello);
         set_list_if_given(node, "alpn", query.first("alpn"));
         set_if_given(node, "fingerprint", query.first("pcs"));
+        if (skips_verification(query)) node.set("skip-cert-verify", true);
     }
     set_if_given(node, "servername", query.first("sni"));
-    if (const std::string& key = query.first("pbk"); !key.empty()) {
-        YamlMapping reality{{"public-key", key}, {"short-id", query.first("sid")}};
-        if (const std::string& word = query.first("support-x25519mlkem768"); !word.empty())
-            reality.set("support-x25519mlkem768", is_yes(word));
-        node.set("reality-opts", std::move(reality));
-    }
+    return read_link_reality(query, node);
 }
 
 void write_security(const NodeView& node, LinkParameters& parameters) {
     if (node.flag("tls")) {
-        const NodeView reality = node.block("reality-opts");
-        const std::string key = reality.text("public-key");
-        parameters["security"] = key.empty() ? "tls" : "reality";
-        if (!key.empty()) {
-            add_if_given(parameters, "pbk", key);
-            add_if_given(parameters, "sid", reality.text("short-id"));
-            add_if_given(parameters, "support-x25519mlkem768",
-                         reality.text("support-x25519mlkem768"));
-        }
+        parameters["security"] = "tls";
+        write_link_reality(node, parameters);
+        if (node.flag("skip-cert-verify")) parameters["allowInsecure"] = "1";
         add_if_given(parameters, "fp", node.text("client-fingerprint"));
         add_if_given(parameters, "alpn", node.joined_texts("alpn"));
         add_if_given(parameters, "pcs", node.text("fingerprint"));
@@ -44,6 +34,28 @@ void write_security(const NodeView& node, LinkParameters& parameters) {
 
 }  // namespace
 
+Result<> read_link_reality(const LinkQuery& query, YamlMapping& node) {
+    const std::string& key = query.first("pbk");
+    if (key.empty() && to_lower_utf8(query.first("security")) == "reality")
+        return fail(ErrorKind::InvalidData, "the key of the REALITY server is missing");
+    if (key.empty()) return {};
+    YamlMapping reality{{"public-key", key}, {"short-id", query.first("sid")}};
+    if (const std::string& word = query.first("support-x25519mlkem768"); !word.empty())
+        reality.set("support-x25519mlkem768", is_yes(word));
+    node.set("reality-opts", std::move(reality));
+    return {};
+}
+
+void write_link_reality(const NodeView& node, LinkParameters& parameters) {
+    const NodeView reality = node.block("reality-opts");
+    const std::string key = reality.text("public-key");
+    if (key.empty()) return;
+    parameters["security"] = "reality";
+    parameters["pbk"] = key;
+    add_if_given(parameters, "sid", reality.text("short-id"));
+    add_if_given(parameters, "support-x25519mlkem768", reality.text("support-x25519mlkem768"));
+}
+
 Result<YamlMapping> read_stream_node(const LinkUrl& url) {
     TRY(url.require_address());
     YamlMapping node{{"name", ""},
@@ -52,7 +64,7 @@ Result<YamlMapping> read_stream_node(const LinkUrl& url) {
                      {"port", url.port},
                      {"uuid", url.username.value_or("")},
                      {"udp", true}};
-    read_security(url.query, node);
+    TRY(read_security(url.query, node));
     const std::string& datagrams = url.query.first("packetEncoding");
     if (datagrams != "none") node.set(datagrams == "packet" ? "packet-addr" : "xudp", true);
     TRY(read_link_transport(url.query, node));

@@ -117,7 +117,7 @@ TEST(ShareLinks, ReadOldDialects) {
          R"({"name":"ü","type":"vmess","server":"a","port":1,"uuid":"u","alterId":0)"},
         {"vmess://u@a:1?type=tcp&headerType=HTTP",
          R"({"name":"a:1","type":"vmess","server":"a","port":"1","uuid":"u","udp":true,"xudp":true,"network":"http")"},
-        {"vless://u@YWJj:1?security=REALITY&x;y=1&type=httpupgrade&ed=1",
+        {"vless://u@YWJj:1?security=REALITY&pbk=k&x;y=1&type=httpupgrade&ed=1",
          R"({"name":"abc:1","type":"vless","server":"abc","port":"1","uuid":"u","udp":true,"tls":true)"},
         {"hy2://a%40b:c@h?up=5",
          R"({"name":"h:443","type":"hysteria2","server":"h","port":"443","obfs":"")"},
@@ -177,9 +177,26 @@ TEST(ShareLinks, AreReadAsPeopleHaveThem) {
          R"("network":"tcp")"},
         {"trojan://p@a.test:443?security=tls&type=ws&host=h&path=%2Fw#n", R"("Host":"h")"},
         {"trojan://p@a.test:443?peer=s&allowInsecure=1#n", R"("sni":"s")"},
+        {"trojan://p@a.test:443?security=reality&sni=s&pbk=" + std::string(43, 'A') + "&sid=ab#n",
+         R"("reality-opts":{"public-key":"AAAA)"},
+        {"trojan://p@a.test:443?type=xhttp&path=/x#n", R"("xhttp-opts":{"path":"/x"})"},
+        {"vless://" + uuid + "@a.test:443?security=tls&type=splithttp&path=/100%&allowInsecure=1#n",
+         R"("skip-cert-verify":true,"xudp":true,"network":"xhttp","xhttp-opts":{"path":"/100%"})"},
+        {"vless://" + uuid + "@a.test:443?type=h2&host=a,b#n", R"("host":["a","b"])"},
+        {"vmess://" + in_base64(R"({"ps":"n","add":"a.test","port":1,"id":"u","tls":true})") + "#n",
+         R"("tls":true)"},
+        {"ss://" + in_base64("aes-128-gcm:p#?/%41@a.test:1") + "#n", R"("password":"p#?/%41")"},
+        {"ss://" + in_base64("aes-128-gcm:ab?") + "@a.test:1/#n", R"("password":"ab?")"},
+        {"ss://aes-128-gcm%3Ap@a.test:1#n", R"("cipher":"aes-128-gcm","password":"p")"},
+        {"ssr://" + in_base64("2001:db8::1:1:origin:aes-128-cfb:plain:cGFzcw"),
+         R"("server":"2001:db8::1","port":"1","cipher":"aes-128-cfb","password":"pass")"},
+        {"hysteria://a.test:443?mport=1-9&auth=a&upmbps=9&downmbps=9&obfs=xplus&obfsParam=p#n",
+         R"("obfs":"p","ports":"1-9")"},
         {"hysteria2://p@a.test:443/?mport=2000-3000&insecure=1&obfs=none#n",
          R"("ports":"2000-3000")"},
         {"tuic://" + uuid + ":p@a.test:443?congestion_control=bbr&alpn=h3#n", R"("uuid":")"},
+        {"tuic://" + uuid + "%3Ap@a.test:443?allow_insecure=1#n",
+         R"("password":"p","skip-cert-verify":true)"},
         {"anytls://p@a.test:443/?insecure=1&sni=s#n", R"("password":"p","sni":"s")"},
     };
     for (const auto& c : cases) {
@@ -204,6 +221,8 @@ TEST(ShareLinks, SurviveBadLines) {
         "vmess://e30=",
         "ssr://AAAA",
         "vless://u@a:1?type=ws&ed=x",
+        "trojan://p@a:1?security=reality",
+        "trojan://p@a:70000",
         "wireguard://k@a:1",
         "mierus://a?port=1",
         "mierus://a?port=x&protocol=TCP&port=1&protocol=TCP",
@@ -223,9 +242,11 @@ TEST(ShareLinks, SurviveBadLines) {
               "1006 the node has no name\n"
               "1007 it is no SSR link\n"
               "1008 bad WebSocket max early data size\n"
-              "1009 no kind of node has links with \"wireguard\"\n"
-              "1010 each port needs its protocol\n"
-              "1011 the port is not a number\n");
+              "1009 the key of the REALITY server is missing\n"
+              "1010 there is no such port\n"
+              "1011 no kind of node has links with \"wireguard\"\n"
+              "1012 each port needs its protocol\n"
+              "1013 the port is not a number\n");
 }
 
 TEST(ShareLinks, GiveEachNodeAName) {
@@ -247,7 +268,6 @@ TEST(ShareLinks, GiveEachNodeAName) {
 TEST(ShareLinks, RefuseWhatTheyCannotSay) {
     for (const char* node : {
              "{type: ss, plugin: shadow-tls}",
-             "{type: trojan, network: xhttp}",
              "{type: hysteria2, realm-opts: {enable: true}}",
              "{type: socks5, tls: true}",
              "{type: wireguard}",

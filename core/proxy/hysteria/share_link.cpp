@@ -6,16 +6,21 @@ namespace torvale {
 
 Result<> decode_hysteria_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
+    TRY(url.require_address());
     const LinkQuery& query = url.query;
-    YamlMapping node{{"name", url.fragment},       {"type", "hysteria"},
-                     {"server", url.host},         {"port", url.port},
-                     {"sni", query.first("peer")}, {"obfs", query.first("obfs")}};
+    YamlMapping node{{"name", url.fragment},
+                     {"type", "hysteria"},
+                     {"server", url.host},
+                     {"port", url.port},
+                     {"sni", query.first("peer")},
+                     {"obfs", query.first("obfsParam", "obfs")}};  // the password, of one kind
+    set_if_given(node, "ports", query.first("mport"));
     set_list_if_given(node, "alpn", query.first("alpn"));
     node.set("auth_str", query.first("auth"));
     node.set("protocol", query.first("protocol"));
     node.set("down", query.first("down", "downmbps"));
     node.set("up", query.first("up", "upmbps"));
-    node.set("skip-cert-verify", is_yes(query.first("insecure")));
+    node.set("skip-cert-verify", skips_verification(query));
     nodes.add(std::move(node));
     return {};
 }

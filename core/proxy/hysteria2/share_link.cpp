@@ -41,7 +41,7 @@ Result<> decode_hysteria2_link(std::string_view link, LinkNodes& nodes) {
     for (auto key : {"obfs", "obfs-password", "sni"})
         node.set(key, query.first(key));
     if (query.first("obfs") == "none") node.set("obfs", "");
-    node.set("skip-cert-verify", is_yes(query.first("insecure")));
+    node.set("skip-cert-verify", skips_verification(query));
     set_list_if_given(node, "alpn", query.first("alpn"));
     node.set("fingerprint", query.first("pinSHA256"));
     node.set("down", query.first("down"));
@@ -70,6 +70,7 @@ std::string encode_hysteria2_link(const NodeView& node) {
                     .parameters = std::move(parameters),
                     .name = node.text("name")};
     if (!password.empty()) parts.user_info = write_user_info(password);
+    if (ports.find_first_not_of("0123456789,-") != ports.npos) return "";
     if (!ports.empty()) parts.address = bracket_host(node.text("server")) + ":" + ports;
     return write_link(parts);
 }

@@ -4,25 +4,10 @@
 
 #include "base/percent.h"
 #include "base/text.h"
-#include "base/utf8.h"
 #include "links/link_url.h"
 
 namespace torvale {
 namespace {
-
-std::unexpected<Error> refuse(std::string message) {
-    return fail(ErrorKind::InvalidData, std::move(message));
-}
-
-// The method and the password, which new links may have in base64 too.
-Result<std::pair<std::string, std::string>> read_login(const LinkUrl& url) {
-    if (url.password) return std::pair(*url.username, *url.password);
-    const std::string text = decode_link_base64(url.username.value_or("")).value_or("");
-    const auto parts = split_once(text, ":");
-    if (!parts) return refuse("there is no method with a password");
-    return std::pair(repair_utf8(std::string(parts->first)),
-                     repair_utf8(std::string(parts->second)));
-}
 
 // "tls" alone, or "tls=true"; never the host "tls.example".
 bool says_tls(const LinkQuery& options) {
@@ -66,9 +51,11 @@ std::string write_plugin(const std::string& plugin, const NodeView& options) {
 
 Result<> decode_shadowsocks_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_packed_link_url(link));
-    const auto [cipher, password] = TRY(read_login(url));
-    YamlMapping node{{"name", url.fragment}, {"type", "ss"},     {"server", url.host},
-                     {"port", url.port},     {"cipher", cipher}, {"password", password},
+    TRY(url.require_address());
+    const auto login = url.login();
+    if (!login) return fail(ErrorKind::InvalidData, "there is no method with a password");
+    YamlMapping node{{"name", url.fragment}, {"type", "ss"},           {"server", url.host},
+                     {"port", url.port},     {"cipher", login->first}, {"password", login->second},
                      {"udp", true}};
     if (url.query.first("udp-over-tcp") == "true" || url.query.first("uot") == "1")
         node.set("udp-over-tcp", true);

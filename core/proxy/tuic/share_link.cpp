@@ -1,25 +1,29 @@
 #include "proxy/tuic/share_link.h"
 
+#include "crypto/uuid.h"
 #include "links/link_url.h"
 
 namespace torvale {
 
 Result<> decode_tuic_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
+    TRY(url.require_address());
     YamlMapping node{{"name", url.fragment},
                      {"type", "tuic"},
                      {"server", url.host},
                      {"port", url.port},
                      {"udp", true}};
-    if (url.password) {
-        node.set("uuid", *url.username);
-        node.set("password", *url.password);
+    const auto login = url.login();
+    if (login && (url.password || Uuid::parse(login->first))) {
+        node.set("uuid", login->first);
+        node.set("password", login->second);
     } else {
         node.set("token", url.username.value_or(""));
     }
     set_if_given(node, "congestion-controller", url.query.first("congestion_control"));
     set_list_if_given(node, "alpn", url.query.first("alpn"));
     set_if_given(node, "sni", url.query.first("sni"));
+    if (skips_verification(url.query)) node.set("skip-cert-verify", true);
     if (url.query.first("disable_sni") == "1") node.set("disable-sni", true);
     set_if_given(node, "udp-relay-mode", url.query.first("udp_relay_mode"));
     nodes.add(std::move(node));
@@ -31,6 +35,7 @@ std::string encode_tuic_link(const NodeView& node) {
     add_if_given(parameters, "congestion_control", node.text("congestion-controller"));
     add_if_given(parameters, "alpn", node.joined_texts("alpn"));
     add_if_given(parameters, "sni", node.text("sni"));
+    if (node.flag("skip-cert-verify")) parameters["allow_insecure"] = "1";
     if (node.flag("disable-sni")) parameters["disable_sni"] = "1";
     add_if_given(parameters, "udp_relay_mode", node.text("udp-relay-mode"));
     const std::string uuid = node.text("uuid");

@@ -78,14 +78,14 @@ std::optional<std::string> read_network(const YamlMapping& json) {
     const YamlValue* written = json.find("net");
     if (!written || !written->text()) return {};
     if (text_of(json, "type") == "http") return "http";
-    std::string network = to_lower_utf8(*written->text());
-    return network == "http" ? "h2" : network;
+    return parse_link_network(*written->text());
 }
 
 void read_transport(const YamlMapping& json, const std::string& network, YamlMapping& node) {
     const std::string host = text_of(json, "host"), path = text_of(json, "path");
     if (network == "h2") node.set("h2-opts", make_h2_options(path, host));
     if (network == "http") node.set("http-opts", make_http_options(path, host, ""));
+    if (network == "xhttp") node.set("xhttp-opts", YamlMapping{{"path", path}, {"host", host}});
     if (network == "grpc") node.set("grpc-opts", make_grpc_options(copy_of(json, "path")));
     if (network == "ws" || network == "httpupgrade") {
         YamlMapping ws{{"path", "/"}}, headers;
@@ -102,8 +102,7 @@ Result<> decode_json(const YamlMapping& json, LinkNodes& nodes) {
     if (!name || !scalar_text(*name)) return fail(ErrorKind::InvalidData, "the node has no name");
     const std::string cipher = text_of(json, "scy");
     const bool says_old_login = !text_of(json, "aid").empty();  // many write "" for 0
-    const YamlValue* tls = json.find("tls");
-    const bool says_tls = tls && tls->text();
+    const std::string tls = to_lower_utf8(text_of(json, "tls"));
     YamlMapping node{{"name", text_of(json, "ps")},
                      {"type", "vmess"},
                      {"server", copy_of(json, "add")},
@@ -112,13 +111,13 @@ Result<> decode_json(const YamlMapping& json, LinkNodes& nodes) {
                      {"alterId", says_old_login ? copy_of(json, "aid") : 0},
                      {"udp", true},
                      {"xudp", true},
-                     {"tls", says_tls && to_lower_utf8(*tls->text()).ends_with("tls")},
+                     {"tls", tls.ends_with("tls") || is_yes(tls)},
                      {"skip-cert-verify", false},
                      {"cipher", cipher.empty() ? "auto" : cipher}};
     set_if_given(node, "servername", text_of(json, "sni"));
     const auto network = read_network(json);
     if (network) node.set("network", *network);
-    if (says_tls) {
+    if (json.find("tls")) {
         set_list_if_given(node, "alpn", text_of(json, "alpn"));
         set_if_given(node, "client-fingerprint", text_of(json, "fp"));
     }
@@ -132,7 +131,7 @@ void write_json_transport(const NodeView& node, std::map<std::string, std::strin
     if (network == "http") {
         const NodeView http = node.block("http-opts");
         json["type"] = "http";
-        json["host"] = http.block("headers").first_text("host");
+        json["host"] = http.block("headers").joined_texts("host");
         json["path"] = http.first_text("path");
     } else if (network == "grpc") {
         json["net"] = "grpc";
@@ -142,10 +141,15 @@ void write_json_transport(const NodeView& node, std::map<std::string, std::strin
         json["net"] = network;
         json["host"] = ws.block("headers").first_text("host");
         json["path"] = write_path(ws, network == "httpupgrade");
+    } else if (network == "xhttp") {
+        const NodeView xhttp = node.block("xhttp-opts");
+        json["net"] = network;
+        json["host"] = xhttp.text("host");
+        json["path"] = xhttp.text("path");
     } else if (network == "h2") {
         const NodeView h2 = node.block("h2-opts");
         json["net"] = "h2";
-        json["host"] = h2.first_text("host");
+        json["host"] = h2.joined_texts("host");
         json["path"] = h2.text("path");
     }
 }
@@ -177,7 +181,9 @@ std::string encode_json(const NodeView& node) {
 
 Result<> decode_vmess_link(std::string_view link, LinkNodes& nodes) {
     const auto parts = split_once(link, "://");
-    if (auto text = decode_link_base64(parts ? parts->second : link)) {
+    std::string_view body = parts ? parts->second : link;
+    body = body.substr(0, body.find('#'));  // the name stands in the object, too
+    if (auto text = decode_link_base64(body)) {
         const auto json = from_json(*text);
         if (!json || !json->mapping())
             return fail(ErrorKind::InvalidData, "there is no JSON object in it");
