@@ -16,6 +16,12 @@ inline bool is_utf8(std::string_view bytes) {
 // short, one for each other byte.
 std::string repair_utf8(std::string bytes);
 
+// The text behind the mark that some editors put in front of UTF-8.
+inline std::string_view skip_byte_order_mark(std::string_view text) {
+    constexpr std::string_view kMark = "\xEF\xBB\xBF";
+    return text.substr(text.starts_with(kMark) ? kMark.size() : 0);
+}
+
 void append_utf8(std::string& text, char32_t character);
 
 // Lower case in the sense of Unicode, for texts that may be written in any script.

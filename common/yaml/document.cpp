@@ -518,7 +518,7 @@ Result<YamlDocument> load_yaml_file(std::string_view bytes, YamlUse use) {
                           std::make_shared<TextFault>(std::move(message), std::nullopt)));
     };
     if (!is_utf8(bytes)) return refuse("yaml: invalid leading UTF-8 octet");
-    if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
+    bytes = skip_byte_order_mark(bytes);
     if (bytes.size() > std::numeric_limits<uint32_t>::max())
         return refuse("the profile is larger than 4 GiB");
     return load_yaml(bytes, use);

@@ -247,11 +247,27 @@ class Converter {
     void warn_of_modules() {
         for (const mitm::ListedModule& listed : profile_.interception.modules) {
             if (!listed.is_active()) continue;
-            for (const ipc::MitmModuleIgnored& line : listed.module.view.ignored)
+            const size_t told = warnings_.size();
+            const auto leave_out = [&](size_t line, std::string_view why) {
+                warnings_.push_back(listed.warn_of_line(line, why));
+            };
+            for (const ipc::MitmModuleIgnored& line : listed.module.view.ignored) {
                 if (line.reason == ipc::MitmIgnoredReason::Unreadable)
-                    warnings_.push_back(listed.warn_of_line(line.line, line.detail.value_or("")));
+                    leave_out(line.line, line.detail.value_or("it has an unknown form"));
+                if (line.reason == ipc::MitmIgnoredReason::NoAttachment)
+                    leave_out(line.line, "it needs a file that isn't attached");
+            }
+            mitm::for_each_list(listed.module.section, [&](auto, const auto& entries) {
+                for (const auto& entry : entries)
+                    if (const mitm::LineError* error = mitm::error_of(entry.value))
+                        leave_out(entry.position, error->message);
+            });
             for (const ipc::MitmRefusedRule& line : listed.refused_rules)
-                warnings_.push_back(listed.warn_of_line(line.line, line.detail));
+                leave_out(line.line, line.detail);
+            if (warnings_.size() == told && listed.module.gives_nothing())
+                warn(Level::Warning, "module_empty", "mitm.modules",
+                     fmt::format("module {}: there is nothing in it that can be used",
+                                 listed.label()));
         }
     }
 

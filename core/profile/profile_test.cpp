@@ -352,7 +352,7 @@ TEST(Profile, ReportsFaultsOfProvidersAndRules) {
          "rules[0] [UID,1,DIRECT] error: uid rule not support this platform @1"},
         {"rules: ['SUB-RULE,(NETWORK,TCP),x']",
          "rules[0] [SUB-RULE,(NETWORK,TCP),x] error: sub-rule [x] not found @1"},
-        {"rules: ['DOMAIN,*.a,DIRECT', 'DOMAIN-SUFFIX,+.b,DIRECT', "
+        {"rules: ['DOMAIN,*.a,DIRECT', 'DOMAIN-SUFFIX,*.b,DIRECT', "
          "'SUB-RULE,(NETWORK,TCP),DIRECT', "
          "'SCRIPT,s,DIRECT', 'MATCH,DIRECT', 'DOMAIN,*.c,DIRECT', 'MATCH,REJECT']",
          "info rule_never_matches rules[2]: SUB-RULE target DIRECT is not a sub-rule, so the rule "
@@ -507,9 +507,18 @@ TEST(ModuleOverlay, LeavesOutLinesThatWouldCostTheProfile) {
          "a line is left out: a.test: the profile's fake-ip-filter holds rules"},
         {"", "[Rule]\nDOMAIN,a.test,nowhere",
          "line 2 is left out: rules[0] [DOMAIN,a.test,nowhere] error: proxy [nowhere] not found"},
+        {"", "[URL Rewrite]\n^a b 301", "line 2 is left out: unknown type \"301\""},
+        {"", "[Script]\na = type=generic, script-path=/etc/passwd",
+         "line 2 is left out: it needs a file that isn't attached"},
+        {"", "http:\n  mitm:\n  - *.a.test",
+         "line 1 is left out: yaml: line 3: did not find expected alphabetic or numeric character"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(warnings_with(c.profile, c.module), prefix + std::string(c.warning)) << c.module;
+    EXPECT_EQ(warnings_with("", "[Rule]\nURL-REGEX,\"^http://a,b\",REJECT"), "");
+    EXPECT_EQ(warnings_with("", "<html>log in</html>"),
+              "warning module_empty mitm.modules: module m: there is nothing in it that can be "
+              "used");
 }
 
 TEST(ModuleOverlay, ManyHostsInCirclesTakeNoLongTime) {

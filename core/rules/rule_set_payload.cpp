@@ -9,8 +9,6 @@
 namespace torvale {
 namespace {
 
-constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-
 std::unexpected<Error> no_payload() {
     return fail(ErrorKind::NotFound, "file must have a `payload` field");
 }
@@ -21,8 +19,7 @@ bool is_compact(std::string_view bytes) {
 }
 
 std::string_view clean(std::string_view line) {
-    if (line.starts_with(kByteOrderMark)) line.remove_prefix(kByteOrderMark.size());
-    return trim(line);
+    return trim(skip_byte_order_mark(line));
 }
 
 bool is_comment(std::string_view line) {

@@ -16,7 +16,8 @@ std::pair<ListMode, std::string_view> take_list_mode(std::string_view value) {
     constexpr std::pair<ListMode, std::string_view> kMarks[] = {{ListMode::Insert, "%INSERT%"},
                                                                 {ListMode::Append, "%APPEND%"}};
     for (const auto& [mode, mark] : kMarks)
-        if (value.starts_with(mark)) return {mode, trim(value.substr(mark.size()))};
+        if (equal_ignoring_case(value.substr(0, mark.size()), mark))
+            return {mode, trim(value.substr(mark.size()))};
     return {ListMode::Plain, value};
 }
 

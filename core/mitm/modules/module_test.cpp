@@ -106,6 +106,8 @@ TEST(Module, ReadsRewriteLines) {
           "body-rewrite phase:request,pattern:^/a,replacements:[],jq:del(.a, .[0])"},
          {"^/a response-body-json-jq '.a = 1'",
           "body-rewrite phase:response,pattern:^/a,replacements:[],jq:.a = 1"},
+         {"^/a response-body-json-jq jq-path=\"a.js\"",
+          "body-rewrite phase:response,pattern:^/a,replacements:[],jq:files/a.js"},
          {"^/a response-body-json-add a", "body-rewrite syntax: a key path is missing its value"},
          {"^/a response-body-json-del a[x]", "body-rewrite invalid: invalid key path \"a[x]\""},
          {"^/a body-replace-regex a b c d",
@@ -284,7 +286,7 @@ TEST(Module, ReadsRules) {
          {"MATCH,DIRECT", "finalRule"},
          {"FOO,bar,DIRECT", "ruleType: FOO"},
          {"DOMAIN,a,${p}", "policy: ${p}"},
-         {"URL-REGEX,\"a,b\",proxy", "rule URL-REGEX,a,b PROXY"},
+         {"URL-REGEX,\"a,b\",proxy", "rule URL-REGEX,\"a,b\" PROXY"},
          {"DOMAIN-REGEX,\"a,b\",REJECT", "unreadable: DOMAIN-REGEX,a,b"},
          {"RULE-SET,LAN,DIRECT", "rule RULE-SET,mitm-5ed4e74e47a2 DIRECT"},
          {"RULE-SET,mine,REJECT,no-resolve", "rule RULE-SET,mitm-28060e487888 REJECT no-resolve"},
@@ -341,7 +343,7 @@ TEST(Module, ReadsLocalLines) {
 TEST(Module, ReadsSettings) {
     expect("[MITM]",
            {{"hostname = %INSERT% a.com", "first entries:[{host:a.com,exclude:false}]"},
-            {"Hostname = %APPEND% b.com, c d",
+            {"Hostname = %append% b.com, c d",
              "hostname entries:[{host:b.com,exclude:false}] \"c d\": unsupported character U+0020"},
             {"hostname-disabled = a", "hostname-disabled entries:[{host:a,exclude:false}]"},
             {"client-source-address = 10.0.0.1, -x",
@@ -351,12 +353,13 @@ TEST(Module, ReadsSettings) {
             {"passphrase = x", "managedCa"},
             {"foo = 1", "setting: foo"},
             {"foo", "unreadable"}});
-    expect("[Host]", {{"a.com = 1.2.3.4, ::1", ""},
-                      {"a.com = b.com, 1.2.3.4", "unreadable: expected addresses or one name"},
-                      {"a.com = b", "unreadable: hosts[a.com]: invalid value"},
-                      {"a*.com = 1.2.3.4", "unreadable: \"a*.com\""},
-                      {"a = server:x", "unreadable: \"x\""},
-                      {"a == b", "unreadable: \"= b\""}});
+    expect("[Host] // hosts",
+           {{"a.com = 1.2.3.4, ::1 # mine", ""},
+            {"a.com = b.com, 1.2.3.4", "unreadable: expected addresses or one name"},
+            {"a.com = b", "unreadable: hosts[a.com]: invalid value"},
+            {"a*.com = 1.2.3.4", "unreadable: \"a*.com\""},
+            {"a = server:x", "unreadable: \"x\""},
+            {"a == b", "unreadable: \"= b\""}});
     expect("[General]",
            {{"force-http-engine-hosts = a:80", "force entries:[{host:a,port:80,exclude:false}]"},
             {"dns-server = 1.1.1.1, x", "unreadable: \"x\""},
@@ -381,7 +384,9 @@ TEST(Module, ReadsSettings) {
 
 TEST(Module, FillsInArgumentsAndHeedsGuards) {
     const ModuleContext context{.arguments = {{"host", "{path}.com"}}, .language = "en"};
-    const Module module = read_module(R"(#!name = Ads
+    const Module module = read_module(
+        "\xEF\xBB\xBF"
+        R"(#!name = Ads
 #!name = Later
 #!desc = two\nlines
 #!requirement = LANGUAGE = 'de' || CORE_VERSION > 1
@@ -407,7 +412,7 @@ dns-server = 1.1.1.1
 doh-server = %INSERT% https://h/q
 tun-included-routes = 10.0.0.1
 )",
-                                      context);
+        context);
     EXPECT_EQ(show(module), R"~(9 unreadable: a number argument takes numbers
 11 url-rewrite pattern:^https://{path}.com/a,action:302,replacement:/a{other}false
 12 requirement

@@ -79,18 +79,6 @@ bool is_logical(std::string_view type) {
     return is_one_of(type, {"AND", "OR", "NOT"});
 }
 
-// A comment begins at its mark after a blank; at the front the mark is none.
-std::string_view cut_comment(std::string_view line) {
-    bool is_quoted = false;
-    for (size_t i = 0; i < line.size(); ++i) {
-        if (line[i] == '"') is_quoted = !is_quoted;
-        const bool follows_blank = i > 0 && (line[i - 1] == ' ' || line[i - 1] == '\t');
-        const bool is_mark = line[i] == '#' || line[i] == ';' || line.substr(i).starts_with("//");
-        if (!is_quoted && follows_blank && is_mark) return line.substr(0, i);
-    }
-    return line;
-}
-
 Fields split_rule(std::string_view line) {
     line = cut_comment(line);
     const std::string type = to_upper(trim(line.substr(0, line.find(','))));
@@ -202,7 +190,10 @@ Taken<Converted> convert(std::string_view type, std::string_view value, int dept
     const std::string_view text = strip_quotes(trim(value));
     const auto normal = normalize_value(row->form, text);
     if (!normal) return unreadable(fmt::format("{},{}", written, text));
-    return Converted{fmt::format("{},{}", written, *normal), row->can_skip_resolving};
+    // Whoever reads the rule again would take what follows the comma for a policy.
+    const std::string_view quote = normal->contains(',') ? "\"" : "";
+    return Converted{fmt::format("{},{}{}{}", written, quote, *normal, quote),
+                     row->can_skip_resolving};
 }
 
 // Outbounds that every profile has. Others the profile may call something else.

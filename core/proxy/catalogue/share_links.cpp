@@ -24,11 +24,6 @@ Result<> decode_link(std::string_view link, std::string_view scheme, LinkNodes& 
     return fail(ErrorKind::Unsupported, "no kind of node has links with " + quote(scheme));
 }
 
-std::string_view skip_byte_order_mark(std::string_view text) {
-    constexpr std::string_view kMark = "\xef\xbb\xbf";
-    return text.substr(text.starts_with(kMark) ? kMark.size() : 0);
-}
-
 // The links themselves, of a body that may be in base64.
 std::string decode_body(std::string_view body) {
     std::string text(body);
