@@ -432,7 +432,10 @@ class NetworkDevice(MachineWithInternet):
             before = state_of_network()
         with Core(profile) as core:
             self.assertNotEqual(state_of_network(), before)
+            firewall = shell("nft list ruleset")  # as users save it, for the next start of the machine
             self.assertEqual(core.stop(), 0)
+            self.assertEqual(state_of_network(), before)
+            subprocess.run(["nft", "-f", "-"], input=firewall, text=True, check=True)
             self.assertEqual(state_of_network(), before)
         with Core(profile) as core:
             core.process.kill()

@@ -16,12 +16,17 @@
 namespace torvale {
 namespace {
 
+std::string name_of(uint32_t interface) {
+    char name[IF_NAMESIZE]{};
+    if_indextoname(interface, name);
+    return name;
+}
+
 // Takes a moment: a neighbour can name networks without end.
 Result<Surroundings> look_around(uint32_t device) {
     Surroundings around{.own_networks = TRY(read_own_networks(device)),
                         .passing_marks = TRY(read_marks_of_others())};
-    char name[IF_NAMESIZE]{};
-    if_indextoname(device, name);
+    const std::string name = name_of(device);
     for (const InterfaceAddress& own : interface_addresses())
         if (own.interface != name && !own.ip.is_loopback()) around.own_addresses.push_back(own.ip);
     for (const SystemRoute& route : TRY(read_routes())) {
@@ -104,7 +109,8 @@ Task<Result<std::unique_ptr<Capture>>> Capture::start(TunOptions options, uint32
                                                  std::move(passed_by), std::move(notices),
                                                  *std::move(around)));
     auto filter = PacketFilter::open(
-        "quillmont", plan_filter(capture->options_, device, hijacked_dns, capture->marks_->all()));
+        "quillmont",
+        plan_filter(capture->options_, name_of(device), hijacked_dns, capture->marks_->all()));
     if (!filter && filter.error().kind == ErrorKind::AlreadyExists)
         co_return fail(ErrorKind::AlreadyExists, "another core takes in the system's traffic");
     if (!filter) co_return fail(filter.error().while_doing("packet filter"));
@@ -132,8 +138,8 @@ Task<Result<>> Capture::refresh() {
 Result<> Capture::lead_traffic() {
     around_.passing_marks.insert(marks_->all().begin(), marks_->all().end());
     if (options_.v6 && !around_.offers_ipv6 && !no_ipv6_yet_)
-        no_ipv6_yet_ =
-            TRY(PacketFilter::open("quillmont-ipv6", plan_wait_for_ipv6(device_, marks_->all())));
+        no_ipv6_yet_ = TRY(PacketFilter::open("quillmont-ipv6",
+                                              plan_wait_for_ipv6(name_of(device_), marks_->all())));
     TRY(set_routes(plan_routes(options_, device_, around_)));
     TRY(update_rules());
     if (around_.offers_ipv6) no_ipv6_yet_.reset();

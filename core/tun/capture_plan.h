@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/address.h"
@@ -53,7 +54,7 @@ Result<SocketAddress> parse_dns_hijack(std::string_view entry);
 
 // Sends DNS questions to the core that would leave by another interface, and with a strict route
 // refuses what would slip past it.
-std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, uint32_t device,
+std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, std::string_view device,
                                              const std::vector<SocketAddress>& hijacked,
                                              const std::set<uint32_t>& own_marks);
 
@@ -66,10 +67,10 @@ std::vector<FilterRule> pass_neighbours(const TunOptions& options, const Surroun
 inline constexpr const char* kNeighbours = "neighbours";  // the chain for it
 
 // Keeps the device's addresses from neighbours: they could send programs forged answers there.
-std::vector<PacketFilter::Chain> plan_guard(const TunOptions& options, uint32_t device);
+std::vector<PacketFilter::Chain> plan_guard(const TunOptions& options, std::string_view device);
 
 // While the network offers no IPv6, keeps programs from using it in the moment in which it comes.
-std::vector<PacketFilter::Chain> plan_wait_for_ipv6(uint32_t device,
+std::vector<PacketFilter::Chain> plan_wait_for_ipv6(std::string_view device,
                                                     const std::set<uint32_t>& own_marks);
 
 // Lets nobody but the core begin anything.

@@ -236,6 +236,14 @@ FilterRule& FilterRule::where_not_from(std::string_view interface) {
     return compare_meta(NFT_META_IIFNAME, NFT_CMP_NEQ, interface_name(interface));
 }
 
+FilterRule& FilterRule::where_to(std::string_view interface) {
+    return compare_meta(NFT_META_OIFNAME, NFT_CMP_EQ, interface_name(interface));
+}
+
+FilterRule& FilterRule::where_not_to(std::string_view interface) {
+    return compare_meta(NFT_META_OIFNAME, NFT_CMP_NEQ, interface_name(interface));
+}
+
 FilterRule& FilterRule::where_for_this_machine() {
     constexpr uint32_t kLocal = 2;  // as routes have it
     add("fib", NetlinkAttributes()

@@ -33,8 +33,11 @@ class FilterRule {
     FilterRule& where_answer();   // to a connection that others have opened
     FilterRule& where_opening();  // the first packet of a TCP connection
     FilterRule& where_connection_marked(uint32_t mark);
+    // By name: who saves all rules meanwhile must be able to load them where it is missing.
     FilterRule& where_from(std::string_view interface);
     FilterRule& where_not_from(std::string_view interface);
+    FilterRule& where_to(std::string_view interface);
+    FilterRule& where_not_to(std::string_view interface);
     FilterRule& where_for_this_machine();
 
     FilterRule& accept() { return end(1, {}); }

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <chrono>
 #include <utility>
@@ -25,13 +26,14 @@ Error at_stage(const char* stage, const Error& error) {
 }
 
 // What the user can do about it.
-Error with_advice(const Error& error) {
-    const char* advice = nullptr;
+Error with_advice(const Error& error, const char* module) {
+    constexpr std::array kNoModule{ENOENT, ENODEV, EOPNOTSUPP, EPROTONOSUPPORT};
+    std::string advice;
     if (error.kind == ErrorKind::PermissionDenied)
         advice = "the core needs the rights CAP_NET_ADMIN and CAP_NET_RAW, or to be run by root";
-    if (error.os_code == ENOENT || error.os_code == ENODEV)
-        advice = "the system's module for it isn't loaded: try modprobe tun";
-    if (!advice) return error;
+    if (std::ranges::find(kNoModule, error.os_code) != kNoModule.end())
+        advice = fmt::format("the system's module for it isn't loaded: try modprobe {}", module);
+    if (advice.empty()) return error;
     Error advised(error.kind, fmt::format("{} ({})", error.text(), advice));
     advised.os_code = error.os_code;
     return advised;
@@ -86,7 +88,7 @@ Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, Tas
     const uint32_t mtu = std::clamp(config.mtu ? config.mtu : kUsualMtu, 576u, 65'535u);
     auto device =
         TunDevice::open({config.device, mtu, config.gso.value_or(true), options.v4, options.v6});
-    if (!device) co_return fail(at_stage("tun device", with_advice(device.error())));
+    if (!device) co_return fail(at_stage("tun device", with_advice(device.error(), "tun")));
     if (!(*device)->has_ipv6()) options.v6.reset();
     const uint32_t interface = (*device)->interface();
     std::string text = (*device)->name();
@@ -106,7 +108,7 @@ Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, Tas
     auto driver =
         std::make_shared<PacketDriver>(*std::move(device), std::move(settings), scope,
                                        std::move(services.tunnel), std::move(services.dns));
-    auto guard = PacketFilter::open("quillmont-device-" + text, plan_guard(options, interface));
+    auto guard = PacketFilter::open("quillmont-device-" + text, plan_guard(options, text));
     if (!guard)
         log_warning("[TUN] neighbours can send to the device's addresses: {}",
                     guard.error().text());
@@ -114,7 +116,7 @@ Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, Tas
     if (config.auto_route) {
         auto started = co_await Capture::start(options, interface, std::move(hijacked),
                                                std::move(services.marks), std::move(passed_by));
-        if (!started) co_return fail(at_stage("routes", with_advice(started.error())));
+        if (!started) co_return fail(at_stage("routes", with_advice(started.error(), "nf_tables")));
         capture = *std::move(started);
     }
     std::unique_ptr<Bypass> bypass;
