@@ -50,7 +50,7 @@ auto views(const Views& list) {
 
 ProxyListing listing(const Engine& engine) {
     const auto proxies = engine.proxies();
-    return proxies ? proxies->listing() : ProxyListing{};
+    return proxies ? proxies->listing({}) : ProxyListing{};
 }
 
 ipc::ProxyListing view(const ProxyListing& listing) {

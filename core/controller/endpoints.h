@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,11 @@ struct Call {
 
     const std::string& method() const { return request->head.method; }
     bool is(std::string_view method) const { return request->head.method == method; }
+    // The segment at this place, for those who ask for one name; none when the path ends before.
+    std::span<const std::string> name_at(size_t place) const {
+        return path.size() > place ? std::span(path).subspan(place, 1)
+                                   : std::span<const std::string>();
+    }
     std::optional<std::string> param(std::string_view name) const {
         return http::query_param(request->head.target, name);
     }

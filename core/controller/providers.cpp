@@ -35,21 +35,22 @@ Task<http::Reply> update(Call call, Kind kind) {
 }
 
 // The profile's own nodes and groups, as a provider that can't be updated.
-Task<http::Reply> answer_default(Call call, std::optional<ProxySnapshot> snapshot) {
+Task<http::Reply> answer_default(Call call, const ProxyControl* proxies) {
     const size_t depth = call.path.size() - 3;
     if (call.is("PUT") && depth == 0) co_return empty_reply(204);
     if (!call.is("GET")) co_return method_not_allowed();
     if (depth == 1 && call.path[3] == "healthcheck") co_return empty_reply(204);
-    if (!snapshot) co_return not_found();
+    if (!proxies) co_return not_found();
+    ProxySnapshot snapshot(*proxies, call.name_at(3));
     if (depth == 0)
-        co_return co_await long_json_reply([snapshot = *std::move(snapshot)](json::Writer& out) {
+        co_return co_await long_json_reply([snapshot = std::move(snapshot)](json::Writer& out) {
             write_default_provider(out, snapshot);
         });
-    const ListedNode* node = snapshot->node(call.path[3]);
+    const ListedNode* node = snapshot.node(call.path[3]);
     if (node && !node->provider.empty()) node = nullptr;
-    const GroupView* group = call.path[3] == "GLOBAL" ? nullptr : snapshot->group(call.path[3]);
+    const GroupView* group = call.path[3] == "GLOBAL" ? nullptr : snapshot.group(call.path[3]);
     if (!node && !group) co_return not_found();
-    if (depth == 1) co_return json_reply(write_node_or_group(*snapshot, node, group));
+    if (depth == 1) co_return json_reply(write_node_or_group(snapshot, node, group));
     if (depth == 2 && call.path[4] == "healthcheck")
         co_return co_await test_delay(call, call.path[3]);
     co_return no_such_page();
@@ -59,42 +60,39 @@ Task<http::Reply> answer_one(Call call, const ProviderView* provider, const Prox
     const size_t depth = call.path.size() - 3;
     if (call.is("PUT") && depth == 0) co_return co_await update(call, Kind::Proxy);
     if (!call.is("GET")) co_return method_not_allowed();
-    auto nodes = proxies->provider_nodes(provider->name);
+    if (depth == 1 && call.path[3] == "healthcheck") {
+        (void)co_await call.api->engine->providers().check(provider->name);
+        co_return empty_reply(204);
+    }
+    auto nodes = proxies->provider_nodes(provider->name, call.name_at(3));
     if (depth == 0)
         co_return co_await long_json_reply(
             [provider = *provider, nodes = std::move(nodes)](json::Writer& out) {
                 write_proxy_provider(out, provider, nodes);
             });
-    if (depth == 1 && call.path[3] == "healthcheck") {
-        (void)co_await call.api->engine->providers().check(provider->name);
-        co_return empty_reply(204);
-    }
     if (depth > 2 || (depth == 2 && call.path[4] != "healthcheck")) co_return no_such_page();
-    const auto found =
-        std::ranges::find(nodes, call.path[3], [](const auto& one) { return one.node.name; });
-    if (found == nodes.end()) co_return not_found();
-    if (depth == 2) co_return co_await test_delay(call, found->node.name, provider->name);
+    if (nodes.empty()) co_return not_found();
+    const auto& [node, state] = nodes.front();
+    if (depth == 2) co_return co_await test_delay(call, node.name, provider->name);
     std::string json;
     json::Writer out(json);
-    write_node(out, found->node, &found->state);
+    write_node(out, node, &state);
     co_return json_reply(std::move(json));
 }
 
 Task<http::Reply> answer_proxy_providers(Call call) {
     const auto proxies = call.api->engine->proxies();
-    std::optional<ProxySnapshot> snapshot;
-    if (proxies) snapshot.emplace(*proxies);
     if (call.path.size() > 2 && call.path[2] == "default")
-        co_return co_await answer_default(call, std::move(snapshot));
+        co_return co_await answer_default(call, proxies.get());
 
     const auto providers = providers_of(*call.api->engine, Kind::Proxy);
     if (call.path.size() == 2) {
         if (!call.is("GET")) co_return method_not_allowed();
-        if (!snapshot) co_return not_found();
+        if (!proxies) co_return not_found();
         std::vector<std::vector<ProxyControl::ProviderNode>> nodes;
         for (const ProviderView& provider : providers)
-            nodes.push_back(proxies->provider_nodes(provider.name));
-        co_return co_await long_json_reply([snapshot = *std::move(snapshot), providers,
+            nodes.push_back(proxies->provider_nodes(provider.name, {}));
+        co_return co_await long_json_reply([snapshot = ProxySnapshot(*proxies), providers,
                                             nodes = std::move(nodes)](json::Writer& out) {
             out.begin_object();
             out.key("providers");

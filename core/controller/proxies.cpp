@@ -120,7 +120,7 @@ Task<http::Reply> answer_proxies(Call call) {
     const auto proxies = call.api->engine->proxies();
     if (call.path.size() == 1 && !call.is("GET")) co_return method_not_allowed();
     if (!proxies) co_return not_found();
-    ProxySnapshot snapshot(*proxies);
+    ProxySnapshot snapshot(*proxies, call.name_at(1));
     if (call.path.size() == 1)
         co_return co_await long_json_reply(
             [snapshot = std::move(snapshot)](json::Writer& out) { write_all(out, snapshot); });
@@ -151,7 +151,7 @@ Task<http::Reply> answer_proxies(Call call) {
 Task<http::Reply> answer_groups(Call call) {
     const auto proxies = call.api->engine->proxies();
     if (!proxies) co_return not_found();
-    ProxySnapshot snapshot(*proxies);
+    ProxySnapshot snapshot(*proxies, call.name_at(1));
     if (call.path.size() == 1)
         co_return co_await long_json_reply(
             [snapshot = std::move(snapshot)](json::Writer& out) { write_groups(out, snapshot); });

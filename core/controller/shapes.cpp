@@ -102,8 +102,9 @@ std::pair<std::string, std::string> write_around_counters(const ipc::ConnectionI
 
 }  // namespace
 
-ProxySnapshot::ProxySnapshot(const ProxyControl& proxies) : listing(proxies.listing()) {
-    for (ProxyState& state : proxies.states({}))
+ProxySnapshot::ProxySnapshot(const ProxyControl& proxies, ProxyControl::Names names)
+    : listing(proxies.listing(names)) {
+    for (ProxyState& state : proxies.states(names))
         states.emplace(state.name, std::move(state));
 }
 

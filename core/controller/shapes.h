@@ -13,12 +13,13 @@
 // The JSON that dashboards read. Their vocabulary is older than the core's own API.
 namespace torvale::controller {
 
-// What the running profile has, with the state of each; taken anew for every request.
+// What the running profile has, with the state of each; taken anew for every request. Where that is
+// about one name, nothing else is in it.
 struct ProxySnapshot {
     ProxyListing listing;
     std::map<std::string, ProxyState, std::less<>> states;
 
-    explicit ProxySnapshot(const ProxyControl& proxies);
+    explicit ProxySnapshot(const ProxyControl& proxies, ProxyControl::Names names = {});
 
     const GroupView* group(std::string_view name) const;
     const ListedNode* node(std::string_view name) const;

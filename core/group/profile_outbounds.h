@@ -91,9 +91,9 @@ class ProfileOutbounds final : public OutboundRegistry,
                                            std::unique_ptr<Stream> stream) override;
     std::shared_ptr<RouteFollower> follow(const Route& route, const FlowKey& flow) override;
 
-    ProxyListing listing() const override;
-    std::vector<ProxyState> states(std::span<const std::string> names) const override;
-    std::vector<ProviderNode> provider_nodes(std::string_view provider) const override;
+    ProxyListing listing(Names names) const override;
+    std::vector<ProxyState> states(Names names) const override;
+    std::vector<ProviderNode> provider_nodes(std::string_view provider, Names names) const override;
     Result<bool> select(std::string_view group, std::string_view member) override;
     Task<Result<std::chrono::milliseconds>> test_delay(DelayTest test) override;
     Task<Result<std::optional<YamlMapping>>> provider_entry(std::string name) override;
@@ -128,7 +128,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     std::shared_ptr<HealthCheck> make_sweep(const EntryPtr& group, const Probe& probe);
     static Task<> test_suspects(std::weak_ptr<ProfileOutbounds> weak, EntryPtr group);
     Task<> test_with_another(Group* group, std::set<std::string> suspects);
-    std::vector<EntryPtr> listed() const;
+    std::vector<EntryPtr> listed(Names names) const;
     ProxyState state_of(const EntryPtr& entry) const;
     void count_dial(const std::vector<std::string>& chain, bool succeeded);
     std::optional<std::string> current_member(const Group& group) const;

@@ -93,7 +93,13 @@ Task<> ProfileOutbounds::watch_choices() {
 }
 
 // The profile's nodes, those of providers whose names are still free, and the groups.
-std::vector<EntryPtr> ProfileOutbounds::listed() const {
+std::vector<EntryPtr> ProfileOutbounds::listed(Names names) const {
+    std::vector<EntryPtr> named;
+    for (const std::string& name : names)
+        if (auto entry = find(name); entry && !entry->unsupported())
+            named.push_back(std::move(entry));
+    if (!names.empty()) return named;
+
     std::vector<EntryPtr> all = nodes_;
     for (const auto& provider : providers_)
         for (const EntryPtr& entry : provider->entries())
@@ -102,16 +108,16 @@ std::vector<EntryPtr> ProfileOutbounds::listed() const {
     return all;
 }
 
-ProxyListing ProfileOutbounds::listing() const {
+ProxyListing ProfileOutbounds::listing(Names names) const {
     ProxyListing listing;
-    for (const EntryPtr& entry : listed()) {
-        if (const Group* group = entry->group())
-            listing.groups.push_back(view(*group, current_member(*group), services_.test_url));
-        else
+    for (const EntryPtr& entry : listed(names)) {
+        const Group* group = entry->group();
+        if (!group) {
             listing.nodes.push_back(view(*entry));
-    }
-    for (const EntryPtr& entry : groups_) {
-        const bool goes_first = entry->group()->config().is_synthesized;
+            continue;
+        }
+        listing.groups.push_back(view(*group, current_member(*group), services_.test_url));
+        const bool goes_first = group->config().is_synthesized;
         listing.order.insert(goes_first ? listing.order.begin() : listing.order.end(), entry->name);
     }
     return listing;
@@ -135,24 +141,23 @@ ProxyState ProfileOutbounds::state_of(const EntryPtr& entry) const {
     return state;
 }
 
-std::vector<ProxyState> ProfileOutbounds::states(std::span<const std::string> names) const {
+std::vector<ProxyState> ProfileOutbounds::states(Names names) const {
     std::vector<ProxyState> states;
-    if (names.empty())
-        for (const EntryPtr& entry : listed())
-            states.push_back(state_of(entry));
-    for (const std::string& name : names)
-        if (const auto entry = find(name); entry && !entry->unsupported())
-            states.push_back(state_of(entry));
+    for (const EntryPtr& entry : listed(names))
+        states.push_back(state_of(entry));
     return states;
 }
 
 std::vector<ProxyControl::ProviderNode> ProfileOutbounds::provider_nodes(
-    std::string_view name) const {
+    std::string_view provider_name, Names names) const {
     std::vector<ProviderNode> nodes;
     for (const auto& provider : providers_) {
-        if (provider->config().name != name) continue;
-        for (const EntryPtr& entry : provider->entries())
-            if (!entry->unsupported()) nodes.push_back({view(*entry), state_of(entry)});
+        if (provider->config().name != provider_name) continue;
+        for (const EntryPtr& entry : provider->entries()) {
+            const bool is_wanted = names.empty() || std::ranges::count(names, entry->name) > 0;
+            if (is_wanted && !entry->unsupported())
+                nodes.push_back({view(*entry), state_of(entry)});
+        }
     }
     return nodes;
 }

@@ -171,7 +171,7 @@ TEST(ProfileOutbounds, FollowGroupsToAnOutbound) {
     all->restore("outer", "exotic");
     EXPECT_EQ(describe(all->resolve("outer", {}, Use::Connect)),
               "the selected node exotic is not supported by this core");
-    EXPECT_EQ(all->listing().groups[0].now, "exotic");
+    EXPECT_EQ(all->listing({}).groups[0].now, "exotic");
     EXPECT_TRUE(must(all->select("outer", "")));
     all->restore("inner", "exotic");  // only people's own choice is binding
     all->restore("tcp", "exotic");
@@ -205,7 +205,7 @@ TEST(ProfileOutbounds, NodesOfProvidersTakeNobodysPlace) {
         // A test is for the very node that it names.
         const auto delay = co_await all->test_delay({.name = "DIRECT", .provider = "sub"});
         EXPECT_EQ(delay.error().kind, ErrorKind::UnexpectedEof);
-        const auto own = all->provider_nodes("sub");
+        const auto own = all->provider_nodes("sub", {});
         EXPECT_EQ(own.size(), 3u);
         EXPECT_EQ(own.at(0).node.name, "DIRECT");
         EXPECT_FALSE(own.at(0).state.alive);
@@ -251,7 +251,7 @@ TEST(ProfileOutbounds, TestMembersOnTimeAndWhenDialsFail) {
         EXPECT_EQ(events->seen, std::vector<std::string>{"REJECT"});
 
         events->seen.clear();
-        const auto fixed = [&all] { return all->listing().groups[0].fixed; };
+        const auto fixed = [&all] { return all->listing({}).groups[0].fixed; };
         must(all->select("busy", "REJECT"));
         EXPECT_EQ(fixed(), "REJECT");
         EXPECT_FALSE(co_await all->revive_chosen("busy"));
