@@ -183,6 +183,15 @@ proxy-groups: [{{name: g, type: select, use: [two]}}]
         self.assertEqual(json.loads(text)["message"],
                          "cannot be changed by Torvale: port, tun.mtu")
 
+    @unittest.skipIf(os.geteuid(), "others than root have no files to guard but their own")
+    def test_roots_core_takes_profiles_from_its_home_only(self):
+        profile = self.core.home / "profile.yaml"
+        for path, status in ("/etc/shadow", 400), (f"{profile}/../../etc/shadow", 400), (profile, 204):
+            with self.subTest(path):
+                reply, text = self.ask("PUT", "/configs", {"path": str(path)})
+                self.assertEqual(reply.status, status, text)
+        self.assertNotIn("root:", self.core.log)
+
     def test_rules_are_listed_and_switched_off(self):
         rules = json.loads(self.ask("GET", "/rules")[1])["rules"]
         self.assertEqual([(r["index"], r["payload"], r["proxy"]) for r in rules],

@@ -1,4 +1,5 @@
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <set>
@@ -7,6 +8,7 @@
 #include "base/setting_words.h"
 #include "controller/endpoints.h"
 #include "controller/shapes.h"
+#include "platform/home.h"
 
 namespace torvale::controller {
 namespace {
@@ -141,6 +143,10 @@ Task<http::Reply> replace_profile(Call call) {
             request.profile = ProfileText{*std::move(payload)};
         else if (path && !path->empty()) {
             if (!path->starts_with('/')) co_return error_reply(400, "path is not a absolute path");
+            // Root's core could read everybody's files, and tells in its log what it finds odd.
+            if (geteuid() == 0)
+                if (const auto inside = call.api->engine->home()->resolve(*path); !inside)
+                    co_return error_of(inside.error());
             request.profile = ProfileFile{*path, ""};
         }
     } catch (const WrongType&) {
