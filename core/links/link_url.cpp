@@ -153,13 +153,15 @@ Result<LinkUrl> parse_link_url(std::string_view text, LinkPorts ports) {
     std::string_view rest = parts->second;
     url.fragment = decode_text(cut(rest, '#').value_or(""));
     url.query = LinkQuery::parse(cut(rest, '?').value_or(""));
-    if (const size_t at = rest.rfind('@'); at != rest.npos) {  // base64 before it may hold a "/"
-        TRY(read_login(rest.substr(0, at), url));
-        rest.remove_prefix(at + 1);
-    }
-    if (const size_t slash = rest.find('/'); slash != rest.npos) {
+    const size_t login_end = rest.find('@');  // base64 before it may hold a "/"
+    const size_t slash = rest.find('/', login_end == rest.npos ? 0 : login_end);
+    if (slash != rest.npos) {
         url.path = rest.substr(slash);
         rest = rest.substr(0, slash);
+    }
+    if (const size_t at = rest.rfind('@'); at != rest.npos) {
+        TRY(read_login(rest.substr(0, at), url));
+        rest.remove_prefix(at + 1);
     }
     TRY(read_address(rest, ports, url));
     return url;

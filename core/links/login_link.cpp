@@ -7,6 +7,8 @@ namespace torvale {
 Result<YamlMapping> decode_login_link(std::string_view link, std::string_view type) {
     const LinkUrl url = TRY(parse_packed_link_url(link));
     TRY(url.require_address());
+    if (url.path.size() > 1)
+        return fail(ErrorKind::InvalidData, "it is the address of a page, not of a proxy");
     const auto login = url.login().value_or(std::pair(url.user_info(), ""));
     return YamlMapping{{"name", url.fragment},     {"type", type},
                        {"server", url.host},       {"port", url.port},

@@ -133,9 +133,9 @@ TEST(ShareLinks, ReadOldDialects) {
         EXPECT_THAT(to_json(subscription->nodes.at(0)), testing::StartsWith(c.json)) << c.link;
     }
     const auto realm =
-        decode_subscription("hysteria2+realm://u:p%25@h:1,2/room%201?stun=a&stun=b&auth=x#n");
+        decode_subscription("hysteria2+realm://u:p%25@h:1,2/room%201@2?stun=a&stun=b&auth=x#n");
     EXPECT_EQ(to_json(*realm->nodes.at(0).mapping()->find("realm-opts")),
-              R"({"enable":true,"server-url":"https://h:1","token":"u:p%","realm-id":"room 1",)"
+              R"({"enable":true,"server-url":"https://h:1","token":"u:p%","realm-id":"room 1@2",)"
               R"("stun-servers":["a","b"]})");
     EXPECT_FALSE(realm->nodes.at(0).mapping()->find("ports"));  // a realm's node can't change them
 }
@@ -160,6 +160,8 @@ TEST(ShareLinks, AreReadAsPeopleHaveThem) {
          R"("plugin-opts":{"mode":"websocket","host":"x","path":"","tls":true})"},
         {"ss://" + login + "@a.test:1?plugin=v2ray-plugin;path=/w;host=tls.test#n",
          R"("plugin-opts":{"mode":"websocket","host":"tls.test","path":"/w","tls":false})"},
+        {"ss://" + login + "@a.test:1?plugin=shadow-tls;host=h;password=q;version=3#n",
+         R"("plugin":"shadow-tls","plugin-opts":{"host":"h","password":"q","version":"3"})"},
         {"ss://" + in_base64("aes-128-gcm:p@a.test:1") + "?plugin=obfs-local;obfs=http#n",
          R"("plugin-opts":{"mode":"http","host":""})"},
         {"ss://2022-blake3-aes-128-gcm:AAAAAAAAAAAAAAAAAAAAAA%3D%3D@a.test:1#n",
@@ -223,6 +225,7 @@ TEST(ShareLinks, SurviveBadLines) {
         "vless://u@a:1?type=ws&ed=x",
         "trojan://p@a:1?security=reality",
         "trojan://p@a:70000",
+        "https://a:2096/sub/x",
         "wireguard://k@a:1",
         "mierus://a?port=1",
         "mierus://a?port=x&protocol=TCP&port=1&protocol=TCP",
@@ -244,9 +247,10 @@ TEST(ShareLinks, SurviveBadLines) {
               "1008 bad WebSocket max early data size\n"
               "1009 the key of the REALITY server is missing\n"
               "1010 there is no such port\n"
-              "1011 no kind of node has links with \"wireguard\"\n"
-              "1012 each port needs its protocol\n"
-              "1013 the port is not a number\n");
+              "1011 it is the address of a page, not of a proxy\n"
+              "1012 no kind of node has links with \"wireguard\"\n"
+              "1013 each port needs its protocol\n"
+              "1014 the port is not a number\n");
 }
 
 TEST(ShareLinks, GiveEachNodeAName) {

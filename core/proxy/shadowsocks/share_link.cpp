@@ -34,6 +34,12 @@ void read_plugin(const std::string& text, YamlMapping& node) {
                                             {"host", query.first("host", "obfs-host")},
                                             {"path", query.first("path")},
                                             {"tls", says_tls(query)}});
+    } else {  // without it, the node would reach nobody
+        YamlMapping all;
+        for (const auto& [name, value] : query.pairs)
+            all.set(name, value);
+        node.set("plugin", parts->first);
+        node.set("plugin-opts", std::move(all));
     }
 }
 
