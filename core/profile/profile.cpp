@@ -260,8 +260,8 @@ class Converter {
         for (const mitm::ListedModule& listed : profile_.interception.modules) {
             if (!listed.is_active()) continue;
             const size_t told = warnings_.size();
-            const auto leave_out = [&](size_t line, std::string_view why) {
-                warnings_.push_back(listed.warn_of_line(line, why));
+            const auto leave_out = [&](size_t line, std::string_view why, bool in_part = false) {
+                warnings_.push_back(listed.warn_of_line(line, why, in_part));
             };
             for (const ipc::MitmModuleIgnored& line : listed.module.view.ignored) {
                 if (line.reason == ipc::MitmIgnoredReason::Unreadable)
@@ -272,7 +272,7 @@ class Converter {
             mitm::for_each_list(listed.module.section, [&](auto, const auto& entries) {
                 for (const auto& entry : entries)
                     if (const mitm::LineError* error = mitm::error_of(entry.value))
-                        leave_out(entry.position, error->message);
+                        leave_out(entry.position, error->message, requires { entry.value.error; });
             });
             for (const ipc::MitmRefusedRule& line : listed.refused_rules)
                 leave_out(line.line, line.detail);
