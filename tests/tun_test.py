@@ -187,18 +187,19 @@ class NetworkDevice(MachineWithInternet):
                     server.sendto(b"welcome", client)
                     self.assertEqual(visitor.recv(10), b"welcome")
 
-    def test_the_link_keeps_its_address(self):
-        """Its DHCP server, however far away, answers only whom it knows."""
-        with self.outside():
-            server = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
-        with server, Core(PROFILE.replace("MODE", "fake-ip")):
-            server.settimeout(10)
-            server.bind(("203.0.113.7", 67))
-            for own in ("", "10.77.0.2"):
-                with self.subTest(own), socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
-                    client.bind((own, 68))
-                    client.sendto(b"renew", ("203.0.113.7", 67))
-                    self.assertEqual(server.recvfrom(10), (b"renew", ("10.77.0.2", 68)))
+    def test_the_link_and_vpns_keep_their_datagrams(self):
+        """The link's DHCP server, however far away, answers only whom it knows. IPsec would carry itself."""
+        with Core(PROFILE.replace("MODE", "fake-ip")):
+            for (port, there), own in itertools.product(((68, 67), (4500, 4500)), ("", "10.77.0.2")):
+                with self.outside():
+                    server = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+                with self.subTest(port=port, own=own), server, \
+                        socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as client:
+                    server.settimeout(10)
+                    server.bind(("203.0.113.7", there))
+                    client.bind((own, port))
+                    client.sendto(b"renew", ("203.0.113.7", there))
+                    self.assertEqual(server.recvfrom(10), (b"renew", ("10.77.0.2", port)))
 
     def test_a_dns_server_of_ones_own_gets_its_answers(self):
         """Which asks others in turn, past the core while that waits, and remembers what it got."""
