@@ -201,6 +201,21 @@ class NetworkDevice(MachineWithInternet):
                     client.sendto(b"renew", ("203.0.113.7", there))
                     self.assertEqual(server.recvfrom(10), (b"renew", ("10.77.0.2", port)))
 
+    def test_connections_outlive_the_rules(self):
+        """Network managers remove those that they haven't made, one after the other."""
+        with self.outside():
+            server = socket.create_server(("203.0.113.7", 8082))
+        with server, Core(PROFILE.replace("MODE", "fake-ip")) as core, \
+                socket.create_connection(("203.0.113.7", 8082), 10) as program, server.accept()[0] as there:
+            core.process.send_signal(signal.SIGSTOP)  # as if it were slow to notice
+            shell("while ip rule del fwmark 0x2022 || ip rule del from 10.77.0.2; do :; done")
+            there.sendall(b"hello")
+            time.sleep(0.2)
+            core.process.send_signal(signal.SIGCONT)
+            for word in b"hello", b"again":
+                self.assertEqual(program.recv(10), word)
+                there.sendall(b"again")
+
     def test_a_dns_server_of_ones_own_gets_its_answers(self):
         """Which asks others in turn, past the core while that waits, and remembers what it got."""
         profile = PROFILE.replace("[203.0.113.53]", "[127.0.0.1]")
