@@ -218,7 +218,8 @@ std::string ConnectionListing::write() {
     const TrafficTotals totals = table_.totals(TrafficScope::All);
     const auto memory = process_memory();
     std::string text;
-    text.reserve(last_size_ + last_size_ / 8);
+    constexpr size_t kUsualRow = 800;
+    text.reserve((table_.size() + 1) * kUsualRow);
     json::Writer out(text);
     out.begin_object();
     put(out, "downloadTotal", bounded(totals.download));
@@ -249,7 +250,6 @@ std::string ConnectionListing::write() {
     out.end_array();
     put(out, "memory", memory ? memory->total() : 0);
     out.end_object();
-    last_size_ = text.size();
     return text;
 }
 

@@ -54,7 +54,6 @@ class ConnectionListing {
 
     const ConnectionTable& table_;
     std::vector<Row> rows_;  // by number, as the table lists them
-    size_t last_size_ = 0;
 };
 
 template <class Value>
