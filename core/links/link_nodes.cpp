@@ -44,6 +44,10 @@ bool is_yes(std::string_view word) {
     return is_one_of(word, {"1", "t", "T", "true", "TRUE", "True"});
 }
 
+const std::string& tls_name(const LinkQuery& query) {
+    return query.first("sni", "peer");
+}
+
 bool skips_verification(const LinkQuery& query) {
     return std::ranges::any_of(query.pairs, [](const auto& pair) {
         return is_yes(pair.second) && is_one_of(pair.first, {"allowInsecure", "allow_insecure",

@@ -32,7 +32,9 @@ void set_list_if_given(YamlMapping& node, std::string_view key, std::string_view
 // Whether a link's flag is on.
 bool is_yes(std::string_view word);
 
-// Whether the server's certificate isn't to be checked. Each program has its own name for that.
+// The server's name for TLS, and whether its certificate isn't to be checked. Programs have
+// different names for both.
+const std::string& tls_name(const LinkQuery& query);
 bool skips_verification(const LinkQuery& query);
 
 }  // namespace torvale

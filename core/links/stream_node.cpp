@@ -16,7 +16,7 @@ Result<> read_security(const LinkQuery& query, YamlMapping& node) {
         set_if_given(node, "fingerprint", query.first("pcs"));
         if (skips_verification(query)) node.set("skip-cert-verify", true);
     }
-    set_if_given(node, "servername", query.first("sni"));
+    set_if_given(node, "servername", tls_name(query));
     return read_link_reality(query, node);
 }
 

@@ -14,7 +14,7 @@ Result<> decode_anytls_link(std::string_view link, LinkNodes& nodes) {
                {"port", url.port},
                {"username", username},
                {"password", url.password.value_or(username)},
-               {"sni", url.query.first("sni")},
+               {"sni", tls_name(url.query)},
                {"fingerprint", url.query.first("hpkp")},
                {"skip-cert-verify", skips_verification(url.query)},
                {"udp", true}});

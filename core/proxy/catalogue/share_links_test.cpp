@@ -196,6 +196,7 @@ TEST(ShareLinks, AreReadAsPeopleHaveThem) {
          R"("obfs":"p","ports":"1-9")"},
         {"hysteria2://p@a.test:443/?mport=2000-3000&insecure=1&obfs=none#n",
          R"("ports":"2000-3000")"},
+        {"hysteria2://p@a.test:443?peer=s&upmbps=9#n", R"("sni":"s")"},
         {"tuic://" + uuid + ":p@a.test:443?congestion_control=bbr&alpn=h3#n", R"("uuid":")"},
         {"tuic://" + uuid + "%3Ap@a.test:443?allow_insecure=1#n",
          R"("password":"p","skip-cert-verify":true)"},

@@ -38,14 +38,14 @@ Result<> decode_hysteria2_link(std::string_view link, LinkNodes& nodes) {
     const bool is_in_realm = url.scheme.ends_with("+realm");
     const std::string& ports = port != url.port ? url.port : query.first("mport");
     if (!is_in_realm) set_if_given(node, "ports", ports);
-    for (auto key : {"obfs", "obfs-password", "sni"})
-        node.set(key, query.first(key));
-    if (query.first("obfs") == "none") node.set("obfs", "");
+    node.set("obfs", query.first("obfs") == "none" ? "" : query.first("obfs"));
+    node.set("obfs-password", query.first("obfs-password"));
+    node.set("sni", tls_name(query));
     node.set("skip-cert-verify", skips_verification(query));
     set_list_if_given(node, "alpn", query.first("alpn"));
     node.set("fingerprint", query.first("pinSHA256"));
-    node.set("down", query.first("down"));
-    node.set("up", query.first("up"));
+    node.set("down", query.first("down", "downmbps"));
+    node.set("up", query.first("up", "upmbps"));
     if (is_in_realm) {
         node.set("realm-opts", read_realm(url, port));
         set_if_given(node, "password", query.first("auth"));

@@ -16,7 +16,7 @@ Result<> decode_trojan_link(std::string_view link, LinkNodes& nodes) {
                      {"password", url.user_info()},
                      {"udp", true},
                      {"skip-cert-verify", skips_verification(query)}};
-    set_if_given(node, "sni", query.first("sni", "peer"));
+    set_if_given(node, "sni", tls_name(query));
     set_list_if_given(node, "alpn", query.first("alpn"));
     TRY(read_link_transport(query, node));
     const std::string& hello = query.first("fp");

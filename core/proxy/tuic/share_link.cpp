@@ -22,7 +22,7 @@ Result<> decode_tuic_link(std::string_view link, LinkNodes& nodes) {
     }
     set_if_given(node, "congestion-controller", url.query.first("congestion_control"));
     set_list_if_given(node, "alpn", url.query.first("alpn"));
-    set_if_given(node, "sni", url.query.first("sni"));
+    set_if_given(node, "sni", tls_name(url.query));
     if (skips_verification(url.query)) node.set("skip-cert-verify", true);
     if (url.query.first("disable_sni") == "1") node.set("disable-sni", true);
     set_if_given(node, "udp-relay-mode", url.query.first("udp_relay_mode"));
