@@ -16,8 +16,7 @@ namespace {
 
 using Kind = GroupConfig::Kind;
 
-bool is_excluded(const GroupConfig& config, NameFilter& excluded, const Entry& member) {
-    if (excluded.matches(member.name)) return true;
+bool has_excluded_type(const GroupConfig& config, const Entry& member) {
     if (config.exclude_type.empty()) return false;
     for (const std::string_view type : Split(config.exclude_type, '|'))
         if (equal_ignoring_case(type, type_name_of(member))) return true;
@@ -30,7 +29,17 @@ Group::Group(GroupConfig config, Settings settings)
     : config_(std::move(config)),
       settings_(std::move(settings)),
       choice_(make_choice(config_)),
-      smart_(config_.kind == Kind::Smart ? static_cast<SmartChoice*>(choice_.get()) : nullptr) {}
+      smart_(config_.kind == Kind::Smart ? static_cast<SmartChoice*>(choice_.get()) : nullptr) {
+    const auto list = [](ProxyProvider& provider, const std::vector<Pattern>& patterns) {
+        return patterns.empty() ? std::nullopt : std::optional(provider.list_matching(patterns));
+    };
+    for (const auto& provider : settings_.providers)
+        sources_.push_back({provider, list(*provider, config_.filter_patterns),
+                            list(*provider, config_.exclude_patterns)});
+    NameFilter excluded(config_.exclude_patterns);
+    std::ranges::copy_if(settings_.named, std::back_inserter(excluded_),
+                         [&](const EntryPtr& one) { return excluded.matches(one->name); });
+}
 
 uint64_t Group::content_version() const {
     uint64_t version = 0;
@@ -42,12 +51,11 @@ uint64_t Group::content_version() const {
 // The named members in order, then those of the providers, unless one has a place of its own.
 void Group::collect_members() const {
     members_ = settings_.named;
-    NameFilter wanted(config_.filter_patterns), excluded(config_.exclude_patterns);
-    for (const auto& provider : settings_.providers) {
-        std::vector<EntryPtr> chosen;
-        for (const EntryPtr& entry : provider->entries())
-            if (config_.filter_patterns.empty() || wanted.matches(entry->name))
-                chosen.push_back(entry);
+    std::vector<EntryPtr> excluded = excluded_;
+    for (const auto& [provider, wanted, unwanted] : sources_) {
+        const auto& chosen = wanted ? provider->matching(*wanted) : provider->entries();
+        if (unwanted)
+            std::ranges::copy(provider->matching(*unwanted), std::back_inserter(excluded));
         const auto place = std::ranges::find(config_.use_position, provider->config().name,
                                              [](const auto& one) { return one.first; });
         auto at = members_.end();
@@ -56,8 +64,10 @@ void Group::collect_members() const {
             at = members_.begin() + place->second;
         members_.insert(at, chosen.begin(), chosen.end());
     }
-    std::erase_if(members_,
-                  [&](const EntryPtr& one) { return is_excluded(config_, excluded, *one); });
+    std::ranges::sort(excluded);
+    std::erase_if(members_, [&](const EntryPtr& one) {
+        return std::ranges::binary_search(excluded, one) || has_excluded_type(config_, *one);
+    });
     by_address_ = members_;
     std::ranges::sort(by_address_);
     usable_ = members_;

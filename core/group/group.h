@@ -81,6 +81,14 @@ class Group {
 
     const GroupConfig config_;
     const Settings settings_;
+
+    struct Source {
+        std::shared_ptr<ProxyProvider> provider;
+        std::optional<size_t> wanted;    // its list of them; absent: all
+        std::optional<size_t> excluded;  // absent: none
+    };
+    std::vector<Source> sources_;
+    std::vector<EntryPtr> excluded_;  // of the named members
     mutable std::vector<EntryPtr> members_;
     mutable std::vector<EntryPtr> usable_;
     mutable std::vector<EntryPtr> by_address_;   // the members, to find one

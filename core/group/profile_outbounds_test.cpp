@@ -5,6 +5,7 @@
 
 #include "async/race.h"
 #include "async/runtime.h"
+#include "base/thread_time.h"
 #include "dial/refusal.h"
 #include "group/named_dialer.h"
 #include "net/pipe.h"
@@ -13,6 +14,7 @@
 #include "net/tcp_listener.h"
 #include "net/testing.h"
 #include "outbound/testing.h"
+#include "providers/testing.h"
 #include "yaml/document.h"
 
 namespace torvale {
@@ -210,6 +212,40 @@ TEST(ProfileOutbounds, NodesOfProvidersTakeNobodysPlace) {
         EXPECT_EQ(own.at(0).node.name, "DIRECT");
         EXPECT_FALSE(own.at(0).state.alive);
         EXPECT_TRUE(all->states(std::vector<std::string>{"DIRECT"})[0].alive);
+    }());
+}
+
+// Strangers write the names, and perhaps the patterns, too.
+TEST(ProfileOutbounds, TryNamesOfNewNodesBesideTheMainLoop) {
+    Runtime().run([]() -> Task<> {
+        const testing::TemporaryHome home;
+        OutboundPlan plan;
+        ProxyProviderConfig sub{.name = "sub", .source = ProxyProviderConfig::File{"nodes.yaml"}};
+        sub.filter_patterns = {must(Pattern::compile(""))};
+        plan.providers.push_back(must(load_provider(sub, *home.home)));
+        for (const char* name : {"a", "b", "c"}) {
+            GroupConfig some = group(name, Kind::Select, {"REJECT", "DIRECT"});
+            some.use = {"sub"};
+            some.filter_patterns = {must(Pattern::compile("(?=a)(a+)+$|one|two"))};
+            some.exclude_patterns = {must(Pattern::compile("(?=a)(a+)+b?$|DIRECT|two"))};
+            plan.groups.push_back(std::move(some));
+        }
+        const auto all = must(ProfileOutbounds::build(
+            std::move(plan), {.nodes = testing::plain_supplies(), .upkeep = {.home = home.home}}));
+        std::string nodes = "proxies:\n- {name: one, type: direct}\n- {name: two, type: direct}\n";
+        for (int i = 0; i < 2000; ++i)
+            nodes += fmt::format("- {{name: '{}{}', type: direct}}\n", std::string(40, 'a'), i);
+        home.write("nodes.yaml", nodes);
+        must(co_await all->providers()[0]->update());
+
+        const auto time_to_list = [&all] {
+            const auto begun = thread_time();
+            for (const GroupView& group : all->listing().groups)
+                EXPECT_EQ(group.all, (std::vector<std::string>{"REJECT", "one"}));
+            return thread_time() - begun;
+        };
+        const auto first = time_to_list();
+        EXPECT_LT(first, 20 * time_to_list());
     }());
 }
 

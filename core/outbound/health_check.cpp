@@ -5,8 +5,10 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/runtime.h"
 #include "async/task_set.h"
 #include "async/wait_for.h"
+#include "regex/name_filter.h"
 
 namespace torvale {
 namespace {
@@ -14,6 +16,27 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t kAtOnce = 10;
+
+// Trying thousands of names takes long. Members must not go on another thread, so that gets only
+// their names.
+Task<std::vector<EntryPtr>> choose(const HealthCheck::Target* target,
+                                   const std::vector<EntryPtr>* members) {
+    std::vector<std::string> names;
+    for (const EntryPtr& member : *members)
+        names.push_back(member->name);
+    const auto places =
+        co_await run_blocking([patterns = target->filter, names = std::move(names)] {
+            NameFilter filter(patterns);
+            std::vector<size_t> matching;
+            for (size_t i = 0; i < names.size(); ++i)
+                if (filter.matches(names[i])) matching.push_back(i);
+            return matching;
+        });
+    std::vector<EntryPtr> chosen;
+    for (const size_t place : places)
+        chosen.push_back((*members)[place]);
+    co_return chosen;
+}
 
 }  // namespace
 
@@ -61,10 +84,8 @@ Task<> HealthCheck::run_once() {
 }
 
 Task<> HealthCheck::test_all(const Target* target, const std::vector<EntryPtr>* members) {
-    std::vector<EntryPtr> chosen;
-    std::ranges::copy_if(*members, std::back_inserter(chosen), [&](const EntryPtr& member) {
-        return target->filter.empty() || matches_any(target->filter, member->name);
-    });
+    std::vector<EntryPtr> chosen = *members;
+    if (!target->filter.empty()) chosen = co_await choose(target, members);
     TaskSet<Result<Health::Measured>> running;
     size_t started = 0;
     const auto start = [&] { running.start(test_(chosen[started++], target->probe)); };

@@ -1,11 +1,14 @@
 #include "providers/proxy_provider.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "async/runtime.h"
 #include "log/log.h"
 #include "outbound/health_check.h"
 #include "proxy/catalogue/build_node.h"
+#include "regex/name_filter.h"
 
 namespace torvale {
 namespace {
@@ -38,6 +41,15 @@ std::vector<EntryPtr> make_entries(const std::vector<NodeEntry>& nodes, const st
     return entries;
 }
 
+std::vector<EntryPtr> choose(const std::vector<EntryPtr>& entries,
+                             const std::vector<Pattern>& patterns) {
+    NameFilter filter(patterns);
+    std::vector<EntryPtr> chosen;
+    std::ranges::copy_if(entries, std::back_inserter(chosen),
+                         [&](const EntryPtr& one) { return filter.matches(one->name); });
+    return chosen;
+}
+
 }  // namespace
 
 ProxyProvider::ProxyProvider(StoredProvider stored, Services services, NodeSupplies supplies)
@@ -50,17 +62,23 @@ ProxyProvider::ProxyProvider(StoredProvider stored, Services services, NodeSuppl
       supplies_(std::move(supplies)),
       subscription_(stored.subscription) {
     if (!stored.content) return;
-    install(make_entries(stored.content->nodes, config_->name, supplies_));
+    install({make_entries(stored.content->nodes, config_->name, supplies_), {}});
     set_version(std::move(stored.content->digest), stored.content->updated_at);
 }
 
-void ProxyProvider::install(std::vector<EntryPtr> entries) {
-    for (const EntryPtr& entry : entries)
+size_t ProxyProvider::list_matching(std::vector<Pattern> patterns) {
+    entries_.matching.push_back(choose(entries_.all, patterns));
+    patterns_.push_back(std::move(patterns));
+    return patterns_.size() - 1;
+}
+
+void ProxyProvider::install(Entries entries) {
+    for (const EntryPtr& entry : entries.all)
         if (const auto before = find(entry->name))
             entry->health = std::move(before->health);  // until the tests that follow
     entries_ = std::move(entries);
     by_name_.clear();
-    for (const EntryPtr& entry : entries_)
+    for (const EntryPtr& entry : entries_.all)
         by_name_.emplace(entry->name, entry);
     ++version_;
 }
@@ -83,10 +101,13 @@ Task<Result<YamlMapping>> ProxyProvider::definition(std::string node) const {
 
 Task<Result<ProxyProvider::Install>> ProxyProvider::prepare(Reader read) {
     auto entries =
-        CO_TRY(co_await run_heavy([config = config_, supplies = supplies_,
-                                   read = std::move(read)]() -> Result<std::vector<EntryPtr>> {
+        CO_TRY(co_await run_heavy([config = config_, supplies = supplies_, patterns = patterns_,
+                                   read = std::move(read)]() -> Result<Entries> {
             const auto nodes = TRY(read_provider_nodes(*config, TRY(read())));
-            return make_entries(nodes, config->name, supplies);
+            Entries entries{make_entries(nodes, config->name, supplies), {}};
+            for (const std::vector<Pattern>& some : patterns)
+                entries.matching.push_back(choose(entries.all, some));
+            return entries;
         }));
     co_return Install([this, entries = std::move(entries)]() mutable {
         install(std::move(entries));

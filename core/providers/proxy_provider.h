@@ -23,10 +23,16 @@ class ProxyProvider final : public Provider {
     ProxyProvider(StoredProvider stored, Services services, NodeSupplies supplies);
 
     const ProxyProviderConfig& config() const { return *config_; }
-    const std::vector<EntryPtr>& entries() const { return entries_; }
+    const std::vector<EntryPtr>& entries() const { return entries_.all; }
     EntryPtr find(std::string_view name) const;    // null: there is none
     uint64_t version() const { return version_; }  // rises when the entries change
     const std::optional<SubscriptionInfo>& subscription() const { return subscription_; }
+
+    // Keeps a list of the entries whose names match any of the patterns; gives its number. Trying
+    // thousands of names takes long, so it is done while new entries are made, not on the main
+    // loop. Call it before the provider starts.
+    size_t list_matching(std::vector<Pattern> patterns);
+    const std::vector<EntryPtr>& matching(size_t list) const { return entries_.matching[list]; }
 
     // A node as the file has it, with the provider's settings. `NotFound` when that isn't the file
     // any more that the nodes come from.
@@ -38,11 +44,17 @@ class ProxyProvider final : public Provider {
     Task<Result<Install>> prepare(Reader read) override;
     Task<> take_headers(HeaderList headers) override;
     Task<> keep_subscription(std::string text);
-    void install(std::vector<EntryPtr> entries);
+    using Patterns = std::vector<std::vector<Pattern>>;
+    struct Entries {
+        std::vector<EntryPtr> all;
+        std::vector<std::vector<EntryPtr>> matching;  // by the number of the list
+    };
+    void install(Entries entries);
 
     const std::shared_ptr<const ProxyProviderConfig> config_;
     const NodeSupplies supplies_;
-    std::vector<EntryPtr> entries_;
+    Patterns patterns_;  // of each list
+    Entries entries_;
     std::unordered_map<std::string_view, EntryPtr> by_name_;
     std::optional<SubscriptionInfo> subscription_;
     uint64_t version_ = 0;
