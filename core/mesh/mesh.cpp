@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "async/runtime.h"
+#include "log/log.h"
 #include "net/routing_marks.h"
 #include "net/system_sockets.h"
 
@@ -79,7 +80,9 @@ void Mesh::start(const GeneralSettings& settings) {
     if (config.routing_mark) options.routing_mark = uint32_t(config.routing_mark);
     if (!config.interface_name.empty()) options.interface_name = config.interface_name;
     // The list of marks is of this loop, so a new one is entered here and not by the sockets.
-    if (options.routing_mark) marks_->use(*options.routing_mark);
+    if (options.routing_mark)
+        if (const auto used = marks_->use(*options.routing_mark); !used)
+            log_error("[Mesh] {}", used.error().text());
     const auto marks = options.routing_mark ? nullptr : marks_;
     slot_->start({std::make_shared<SystemSockets>(marks), std::move(options)});
 }

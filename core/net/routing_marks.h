@@ -18,9 +18,15 @@ class RoutingMarks {
   public:
     static constexpr uint32_t kUsual = 0x2022;
 
-    // Call it before the first packet leaves.
-    void use(uint32_t mark) {
-        if (all_.insert(mark).second && added_) added_(mark);
+    // Call it before the first packet leaves. For each mark the system has rules of its own, which
+    // it tries on every packet, so a subscription with ever others gets no further.
+    Result<> use(uint32_t mark) {
+        constexpr size_t kMost = 256;
+        if (all_.contains(mark)) return {};
+        if (all_.size() == kMost) return fail(ErrorKind::InvalidInput, "too many routing marks");
+        all_.insert(mark);
+        if (added_) added_(mark);
+        return {};
     }
     const std::set<uint32_t>& all() const { return all_; }
 

@@ -189,7 +189,7 @@ Result<> SystemSockets::hold(int fd, std::optional<IpAddress> toward,
 
 Result<> SystemSockets::mark(int fd, const SocketOptions& options) {
     if (options.routing_mark) {
-        if (marks_) marks_->use(*options.routing_mark);
+        if (marks_) TRY(marks_->use(*options.routing_mark));
         TRY(set_mark(fd, *options.routing_mark));
     } else if (marks_) {
         // Whoever may not do this can't capture anything either.

@@ -145,6 +145,10 @@ Task<> use_every_option() {
               int(RoutingMarks::kUsual));
     must(co_await own.connect_tcp(to, {.routing_mark = 77}));
     EXPECT_EQ(marks->all(), (std::set<uint32_t>{77, RoutingMarks::kUsual}));
+    for (uint32_t mark = 1000; mark < 2000; ++mark)  // as a subscription may want
+        (void)marks->use(mark);
+    EXPECT_FALSE(co_await own.connect_tcp(to, {.routing_mark = 2000}));
+    EXPECT_TRUE(co_await own.connect_tcp(to, {.routing_mark = 77}));
 
     const auto bound = must(co_await sockets.connect_tcp(to, {.interface_name = "cable"}));
     EXPECT_NE(option(*bound, SOL_SOCKET, SO_BINDTOIFINDEX), 0);

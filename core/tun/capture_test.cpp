@@ -82,7 +82,7 @@ Task<> lead_traffic_into_the_device() {
     {
         const auto marks = std::make_shared<RoutingMarks>();
         const auto capture = co_await capture_everything(marks);
-        marks->use(77);
+        EXPECT_TRUE(marks->use(77));
         const struct {
             const char* packet;
             const char* leaves_by;
