@@ -212,6 +212,14 @@ TEST(ProfileOutbounds, NodesOfProvidersTakeNobodysPlace) {
         EXPECT_EQ(own.at(0).node.name, "DIRECT");
         EXPECT_FALSE(own.at(0).state.alive);
         EXPECT_TRUE(all->states(std::vector<std::string>{"DIRECT"})[0].alive);
+
+        // Asked for by its name, each is what it is among all.
+        const ProxyListing whole = all->listing({});
+        for (const ListedNode& node : whole.nodes)
+            EXPECT_EQ(all->listing(std::vector{node.name}).nodes, std::vector{node}) << node.name;
+        for (const GroupView& group : whole.groups)
+            EXPECT_EQ(all->listing(std::vector{group.name}).groups, std::vector{group});
+        EXPECT_TRUE(all->listing(std::vector<std::string>{"nobody"}).nodes.empty());
     }());
 }
 
