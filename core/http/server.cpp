@@ -115,9 +115,12 @@ Task<Result<>> write_reply(Stream* stream, StreamReader* reader, const BodyReade
                            bool keep_alive) {
     std::string message = write_head(*reply, *framing, keep_alive);
     const bool left_out = request->method == "HEAD";
-    if (!reply->content && framing->form == BodyFraming::Form::Sized && !left_out)
-        message += reply->body;
+    const bool has_body = !reply->content && framing->form == BodyFraming::Form::Sized && !left_out;
+    constexpr size_t kShort = 64 * 1024;  // leaves together with its head
+    const bool is_long = has_body && reply->body.size() > kShort;
+    if (has_body && !is_long) message += reply->body;
     CO_TRY(co_await stream->write(as_bytes(message)));
+    if (is_long) co_return co_await stream->write(as_bytes(reply->body));
     if (!reply->content || left_out) co_return Result<>{};
     auto writing = write_content(stream, reply->content.get(), framing);
     if (!request_body->is_over()) co_return co_await std::move(writing);
