@@ -56,9 +56,25 @@ struct Generation {
     std::shared_ptr<ApiContext> api;
     ControllerSettings settings;
     std::unique_ptr<TcpListener> listener;
-    size_t open = 0;
-    WaitList closed;
+    size_t open = 0;       // connections
+    size_t answering = 0;  // requests that have no answer yet
+    WaitList fewer;        // of either
     std::weak_ptr<controller::ConnectionListing> listing;
+};
+
+// One more while it lives.
+class Counted {
+  public:
+    Counted(size_t& count, WaitList& fewer) : count_(count), fewer_(fewer) { ++count_; }
+    Counted(const Counted&) = delete;
+    ~Counted() {
+        --count_;
+        fewer_.wake_all();
+    }
+
+  private:
+    size_t& count_;
+    WaitList& fewer_;
 };
 
 // Whether the core itself has made this connection, for a client of its proxy.
@@ -70,24 +86,19 @@ bool is_own_connection(const Engine& engine, const std::optional<SocketAddress>&
 }
 
 Task<> serve(std::shared_ptr<Generation> generation, std::unique_ptr<TcpStream> stream) {
-    struct Open {
-        Generation& generation;
-        explicit Open(Generation& g) : generation(g) { ++generation.open; }
-        ~Open() {
-            --generation.open;
-            generation.closed.wake_one();
-        }
-    } open(*generation);
+    const Counted open(generation->open, generation->fewer);
     const auto peer = stream->peer_address(), here = stream->local_address();
     const auto answer = [&](http::Request* request) -> Task<http::Reply> {
+        const Counted answering(generation->answering, generation->fewer);
         // Every page and program that the proxy serves could control the core.
         if (generation->settings.secret.empty() &&
             is_own_connection(*generation->api->engine, peer, here))
-            return controller::error_reply(403, "Forbidden");
-        return controller::guard(&generation->settings, request, [&generation, request] {
-            return controller::route(
-                {.api = generation->api, .request = request, .listing = &generation->listing});
-        });
+            co_return controller::error_reply(403, "Forbidden");
+        co_return co_await controller::guard(
+            &generation->settings, request, [&generation, request] {
+                return controller::route(
+                    {.api = generation->api, .request = request, .listing = &generation->listing});
+            });
     };
     co_await http::serve_connection(std::move(stream), answer);
 }
@@ -96,7 +107,7 @@ Task<> accept_all(std::shared_ptr<Generation> generation, TaskScope scope) {
     auto pause = 0ms;
     for (;;) {
         while (generation->open >= kMostConnections)
-            co_await generation->closed.wait();
+            co_await generation->fewer.wait();
         auto stream = co_await generation->listener->accept();
         if (stream) {
             pause = 0ms;
@@ -108,6 +119,11 @@ Task<> accept_all(std::shared_ptr<Generation> generation, TaskScope scope) {
                     pause.count());
         co_await sleep(pause);
     }
+}
+
+Task<> all_answered(Generation* generation) {
+    while (generation->answering > 0)
+        co_await generation->fewer.wait();
 }
 
 Task<> settings_changed(ApiContext* api, const ControllerSettings* settings) {
@@ -156,7 +172,7 @@ Task<> serve_settings(std::shared_ptr<ApiContext> api, ControllerSettings settin
     (void)co_await race(accept_all(generation, scope), settings_changed(api.get(), &settings));
     generation->listener.reset();
     // The request that changed the settings still gets its answer.
-    (void)co_await timeout(1s, tracker->close_and_wait());
+    (void)co_await timeout(1s, all_answered(generation.get()));
     scope.token().cancel();
     co_await tracker->close_and_wait();
 }
