@@ -257,6 +257,27 @@ TEST(Servers, MayKnowDifferentNames) {
     }());
 }
 
+TEST(Servers, OfTheSystemMayKnowDifferentNames) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto link = server(), vpn = server();
+        link->says({}, Code::NameError);
+        vpn->says({address("a.test", "10.0.0.1", 60)});
+        const auto ask = [&](Clock::duration vpn_takes) -> Task<Code> {
+            vpn->delay = vpn_takes;
+            Asker asker;
+            asker.deadline = Clock::now() + 5s;
+            co_return (co_await ask_group({link, vpn}, query_for("a.test"), std::move(asker),
+                                          Wanted::KnownName))
+                .value()
+                .message.code;
+        };
+        EXPECT_EQ(co_await ask(100ms), Code::NoError);
+        const auto start = Clock::now();
+        EXPECT_EQ(co_await ask(1h), Code::NameError);
+        EXPECT_EQ(Clock::now() - start, 1s);
+    }());
+}
+
 struct Bogus final : IpMatcher {
     bool matches(const IpAddress& ip) const override { return ip == IpAddress::parse("6.6.6.6"); }
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <utility>
@@ -19,11 +20,13 @@ struct GroupAnswer {
     bool is_cacheable = true;
 };
 
+// What an answer has to tell. Another counts only when none of the servers does better.
+enum class Wanted : uint8_t { Anything, KnownName, Address };
+
 // Asks all servers of the group at once and takes the first good answer. One that says that the
-// server failed or refuses isn't good. Ends at the asker's deadline. Where the servers know
-// different names, an answer without an address counts only when there is no other.
+// server failed or refuses isn't good. Ends at the asker's deadline.
 Task<Result<GroupAnswer>> ask_group(UpstreamGroup group, Message query, Asker asker,
-                                    bool know_different_names = false);
+                                    Wanted wanted = Wanted::Anything);
 
 // Names that have servers of their own: single patterns first, then lists in their order.
 struct NamePolicy {
