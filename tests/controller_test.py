@@ -2,6 +2,7 @@
 import base64
 import json
 import os
+import pathlib
 import socket
 import unittest
 
@@ -184,6 +185,20 @@ proxy-groups: [{{name: g, type: select, use: [two]}}]
                          "cannot be changed by Torvale: port, tun.mtu")
 
     @unittest.skipIf(os.geteuid(), "others than root have no files to guard but their own")
+    def test_long_requests_leave_the_main_loop_to_others(self):
+        process = pathlib.Path(f"/proc/{self.core.process.pid}")
+
+        def time_worked(path):
+            fields = path.read_text().rsplit(")")[1].split()
+            return int(fields[11]) + int(fields[12])
+
+        stats = process / "stat", process / "task" / process.name / "stat"
+        before = [time_worked(path) for path in stats]
+        reply, _ = self.ask("PATCH", "/configs", {f"member {i}": i for i in range(500_000)})
+        self.assertEqual(reply.status, 204)
+        whole, main = (time_worked(path) - earlier for path, earlier in zip(stats, before))
+        self.assertLess(main, whole / 2)
+
     def test_roots_core_takes_profiles_from_its_home_only(self):
         profile = self.core.home / "profile.yaml"
         for path, status in ("/etc/shadow", 400), (f"{profile}/../../etc/shadow", 400), (profile, 204):

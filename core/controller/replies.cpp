@@ -34,6 +34,7 @@ Task<Result<std::string>> read_all(http::Request* request) {
         parse_number<uint64_t>(request->head.headers.find("content-length").value_or("0"));
     if (!announced || *announced > kLongest) co_return fail(ErrorKind::InvalidData);
     std::string body;
+    body.reserve(*announced);  // copying what is there already, as it grows, takes too long
     for (;;) {
         const Buffer piece = CO_TRY(co_await request->body.read());
         if (piece.empty()) co_return body;
