@@ -1,10 +1,12 @@
 #include "dns/dns_core.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "async/race.h"
 #include "async/runtime.h"
 #include "base/domain_name.h"
+#include "base/thread_time.h"
 #include "dns/build.h"
 #include "dns/fake_ip_filter.h"
 #include "dns/record_data.h"
@@ -233,6 +235,18 @@ TEST(FakeIpFilter, TestsNamesAsRulesDo) {
         EXPECT_TRUE(filter.spares(normalize_domain_name(real))) << rule;
         EXPECT_FALSE(filter.spares(normalize_domain_name(fake))) << rule;
     }
+}
+
+TEST(FakeIpFilter, TakesNoLongerHoweverManyPatternsWouldNeverEnd) {
+    NoLists lists;
+    FakeIpSettings settings{.filter_mode = FakeIpSettings::FilterMode::Rule};
+    for (int i = 0; i < 500; ++i)
+        settings.filter_rules.push_back(
+            parse_rule_line(fmt::format("DOMAIN-REGEX,(?=a)(a+)+[{}]$,real-ip", i)).value());
+    const auto filter = FakeIpFilter::build(settings, lists).value();
+    const auto begun = thread_time();
+    EXPECT_FALSE(filter.spares(std::string(60, 'a') + "!"));
+    EXPECT_LT(thread_time() - begun, 1s);
 }
 
 TEST(DnsCore, AnswersFromHosts) {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "regex/shared_time.h"
 
 namespace torvale::dns {
 
@@ -24,6 +25,7 @@ Result<FakeIpFilter> FakeIpFilter::build(const FakeIpSettings& settings, RuleRes
 }
 
 bool FakeIpFilter::spares(std::string_view name) const {
+    const SharedTime time;
     for (const Rule& rule : rules_)
         if (rule.names->matches(name)) return rule.spares;
     return spares_others_;

@@ -8,6 +8,7 @@
 #include "async/task_set.h"
 #include "base/text.h"
 #include "dns/record_data.h"
+#include "regex/shared_time.h"
 
 namespace torvale::dns {
 namespace {
@@ -65,6 +66,7 @@ const UpstreamGroup* find_group(const NamePolicy* policy, const std::string& nam
     if (!policy || name.empty()) return nullptr;
     const NamePolicy::Group* own = policy->names.find(name);
     if (own && !(*own)->empty()) return own->get();
+    const SharedTime time;
     for (const auto& [list, group] : policy->lists)
         if (!group->empty() && list->matches(name)) return group.get();
     return nullptr;

@@ -9,7 +9,8 @@ namespace torvale {
 // nothing. Inside another one it changes nothing.
 class SharedTime {
   public:
-    explicit SharedTime(std::chrono::nanoseconds length) : limit_(length), outer_(current_) {
+    explicit SharedTime(std::chrono::nanoseconds length = std::chrono::milliseconds(50))
+        : limit_(length), outer_(current_) {
         if (!outer_) current_ = this;
     }
     SharedTime(const SharedTime&) = delete;

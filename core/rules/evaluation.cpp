@@ -385,7 +385,7 @@ class Evaluator {
     }
     Answer try_test(const criterion::SubRule& test) { return try_condition(*test.condition); }
 
-    const SharedTime time_{std::chrono::milliseconds(50)};
+    const SharedTime time_;
     const RuleMatchInput& input_;
     std::string written_host_;  // as people write it; empty: as it is
     AddressLookups& lookups_;

@@ -6,6 +6,7 @@
 #include "async/race.h"
 #include "base/domain_name.h"
 #include "log/log.h"
+#include "regex/shared_time.h"
 #include "tunnel/http_sniff.h"
 #include "tunnel/tls_sniff.h"
 
@@ -22,6 +23,7 @@ constexpr size_t kMostFailures = 128;
 
 template <class Matchers, class Value>
 bool matches_any(const Matchers& matchers, const Value& value) {
+    const SharedTime time;
     return std::ranges::any_of(matchers, [&](const auto& one) { return one->matches(value); });
 }
 
