@@ -5,12 +5,12 @@
 namespace torvale {
 
 // Strangers may write thousands of patterns for one text, each of which takes its time. For as long
-// as one of these lives, all searches of the thread have this time together; after that they find
-// nothing. Inside another one it changes nothing.
+// as one of these lives, all searches of the thread have a tenth of a second together; after that,
+// those that try everything find nothing. Inside another one it changes nothing. Don't wait
+// meanwhile: others run on the thread then.
 class SharedTime {
   public:
-    explicit SharedTime(std::chrono::nanoseconds length = std::chrono::milliseconds(50))
-        : limit_(length), outer_(current_) {
+    SharedTime() : outer_(current_) {
         if (!outer_) current_ = this;
     }
     SharedTime(const SharedTime&) = delete;
@@ -21,7 +21,7 @@ class SharedTime {
   private:
     static inline thread_local constinit SharedTime* current_ = nullptr;
 
-    TimeLimit limit_;
+    TimeLimit limit_{std::chrono::milliseconds(100)};
     SharedTime* const outer_;
 };
 

@@ -89,7 +89,7 @@ MatchingRules RuleIndex::find(Phase phase, std::string_view url) const {
     const auto& [entries, patterns] =
         phase == Phase::Request ? tables_->of_requests : tables_->of_responses;
     MatchingRules matching;
-    const SharedTime time(std::chrono::milliseconds(200));  // new ones are compiled in it, too
+    const SharedTime time;
     for (const size_t candidate : patterns.find_candidates(url)) {
         const Tables::Entry& entry = entries[candidate];
         const auto* compiled = entry.pattern ? &entry.pattern->compiled() : nullptr;
