@@ -140,8 +140,9 @@ TEST(Connection, TakesTheFirstAddressThatWorks) {
         world.connection.connect("a");
         EXPECT_EQ(co_await world.rest(), "connected a3");
         EXPECT_EQ(world.probes, 5);  // two for each that is dead
-        EXPECT_FALSE(std::filesystem::exists(world.folder.path / "config.yaml"));
         EXPECT_EQ(world.preferences->current->last_node, "a");
+        while (std::filesystem::exists(world.folder.path / "config.yaml"))  // soon no longer
+            co_await sleep(1ms);
     });
 }
 

@@ -1,12 +1,9 @@
 #include "connect/tunnel.h"
 
 #include <algorithm>
-#include <mutex>
 #include <utility>
 
 #include "async/race.h"
-#include "async/runtime.h"
-#include "base/bytes.h"
 #include "connect/core_profile.h"
 #include "ipc/config.h"
 #include "ipc/proxies.h"
@@ -18,45 +15,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr const char* kProfileFile = "config.yaml";
 constexpr auto kCloseLimit = 5s;
 constexpr auto kTidyLimit = 3s;
+constexpr auto kSaveLimit = 20s;  // for a disk that has much to do
+constexpr auto kIdleLimit = 3s;   // the engine can stop without it
 constexpr auto kProbeLimit = 10s;
 constexpr auto kLogDelay = 100ms;  // its lines come a little later than answers
-
-// The profile on its way to the core. It holds the node's password, so it is there no longer than
-// the core needs it. Who drops it in the midst of saving waits for that to end: a moment later it
-// could write over the next one.
-class ProfileOnDisk {
-  public:
-    explicit ProfileOnDisk(std::shared_ptr<const Home> home)
-        : file_(std::make_shared<File>(std::move(home))) {}
-    ProfileOnDisk(const ProfileOnDisk&) = delete;
-    ~ProfileOnDisk() {
-        const std::lock_guard lock(file_->changing);
-        file_->is_wanted = false;
-        (void)file_->home->remove_file(kProfileFile);
-    }
-
-    Task<Result<>> save(std::string text) const {
-        return run_blocking([file = file_, text = std::move(text)]() -> Result<> {
-            const std::lock_guard lock(file->changing);
-            if (!file->is_wanted) return {};
-            TRY(file->home->save(kProfileFile, as_bytes(text)));
-            return {};
-        });
-    }
-
-  private:
-    struct File {
-        explicit File(std::shared_ptr<const Home> h) : home(std::move(h)) {}
-
-        const std::shared_ptr<const Home> home;
-        std::mutex changing;
-        bool is_wanted = true;
-    };
-    const std::shared_ptr<File> file_;
-};
 
 ipc::HostSettings host_settings(const Preferences& preferences) {
     const CoreSettings& core = preferences.settings.core;
@@ -93,7 +57,7 @@ std::optional<ipc::ServiceFault> device_fault(const ipc::EngineStatus& status) {
 
 }  // namespace
 
-Tunnel::Tunnel(Parts parts) : parts_(std::move(parts)) {
+Tunnel::Tunnel(Parts parts) : parts_(std::move(parts)), profile_file_(parts_.home) {
     // Who has connected before has let the helper give the rights.
     if (parts_.preferences->current->settings.core.tun.enable)
         demand_ = std::make_shared<std::monostate>();
@@ -168,8 +132,11 @@ Task<Result<>> Tunnel::prepare(Session session) {
 }
 
 Task<Result<>> Tunnel::apply(Session session, std::string profile) {
-    const ProfileOnDisk file(parts_.home);
-    if (auto saved = co_await file.save(std::move(profile)); !saved)
+    struct Removal {
+        const ProfileFile& file;
+        ~Removal() { file.remove(); }
+    } const removal{profile_file_};
+    if (auto saved = co_await timeout(kSaveLimit, profile_file_.save(std::move(profile))); !saved)
         co_return fail({saved.error().kind, std::make_shared<FolderFault>(
                                                 parts_.home->path(), std::move(saved).error())});
     const Preferences& preferences = *parts_.preferences->current;
@@ -183,8 +150,8 @@ Task<Result<>> Tunnel::apply(Session session, std::string profile) {
 
 // Leads no traffic, and removes what a core that was killed has left of its doing that.
 Task<Result<>> Tunnel::rest(Session session) {
-    if (const auto idle = co_await apply(session, write_idle_profile()); !idle)
-        log_warning("engine: it stops with the last profile: {}", idle.error().text());
+    const auto idle = co_await timeout(kIdleLimit, apply(session, write_idle_profile()));
+    if (!idle) log_warning("engine: it stops with the last profile: {}", idle.error().text());
     co_return co_await session->connection->call<ipc::EngineStop>();
 }
 

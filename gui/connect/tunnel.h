@@ -13,6 +13,7 @@
 #include "async/task_slot.h"
 #include "base/error.h"
 #include "cells/cell.h"
+#include "connect/profile_file.h"
 #include "connect/tunnel_signs.h"
 #include "link/core.h"
 #include "platform/home.h"
@@ -98,6 +99,7 @@ class Tunnel {
     Task<> follow_traffic(Session session);
 
     const Parts parts_;
+    const ProfileFile profile_file_;
     HelperDemand demand_;  // set once a core needs the helper's rights
     Mutex turn_;
     Session prepared_;

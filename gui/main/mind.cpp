@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "account/explain.h"
+#include "async/race.h"
 #include "async/runtime.h"
 #include "base/base64.h"
 #include "base/random.h"
@@ -37,6 +38,7 @@ using namespace std::chrono_literals;
 constexpr auto kLeastRefresh = 600ms;  // so that the user sees that something happens
 constexpr auto kNewsTime = 4s;
 constexpr auto kNetworkSettles = 1min;  // after it has come back
+constexpr auto kSaveLimit = 2s;         // as the program exits
 
 // Seals what the program remembers of accounts. It is made at the first use.
 Task<Result<std::string>> account_key(std::shared_ptr<Bus> bus) {
@@ -206,7 +208,7 @@ Task<> Mind::start_core() {
 }
 
 Task<> Mind::close() {
-    (void)co_await parts_.preferences->save();
+    (void)co_await race(parts_.preferences->save(), sleep(kSaveLimit));  // a disk may hang
     co_await disconnect();  // a core that has to be killed can't tidy up after itself
     (void)co_await core_->close();
 }
