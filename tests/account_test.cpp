@@ -229,16 +229,24 @@ TEST(Account, NeverLosesWhatItCannotRead) {
             co_await sleep(1s);
         };
         co_await signs_in();
-        const std::string stored = world->folder.read("account.dat");
-        const auto keyring = std::exchange(world->keyring, fail(ErrorKind::Cancelled));
-        co_await signs_in();
-        EXPECT_EQ(world->folder.read("account.dat"), stored);
-        world->keyring = keyring;
-        {
+        const auto who_starts = [&]() -> Task<std::string> {
             const auto account = world->start_program();
             co_await account->start();
-            EXPECT_EQ(account->state->email, kEmail);
-        }
+            co_return account->state->email;
+        };
+        const std::string stored = world->folder.read("account.dat");
+        const auto keyring = std::exchange(world->keyring, fail(ErrorKind::Cancelled));
+        EXPECT_EQ(co_await who_starts(), "");
+        EXPECT_EQ(world->folder.read("account.dat"), stored);
+        world->keyring = keyring;
+        EXPECT_EQ(co_await who_starts(), kEmail);
+
+        // Who does without the keyring does so from then on, whether it's open or not.
+        world->keyring = fail(ErrorKind::Cancelled);
+        co_await signs_in();
+        EXPECT_EQ(co_await who_starts(), kEmail);
+        world->keyring = keyring;
+        EXPECT_EQ(co_await who_starts(), kEmail);
 
         const std::string damaged = stored.substr(0, stored.size() / 2);
         world->folder.write("account.dat", damaged);

@@ -42,20 +42,17 @@ Task<AccountVault> VaultFile::load() {
     if (is_keyrings) text.remove_prefix(kByKeyring.size());
 
     const auto own_key = co_await run_blocking([home = home_] { return SealingKey::load(*home); });
-    const auto keyring_key = read_key(co_await timeout(kKeyringLimit, keyring_key_()));
-    if (is_keyrings && !keyring_key) {
-        log_warning("account: the keyring is closed, so {} stays as it is", kFile);
+    if (is_keyrings || text.empty())
+        key_ = read_key(co_await timeout(kKeyringLimit, keyring_key_()));
+    is_keyrings_ = key_.has_value();
+    if (!is_keyrings_ && own_key) key_ = *own_key;
+    if (is_keyrings && !is_keyrings_) {
+        log_warning("account: the keyring is closed, so {} stays as it is for now", kFile);
         co_return AccountVault();
     }
-    const std::optional<SealingKey> opening = is_keyrings ? keyring_key
-                                              : own_key   ? std::optional(*own_key)
-                                                          : std::nullopt;
-    if (!opening && !text.empty()) co_return AccountVault();  // which the settings have told
-    is_keyrings_ = keyring_key.has_value();
-    key_ = keyring_key ? keyring_key : opening;
-    if (text.empty()) co_return AccountVault();
+    if (!key_ || text.empty()) co_return AccountVault();
 
-    auto vault = json::read<AccountVault>(opening->open(text));
+    auto vault = json::read<AccountVault>(key_->open(text));
     if (!vault) {
         co_await run_blocking(
             [home = home_, content = *stored] { keep_damaged(*home, kFile, content); });

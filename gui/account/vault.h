@@ -70,7 +70,8 @@ struct AccountVault {
 
 // The vault's file, sealed with a key that the desktop's keyring holds or, where there is none,
 // with that of the settings. What the keyring has sealed stays as it is while the keyring is
-// closed, and nothing is saved in that run: the next one may find it open.
+// closed: the next run may find it open. Somebody who signs in all the same would have to do so
+// again and again, so his vault gets the settings' key, and keeps it.
 class VaultFile {
   public:
     // Gives the keyring's key, in base64, and makes it at the first use. It may ask the user to
