@@ -268,21 +268,23 @@ TEST(Service, SendsNothingTwiceThatMayHaveArrived) {
     run_in_world([](World* world) -> Task<> {
         struct Case {
             const char* method;
-            Error failure;
+            Result<WebReply> first;
             std::string asked;
         };
         const Error off{ErrorKind::NotConnected, std::make_shared<NotSent>("off")};
+        const WebReply page_of_a_hotel{.status = 200, .body = "<html>"};
         for (const Case& c :
-             std::initializer_list<Case>{{"POST", off, "first second "},
-                                         {"POST", ErrorKind::TimedOut, "first "},
-                                         {"GET", ErrorKind::TimedOut, "first second "}}) {
+             std::initializer_list<Case>{{"POST", fail(off), "first second "},
+                                         {"POST", fail(ErrorKind::TimedOut), "first "},
+                                         {"GET", fail(ErrorKind::TimedOut), "first second "},
+                                         {"GET", page_of_a_hotel, "first second "}}) {
             world->preferences->current.update([](Preferences& now) { now.last_api.clear(); });
             std::string asked;
             Service service({"https://first", "https://second"}, world->preferences.get(),
                             [&](WebRequest request) -> Task<Result<WebReply>> {
                                 const bool is_first = request.url == "https://first/x";
                                 asked += is_first ? "first " : "second ";
-                                if (is_first) co_return fail(c.failure);
+                                if (is_first) co_return c.first;
                                 co_return WebReply{.status = 200, .body = "1"};
                             });
             const auto answer = co_await service.ask({.method = c.method, .path = "/x"});

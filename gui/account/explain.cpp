@@ -41,8 +41,9 @@ size_t length_of(std::string_view text) {
 
 }  // namespace
 
-bool is_network_error(const Error& error) {
-    return error.find<NoAnswer>();
+bool may_pass(const Error& error) {
+    const auto* refusal = error.find<ServiceRefusal>();
+    return error.find<NoAnswer>() || (refusal && refusal->status >= 500);
 }
 
 std::string explain_account(const Error& error) {

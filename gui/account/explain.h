@@ -10,8 +10,8 @@ namespace torvale {
 // A sentence for the user on why something with his account failed.
 std::string explain_account(const Error& error);
 
-// The request reached nobody, or nobody answered.
-bool is_network_error(const Error& error);
+// The service can't be reached, or has troubles of its own: asking again may do.
+bool may_pass(const Error& error);
 
 // What is wrong with what somebody typed into a form; empty: nothing.
 std::string find_email_error(std::string_view email);

@@ -92,12 +92,16 @@ Task<Result<json::Value>> Service::ask(ServiceRequest request) {
             if (may_have_arrived && !may_repeat) break;
             continue;
         }
+        const auto answer = co_await run_blocking(
+            [body = std::move(reply->body)] { return json::read<json::Value>(body); });
+        const bool is_done = reply->status / 100 == 2;
+        if (is_done && !answer && request.method == "GET") {  // a page of a hotel's network, say
+            may_have_arrived = true;
+            continue;
+        }
         preferences_.current.update([&](Preferences& now) { now.last_api = api; });
-        json::Value answer = co_await run_blocking([body = std::move(reply->body)] {
-            return json::read<json::Value>(body).value_or(json::Value());
-        });
-        if (reply->status / 100 == 2) co_return answer;
-        co_return fail(refusal_in(*reply, std::move(answer), name));
+        if (is_done) co_return answer.value_or(json::Value());
+        co_return fail(refusal_in(*reply, answer.value_or(json::Value()), name));
     }
     const auto silence = std::make_shared<NoAnswer>();
     silence->request = name;

@@ -190,7 +190,7 @@ Task<> Mind::catch_up() {
         co_await site_.load();
         const auto lacks_account = [this] {
             const auto problem = account_.state->problem;
-            return problem && is_network_error(*problem);
+            return problem && may_pass(*problem);
         };
         if (site_.is_known() && lacks_account()) co_await account_.prepare();
         if (site_.is_known() && !lacks_account()) co_return;
