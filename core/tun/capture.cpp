@@ -24,14 +24,16 @@ std::string name_of(uint32_t interface) {
 
 // Takes a moment: a neighbour can name networks without end.
 Result<Surroundings> look_around(uint32_t device) {
-    Surroundings around{.own_networks = TRY(read_own_networks(device)),
-                        .passing_marks = TRY(read_marks_of_others())};
+    Surroundings around{
+        .own_networks = TRY(read_own_networks(device)),
+        .passing = {
+            .marks = TRY(read_marks_of_others()), .ways_out = {}, .bridges = TRY(read_bridges())}};
     const std::string name = name_of(device);
     for (const InterfaceAddress& own : interface_addresses())
         if (own.interface != name && !own.ip.is_loopback()) around.own_addresses.push_back(own.ip);
     for (const SystemRoute& route : TRY(read_routes())) {
         if (route.interface == name) continue;
-        if (route.to.prefix_length == 0) around.ways_out.insert(route.interface);
+        if (route.to.prefix_length == 0) around.passing.ways_out.insert(route.interface);
         around.offers_ipv6 |=
             route.to.contains(kInternetV6.address) || kInternetV6.contains(route.to.address);
     }
@@ -136,17 +138,17 @@ Task<Result<>> Capture::refresh() {
 }
 
 Result<> Capture::lead_traffic() {
-    around_.passing_marks.insert(marks_->all().begin(), marks_->all().end());
+    around_.passing.marks.insert(marks_->all().begin(), marks_->all().end());
     if (options_.v6 && !around_.offers_ipv6 && !no_ipv6_yet_)
         no_ipv6_yet_ = TRY(PacketFilter::open("quillmont-ipv6",
                                               plan_wait_for_ipv6(name_of(device_), marks_->all())));
     TRY(set_routes(plan_routes(options_, device_, around_)));
     TRY(update_rules());
     if (around_.offers_ipv6) no_ipv6_yet_.reset();
-    if (std::pair passing(around_.ways_out, around_.passing_marks); passing != in_filter_) {
+    if (around_.passing != in_filter_) {
         TRY(filter_->replace(kNeighbours, pass_neighbours(options_, around_)));
-        TRY(filter_->replace(kPassing, pass_senders(options_.config, around_.passing_marks)));
-        in_filter_ = std::move(passing);
+        TRY(filter_->replace(kPassing, pass_senders(options_.config, around_.passing.marks)));
+        in_filter_ = around_.passing;
     }
     return face_rivals();
 }

@@ -5,7 +5,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "net/routing_marks.h"
@@ -55,7 +54,7 @@ class Capture {
     Surroundings around_;
     std::optional<PacketFilter> filter_;
     std::optional<PacketFilter> no_ipv6_yet_;
-    std::pair<std::set<std::string>, std::set<uint32_t>> in_filter_;  // ways out, passing marks
+    Surroundings::Passing in_filter_;
     uint32_t first_rule_ = kFirstCaptureRule;
     bool is_passed_ = false;
 };

@@ -341,18 +341,18 @@ std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surrounding
             rules.push_back({.family = family, .priority = landing, .skips_to = landing});
             const RoutingRule past{
                 .family = family, .priority = first + kPastAll, .skips_to = landing};
-            for (const uint32_t mark : around.passing_marks) {
+            for (const uint32_t mark : around.passing.marks) {
                 rules.push_back(past);
                 rules.back().mark = mark;
             }
             if (options.config.only_this_machine)
-                for (const std::string& interface : around.ways_out) {
+                for (const std::string& interface : around.passing.ways_out) {
                     rules.push_back(past);
                     rules.back().from_interface = interface;
                 }
         }
         if (options.config.only_this_machine)
-            for (const std::string& interface : around.ways_out) {
+            for (const std::string& interface : around.passing.ways_out) {
                 rules.push_back({family, first_answer_priority + kNotForNeighbours, kNowhere});
                 rules.back().destination = own;
                 rules.back().from_interface = interface;
@@ -429,8 +429,10 @@ std::vector<FilterRule> pass_senders(const TunConfig& config, const std::set<uin
 std::vector<FilterRule> pass_neighbours(const TunOptions& options, const Surroundings& around) {
     std::vector<FilterRule> rules;
     if (options.config.only_this_machine)
-        for (const std::string& interface : around.ways_out)
+        for (const std::string& interface : around.passing.ways_out)
             rules.push_back(FilterRule().where_from(interface).accept());
+    for (const auto& [bridge, address] : around.passing.bridges)
+        rules.push_back(FilterRule().where_from(bridge).where_not_addressed_to(address).accept());
     return rules;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -22,8 +23,13 @@ namespace torvale {
 struct Surroundings {
     std::vector<LinkRoute> own_networks;
     std::vector<IpAddress> own_addresses;  // of other interfaces
-    std::set<uint32_t> passing_marks;      // of the core's own packets, and of other VPNs'
-    std::set<std::string> ways_out;        // interfaces that lead to the internet
+    struct Passing {
+        std::set<uint32_t> marks;        // of the core's own packets, and of other VPNs'
+        std::set<std::string> ways_out;  // interfaces that lead to the internet
+        std::map<std::string, HardwareAddress> bridges;
+
+        bool operator==(const Passing&) const = default;
+    } passing;
     bool offers_ipv6 = false;
 };
 
@@ -62,7 +68,8 @@ std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, std::str
 std::vector<FilterRule> pass_senders(const TunConfig& config, const std::set<uint32_t>& marks);
 inline constexpr const char* kPassing = "passing";  // the chain for it
 
-// Accepts what neighbours send through this machine, where it serves none.
+// Accepts what neighbours send through this machine, where it serves none, and what they send each
+// other over one of its bridges.
 std::vector<FilterRule> pass_neighbours(const TunOptions& options, const Surroundings& around);
 inline constexpr const char* kNeighbours = "neighbours";  // the chain for it
 

@@ -253,6 +253,10 @@ FilterRule& FilterRule::where_for_this_machine() {
     return compare(NFT_CMP_EQ, raw(kLocal));
 }
 
+FilterRule& FilterRule::where_not_addressed_to(const HardwareAddress& is) {
+    return load(NFT_PAYLOAD_LL_HEADER, 0, is.size()).compare(NFT_CMP_NEQ, is);
+}
+
 FilterRule& FilterRule::end(int verdict, std::string_view chain) {
     NetlinkAttributes what;
     what.put_value(NFTA_VERDICT_CODE, network_order(uint32_t(verdict)));

@@ -248,6 +248,29 @@ Result<std::vector<LinkRoute>> read_own_networks(uint32_t except_interface) {
     return networks;
 }
 
+Result<std::map<std::string, HardwareAddress>> read_bridges() {
+    std::map<std::string, HardwareAddress> bridges;
+    TRY(ask_netlink(NETLINK_ROUTE, RTM_GETLINK, NLM_F_DUMP, NetlinkAttributes().behind(ifinfomsg{}),
+                    [&](const nlmsghdr& message) {
+                        std::string name;
+                        HardwareAddress address{};
+                        bool is_bridge = false;
+                        read_attributes(read_message<ifinfomsg>(message).second, [&](uint16_t type,
+                                                                                     Bytes value) {
+                            if (type == IFLA_IFNAME) name = as_text(value.first(value.size() - 1));
+                            if (type == IFLA_ADDRESS && value.size() == address.size())
+                                std::ranges::copy(value, address.begin());
+                            if (type != IFLA_LINKINFO) return;
+                            read_attributes(value, [&](uint16_t what, Bytes kind) {
+                                is_bridge |=
+                                    what == IFLA_INFO_KIND && as_text(kind).starts_with("bridge");
+                            });
+                        });
+                        if (is_bridge) bridges.emplace(std::move(name), address);
+                    }));
+    return bridges;
+}
+
 Result<std::vector<LinkRoute>> read_table(uint32_t table) {
     std::vector<LinkRoute> routes;
     for (FoundRoute& found : TRY(read_all_routes(table)))

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -63,6 +65,10 @@ Result<> remove_rule(const RoutingRule& rule);  // no error when it is gone
 // The networks that the machine itself is in, less those of one interface. Where it has no address,
 // and only a neighbour says so, come last.
 Result<std::vector<LinkRoute>> read_own_networks(uint32_t except_interface);
+
+// Bridges by name, with their own addresses. What passes over one bears another's.
+using HardwareAddress = std::array<uint8_t, 6>;
+Result<std::map<std::string, HardwareAddress>> read_bridges();
 
 Result<std::vector<LinkRoute>> read_table(uint32_t table);
 Result<> add_route(uint32_t table, const LinkRoute& route);     // no error when it is there
