@@ -248,7 +248,7 @@ TEST(ProfileOutbounds, TryNamesOfNewNodesBesideTheMainLoop) {
 
         const auto time_to_list = [&all] {
             const auto begun = thread_time();
-            for (const GroupView& group : all->listing().groups)
+            for (const GroupView& group : all->listing({}).groups)
                 EXPECT_EQ(group.all, (std::vector<std::string>{"REJECT", "one"}));
             return thread_time() - begun;
         };

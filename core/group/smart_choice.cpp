@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "log/log.h"
+#include "regex/shared_time.h"
 
 namespace torvale {
 namespace {
@@ -38,19 +39,29 @@ void SmartChoice::learn_members(const ChoiceInput& input) {
     version_ = input.version;
     delays_.clear();
     places_.clear();
+    if (known_factors_.size() > 2 * input.members.size()) known_factors_.clear();
+    const SharedTime time;
     for (const EntryPtr& member : input.members) {
-        double delay = member->health.usual_delay(input.url).value_or(kNone);
-        for (const auto& [pattern, factor] : factors_)
-            if (pattern.matches(member->name)) {
-                delay /= factor;
-                break;
-            }
+        const double delay =
+            member->health.usual_delay(input.url).value_or(kNone) / factor_of(member->name);
         places_.emplace(member->name, delays_.size());
         delays_.push_back(delay);
     }
     by_delay_.resize(delays_.size());
     std::iota(by_delay_.begin(), by_delay_.end(), 0);
     std::ranges::sort(by_delay_, {}, [&](size_t i) { return std::pair(delays_[i], i); });
+}
+
+double SmartChoice::factor_of(const std::string& name) {
+    if (factors_.empty()) return 1;
+    const auto [known, is_new] = known_factors_.try_emplace(name, 1);
+    if (is_new)
+        for (const auto& [pattern, factor] : factors_)
+            if (pattern.matches(name)) {
+                known->second = factor;
+                break;
+            }
+    return known->second;
 }
 
 std::optional<size_t> SmartChoice::place_of(std::string_view name) const {

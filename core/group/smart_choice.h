@@ -36,6 +36,7 @@ class SmartChoice final : public Choice {
     static constexpr double kNone = INFINITY;
 
     void learn_members(const ChoiceInput& input);
+    double factor_of(const std::string& name);
     std::optional<size_t> place_of(std::string_view name) const;
     double score(const ChoiceInput& input, size_t place) const;
     size_t rank(const ChoiceInput& input, const SmartBook::Destination* known) const;
@@ -43,6 +44,7 @@ class SmartChoice final : public Choice {
 
     const double tolerance_;
     std::vector<std::pair<Pattern, double>> factors_;
+    std::unordered_map<std::string, double> known_factors_;  // by name: trying patterns takes long
     SmartBook book_;
     std::string best_;
 

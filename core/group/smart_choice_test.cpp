@@ -156,6 +156,22 @@ TEST(SmartChoice, TakesNoLongerForEachMemberWhenThereAreMany) {
     EXPECT_LT(time_to_choose_among(10'000) / 10'000, 8 * time_to_choose_among(500) / 500);
 }
 
+TEST(SmartChoice, TriesThePatternsOfPrioritiesOnceForEachName) {
+    Fixture f({}, {.priorities = {{"(?=a)(a+)+$", 2}}});
+    for (int i = 0; i < 5000; ++i) {
+        f.members.push_back(std::make_shared<Entry>());
+        f.members.back()->name = std::string(40, 'a') + std::to_string(i);
+    }
+    const auto time_to_pick = [&f] {
+        f.test(0, 10);
+        const auto begun = thread_time();
+        f.pick();
+        return thread_time() - begun;
+    };
+    const auto first = time_to_pick();
+    EXPECT_LT(4 * time_to_pick(), first);
+}
+
 TEST(SmartBook, LearnsNothingWhileNobodyAnswers) {
     in_virtual_time([]() -> Task<> {
         for (const bool network_works : {false, true}) {
