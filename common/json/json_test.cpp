@@ -192,18 +192,22 @@ TEST(Json, HoldsFreeFormsAsATreeInTheirOrder) {
 
 // Strangers write them, too.
 TEST(Json, ReadsObjectsOfManyMembersAsFastAsOthers) {
-    const auto time_for_each = [](size_t members) {
+    const auto time_to_read = [](size_t members) {
         std::string text = "{";
         for (size_t i = 0; i < members; ++i)
             text += fmt::format("\"{}\":0,", i);
         text.back() = '}';
         const auto begun = thread_time();
         EXPECT_EQ(read<Value>(text).value().as<Value::Object>()->size(), members);
-        return (thread_time() - begun) / members;
+        return thread_time() - begun;
     };
-    (void)time_for_each(50'000);  // the memory comes from the system
-    const auto of_few = time_for_each(2'000), of_many = time_for_each(50'000);
-    EXPECT_LT(of_many, 8 * of_few);
+    const auto time_for_each = [&](int64_t members) {
+        std::chrono::nanoseconds least = std::chrono::hours(1);  // others disturb some runs
+        for (int i = 0; i < 3; ++i)
+            least = std::min(least, time_to_read(size_t(members)) / members);
+        return least;
+    };
+    EXPECT_LT(time_for_each(50'000), 8 * time_for_each(2'000));
 }
 
 }  // namespace

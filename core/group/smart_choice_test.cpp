@@ -136,9 +136,9 @@ TEST(SmartChoice, LeavesMembersThatHaveFailedWithoutKnowingDelays) {
 }
 
 // As for a subscription of which no node works any more.
-std::chrono::nanoseconds time_to_choose_among(size_t members) {
+std::chrono::nanoseconds time_to_choose_among(int64_t members) {
     Fixture f({});
-    for (size_t i = 0; i < members; ++i) {
+    for (int64_t i = 0; i < members; ++i) {
         f.members.push_back(std::make_shared<Entry>());
         f.members.back()->name = std::to_string(i);
         f.fail(f.members.back()->name, {"site.com"}, SmartBook::Blame::Destination);
@@ -152,8 +152,13 @@ std::chrono::nanoseconds time_to_choose_among(size_t members) {
 }
 
 TEST(SmartChoice, TakesNoLongerForEachMemberWhenThereAreMany) {
-    (void)time_to_choose_among(10'000);  // the memory comes from the system
-    EXPECT_LT(time_to_choose_among(10'000) / 10'000, 8 * time_to_choose_among(500) / 500);
+    const auto time_for_each = [](int64_t members) {
+        std::chrono::nanoseconds least = 1h;  // others disturb some runs
+        for (int i = 0; i < 3; ++i)
+            least = std::min(least, time_to_choose_among(members) / members);
+        return least;
+    };
+    EXPECT_LT(time_for_each(10'000), 8 * time_for_each(500));
 }
 
 TEST(SmartChoice, TriesThePatternsOfPrioritiesOnceForEachName) {

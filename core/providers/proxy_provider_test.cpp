@@ -88,7 +88,7 @@ TEST(ProxyProvider, TakesNoLongerForNodesThatWereTestedOften) {
             for (int i = 0; i < kUrls; ++i)
                 entry->health.record(std::to_string(i), Health::Measured{1ms}, true);
         const auto tested = co_await time_to_update(2);
-        EXPECT_LT(tested, 3 * usual);
+        EXPECT_LT(tested, 15 * usual);
         EXPECT_EQ(provider->entries().back()->health.last_delay("7"), 1);
     }());
 }

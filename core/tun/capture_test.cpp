@@ -16,6 +16,7 @@
 namespace torvale {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::in_own_network;
 using testing::shell;
 
@@ -71,7 +72,7 @@ Task<std::unique_ptr<Capture>> capture_everything(
     co_return (co_await Capture::start(everything(), if_nametoindex("own"), {}, marks)).value();
 }
 
-constexpr auto kMoment = std::chrono::milliseconds(300);
+constexpr auto kMoment = 300ms;
 
 Task<> follow_for_a_moment(Capture* capture) {
     (void)co_await race(capture->follow_network(), sleep(kMoment));
@@ -176,12 +177,17 @@ Task<> face_neighbours_who_name_many_networks() {
     EXPECT_LT(std::stoi(output_of("ip -6 route show table 2022 | wc -l")), 300);
     EXPECT_EQ(way_of("fd77::9"), "cable");
 
-    shell("ip route add 10.9.0.0/16 dev cable");
-    const auto begun = thread_time();
-    co_await follow_for_a_moment(capture.get());
-    const auto followed = thread_time();
-    EXPECT_GE(read_routes().value().size(), 20'000);
-    EXPECT_LT(4 * (followed - begun), thread_time() - followed);
+    std::chrono::nanoseconds to_follow = 1h, to_read = 1h;  // the least, as others disturb some
+    for (const char* change : {"add", "del", "add"}) {
+        shell(fmt::format("ip route {} 10.9.0.0/16 dev cable", change));
+        const auto begun = thread_time();
+        co_await follow_for_a_moment(capture.get());
+        const auto followed = thread_time();
+        EXPECT_GE(read_routes().value().size(), 20'000);
+        to_follow = std::min(to_follow, followed - begun);
+        to_read = std::min(to_read, thread_time() - followed);
+    }
+    EXPECT_LT(4 * to_follow, to_read);
 }
 
 // Such as a VPN that is started later: the system puts its rules ahead of those that are there.
