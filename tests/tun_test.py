@@ -270,6 +270,15 @@ class NetworkDevice(MachineWithInternet):
                 answer = until(lambda: re.match(r"198\.18\..*", shell(ask)), 20)[0]
                 self.fetch("http://web.example/", "--resolve", f"web.example:80:{answer}")
 
+    def test_other_firewalls_may_mark_packets(self):
+        for mark in "ct mark", "0x10":
+            with self.subTest(mark), contextlib.ExitStack() as end, Core(PROFILE.replace("MODE", "fake-ip")):
+                shell(f"""nft 'add table inet marks
+                               add chain inet marks out {{ type route hook output priority mangle; }}
+                               add rule inet marks out meta l4proto udp meta mark set {mark}'""")
+                end.callback(shell, "nft delete table inet marks")
+                self.fetch("http://web.example/")
+
     def test_neighbours_who_route_through_this_machine(self):
         """They are served where the profile doesn't say otherwise, but for what listens on 127.0.0.1."""
         shell("echo 1 > /proc/sys/net/ipv4/ip_forward")

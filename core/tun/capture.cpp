@@ -148,6 +148,7 @@ Result<> Capture::lead_traffic() {
     if (around_.passing != in_filter_) {
         TRY(filter_->replace(kNeighbours, pass_neighbours(options_, around_)));
         TRY(filter_->replace(kPassing, pass_senders(options_.config, around_.passing.marks)));
+        TRY(filter_->replace(kOwnMarks, keep_marks(marks_->all())));
         in_filter_ = around_.passing;
     }
     return face_rivals();

@@ -64,6 +64,10 @@ std::vector<PacketFilter::Chain> plan_filter(const TunOptions& options, std::str
                                              const std::vector<SocketAddress>& hijacked,
                                              const std::set<uint32_t>& own_marks);
 
+// Notes the core's marks with its connections: other firewalls give packets marks of their own.
+std::vector<FilterRule> keep_marks(const std::set<uint32_t>& own_marks);
+inline constexpr const char* kOwnMarks = "own";  // the chain for it
+
 // Accepts packets with these marks, and those of users whom the profile leaves out.
 std::vector<FilterRule> pass_senders(const TunConfig& config, const std::set<uint32_t>& marks);
 inline constexpr const char* kPassing = "passing";  // the chain for it
