@@ -21,7 +21,8 @@ Task<std::vector<SocketAddress>> SystemServers::list(std::shared_ptr<SystemServe
     if (found && Clock::now() - found->at < kAskAgainAfter) co_return found->servers;
     auto read = servers->without_excluded(co_await run_blocking(servers->read_));
     if (!read.empty()) servers->found_ = {read, Clock::now()};
-    co_return read;
+    // There are none for a moment while somebody writes their list.
+    co_return servers->found_ ? servers->found_->servers : std::vector<SocketAddress>();
 }
 
 void SystemServers::give(std::vector<SocketAddress> servers) {
