@@ -39,11 +39,10 @@ void SmartChoice::learn_members(const ChoiceInput& input) {
     version_ = input.version;
     delays_.clear();
     places_.clear();
-    if (known_factors_.size() > 2 * input.members.size()) known_factors_.clear();
-    const SharedTime time;
+    if (!factors_.empty()) learn_factors(input.members);
     for (const EntryPtr& member : input.members) {
-        const double delay =
-            member->health.usual_delay(input.url).value_or(kNone) / factor_of(member->name);
+        double delay = member->health.usual_delay(input.url).value_or(kNone);
+        if (!factors_.empty()) delay /= known_factors_.at(member->name);
         places_.emplace(member->name, delays_.size());
         delays_.push_back(delay);
     }
@@ -52,16 +51,16 @@ void SmartChoice::learn_members(const ChoiceInput& input) {
     std::ranges::sort(by_delay_, {}, [&](size_t i) { return std::pair(delays_[i], i); });
 }
 
-double SmartChoice::factor_of(const std::string& name) {
-    if (factors_.empty()) return 1;
-    const auto [known, is_new] = known_factors_.try_emplace(name, 1);
-    if (is_new)
-        for (const auto& [pattern, factor] : factors_)
-            if (pattern.matches(name)) {
-                known->second = factor;
-                break;
-            }
-    return known->second;
+void SmartChoice::learn_factors(std::span<const EntryPtr> members) {
+    if (known_factors_.size() > 2 * members.size()) known_factors_.clear();
+    const SharedTime time;
+    for (const EntryPtr& member : members) {
+        const auto [known, is_new] = known_factors_.try_emplace(member->name, 1);
+        if (!is_new) continue;
+        const auto found = std::ranges::find_if(
+            factors_, [&](const auto& one) { return one.first.matches(member->name); });
+        if (found != factors_.end()) known->second = found->second;
+    }
 }
 
 std::optional<size_t> SmartChoice::place_of(std::string_view name) const {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -36,7 +37,7 @@ class SmartChoice final : public Choice {
     static constexpr double kNone = INFINITY;
 
     void learn_members(const ChoiceInput& input);
-    double factor_of(const std::string& name);
+    void learn_factors(std::span<const EntryPtr> members);
     std::optional<size_t> place_of(std::string_view name) const;
     double score(const ChoiceInput& input, size_t place) const;
     size_t rank(const ChoiceInput& input, const SmartBook::Destination* known) const;
