@@ -214,6 +214,28 @@ TEST(ProcessFinder, SearchesOnceForAllWhoWait) {
     }());
 }
 
+// Whoever comes last of many waits no longer than they do.
+TEST(ProcessFinder, AnswersAllWhoWaitAtOnce) {
+    Runtime().run([]() -> Task<> {
+        SystemProcessFinder finder;
+        const auto [socket, own] = open_socket(SOCK_DGRAM, "127.0.0.1");
+        TaskSet<std::shared_ptr<const ProcessInfo>> running;
+        size_t answered = 0;
+        const auto find = [](SystemProcessFinder* finder, SocketAddress own,
+                             size_t* answered) -> Task<std::shared_ptr<const ProcessInfo>> {
+            auto process = co_await finder->find(Network::Udp, own, {});
+            ++*answered;
+            co_return process;
+        };
+        for (int i = 0; i < 100; ++i)
+            running.start(find(&finder, own, &answered));
+        while (answered < 2)
+            EXPECT_TRUE((co_await running.next()).second);
+        co_await Yield{};
+        EXPECT_EQ(answered, 100u);
+    }());
+}
+
 TEST(Ping, MeasuresOrSaysWhyNot) {
     const bool is_allowed = in_own_network([] {
         shell("ip link add hole type veth peer name far && ip link set far up");

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "async/sync.h"
 #include "platform/process_finder.h"
 
 namespace torvale {
@@ -16,8 +17,13 @@ class SystemProcessFinder final : public ProcessFinder {
         Network network, SocketAddress source, std::optional<SocketAddress> counterpart) override;
 
   private:
+    struct Search;
     class Places;
-    std::shared_ptr<Places> places_;
+
+    const std::shared_ptr<Places> places_;
+    std::shared_ptr<Search> next_;  // gathers questions
+    bool is_searching_ = false;
+    WaitList ended_;
 };
 
 }  // namespace torvale
