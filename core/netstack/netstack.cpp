@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <deque>
 #include <unordered_set>
 #include <vector>
 
@@ -139,7 +140,8 @@ class Netstack::Core final : public TcpStack {
     TimerQueue timers_;
     std::vector<std::shared_ptr<TcpConnection>> scheduled_;
     std::vector<std::shared_ptr<TcpConnection>> serving_;
-    size_t next_to_look_at_ = 0;  // when room must be made
+    std::deque<std::shared_ptr<TcpConnection>> unanswered_;  // opened by peers
+    size_t next_to_look_at_ = 0;                             // when room must be made
 
     Refused refused_;
     Reassembler reassembler_;
@@ -242,7 +244,10 @@ TcpConnection& Netstack::Core::add(const TcpEnds& ends, Congestion congestion,
     by_ends_.insert(&added);
     added.timer = added.next_deadline();
     timers_.add(added);
-    schedule(added);
+    if (syn)
+        unanswered_.push_back(added.shared_from_this());
+    else
+        schedule(added);
     return added;
 }
 
@@ -294,6 +299,17 @@ std::optional<Clock::time_point> Netstack::Core::serve(Clock::time_point time) {
         if (next <= now) schedule(connection);
         timers_.move_back(connection, next <= now ? kNever : next);
     }
+    // Whoever opens thousands gets his answers by and by: else what others send would wait behind
+    // all that follows them.
+    constexpr size_t kMostAnswers = 32;
+    for (size_t answers = 0; answers < kMostAnswers && !unanswered_.empty();) {
+        TcpConnection& connection = *unanswered_.front();
+        if (connection.is_in_stack()) {
+            schedule(connection);
+            ++answers;
+        }
+        unanswered_.pop_front();
+    }
     // Between the turns, the answers are read to what has been sent: else they get lost, or seem to
     // have taken long.
     constexpr size_t kMost = 1024 * 1024;
@@ -329,7 +345,7 @@ std::optional<Clock::time_point> Netstack::Core::serve(Clock::time_point time) {
     is_busy_ = false;
 
     Time next = timers_.first();
-    if (has_room && !scheduled_.empty()) next = now;
+    if (has_room && !(scheduled_.empty() && unanswered_.empty())) next = now;
     if (next == kNever) return {};
     return time + std::chrono::microseconds(next - std::min(next, now));
 }

@@ -304,6 +304,21 @@ TEST(Netstack, ForgetsTwentyThousandConnections) {
     EXPECT_EQ(wire.near.stack.connections() + wire.far.stack.connections(), 0u);
 }
 
+TEST(Netstack, AnswersThoseWhoOpenManyConnectionsByAndBy) {
+    Wire wire(1);
+    std::vector<TcpSocket> sockets;
+    for (uint16_t port = 1; port <= 1000; ++port)
+        sockets.push_back(
+            wire.near.stack.connect({kNear.ip, port}, kFar, wire.now, Congestion::Cubic).value());
+    size_t before = 0, most_at_once = 0;
+    EXPECT_TRUE(wire.run(10s, [&] {
+        most_at_once = std::max(most_at_once, wire.far.sent - before);
+        before = wire.far.sent;
+        return wire.far.accepted_sockets.size() == 1000;
+    }));
+    EXPECT_LT(most_at_once, 100u);
+}
+
 TEST(Netstack, MakesRoomForNewConnectionsWithThoseThatAreOver) {
     Wire wire(1, {}, {.most_connections = 2});
     {

@@ -1,6 +1,7 @@
 #include "tun/packet_driver.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "async/race.h"
@@ -12,7 +13,7 @@ namespace torvale {
 namespace {
 
 constexpr size_t kLargestPacket = 65'535;
-constexpr int kMostAtOnce = 64;
+constexpr auto kTurn = std::chrono::milliseconds(1);
 constexpr size_t kMostClients = 4096;
 
 }  // namespace
@@ -82,15 +83,16 @@ Task<Result<>> PacketDriver::run() {
 
 Task<Result<>> PacketDriver::read_packets() {
     for (;;) {
-        for (int i = 0; i < kMostAtOnce && CO_TRY(read_packet()); ++i) {
-        }
+        auto now = Clock::now();
+        for (const auto end = now + kTurn; now < end && CO_TRY(read_packet(now));)
+            now = Clock::now();
         pass_on_datagrams();
         server_.notify();
         co_await device_->more();
     }
 }
 
-Result<bool> PacketDriver::read_packet() {
+Result<bool> PacketDriver::read_packet(Clock::time_point now) {
     constexpr size_t kHead = netstack::kVirtioHeaderSize;
     Buffer packet = Buffer::take(kHead + kLargestPacket);
     const size_t size = TRY(device_->read(packet.free_space()));
@@ -99,7 +101,7 @@ Result<bool> PacketDriver::read_packet() {
     packet.fill(size);
     const auto offload = netstack::read_virtio_header(packet.data().first<kHead>());
     packet.consume(kHead);
-    stack_.receive(packet, offload, Clock::now());
+    stack_.receive(packet, offload, now);
     return true;
 }
 
