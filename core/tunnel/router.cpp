@@ -46,12 +46,6 @@ Result<RouteDecision> route_to(const RuntimeSnapshot& snapshot, const Metadata& 
     return decide(std::move(target), std::move(resolution), {});
 }
 
-Task<> find_process(const RuntimeSnapshot* snapshot, Metadata* metadata) {
-    if (std::exchange(metadata->process_looked_up, true)) co_return;
-    metadata->process = co_await snapshot->processes->find(
-        metadata->request.network, metadata->request.source, metadata->client_peer());
-}
-
 // Whether a name belongs to the mesh. Waits while that is being settled; if it takes too long, the
 // mesh has to deal with the connection.
 Task<Result<bool>> is_claimed(MeshRouteView* mesh, std::string name) {
@@ -266,6 +260,12 @@ Result<RouteDecision> route_to_mesh(const RuntimeSnapshot& snapshot, const Metad
     auto decision = route_to(snapshot, metadata, kMeshOutbound);
     if (decision) decision->rule = MatchedRule{false, 0, "Tailscale", std::move(peer)};
     return decision;
+}
+
+Task<> find_process(const RuntimeSnapshot* snapshot, Metadata* metadata) {
+    if (std::exchange(metadata->process_looked_up, true)) co_return;
+    metadata->process = co_await snapshot->processes->find(
+        metadata->request.network, metadata->request.source, metadata->client_peer());
 }
 
 Task<Result<RouteDecision>> choose_route(const RuntimeSnapshot* snapshot, Metadata* metadata) {

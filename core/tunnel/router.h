@@ -15,6 +15,9 @@ namespace torvale {
 // and rules. Completes the metadata with what it had to find out for that.
 Task<Result<RouteDecision>> choose_route(const RuntimeSnapshot* snapshot, Metadata* metadata);
 
+// Notes in the metadata which program the connection belongs to, unless that was looked up before.
+Task<> find_process(const RuntimeSnapshot* snapshot, Metadata* metadata);
+
 // The mesh as this connection may use it: null for the mesh's own traffic, and for connections
 // whose target is fixed.
 MeshRouteView* mesh_for(const RuntimeSnapshot& snapshot, const Metadata& metadata);

@@ -16,6 +16,7 @@ Tunnel::Tunnel(TaskScope scope, std::shared_ptr<const RunningSnapshot> running)
     : scope_(std::move(scope)),
       running_(std::move(running)),
       connections_(std::make_shared<ConnectionTable>(scope_)),
+      turns_(std::make_shared<Turns>(scope_)),
       datagrams_(std::make_shared<UdpNat>(scope_, running_)) {}
 
 Tunnel::~Tunnel() = default;
@@ -26,7 +27,7 @@ std::optional<ConnectionStart> Tunnel::start(InboundKind kind) const {
                         (admission_ == Admission::Inner && kind == InboundKind::Inner);
     const auto& snapshot = running_->get();
     if (!admits || !snapshot) return {};
-    return ConnectionStart{snapshot, connections_, connections_->all_closed()};
+    return ConnectionStart{snapshot, connections_, connections_->all_closed(), turns_};
 }
 
 void Tunnel::handle_tcp(InboundRequest request, std::unique_ptr<Stream> stream) {
