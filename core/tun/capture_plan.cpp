@@ -368,7 +368,7 @@ std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surrounding
         // Those are for neighbours: a printer or a television that a program looks for.
         if (family == Family::V4)
             for (const char* everybody : {"224.0.0.0/4", "255.255.255.255/32"}) {
-                rules.push_back(past);
+                rules.push_back({family, first_priority + kPast, RT_TABLE_MAIN});
                 rules.back().destination = IpNetwork::parse(everybody);
             }
         for (const auto& [from, to] : kOfLinkAndVpn) {

@@ -207,7 +207,9 @@ Task<> face_another_vpn() {
         for (int vpns = 1; vpns <= 1 + is_strict; ++vpns) {
             shell("ip rule add not fwmark 51820 table 51820");
             co_await follow_for_a_moment(capture.get());
-            EXPECT_EQ(way_of("192.0.2.1"), is_strict && vpns == 1 ? "own" : "vpn");
+            const bool is_passed = !is_strict || vpns > 1;
+            EXPECT_EQ(way_of("192.0.2.1"), is_passed ? "vpn" : "own");
+            EXPECT_EQ(way_of("239.255.255.250"), is_passed ? "vpn" : "cable");
             EXPECT_EQ(way_of("198.18.9.9"), "own");             // what names lead to
             EXPECT_EQ(way_of("192.0.2.1 mark 0x2022"), "vpn");  // as all that isn't captured
             EXPECT_EQ(way_of("192.0.2.1 mark 51820"), "cable");
