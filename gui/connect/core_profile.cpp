@@ -14,7 +14,8 @@ namespace {
 
 using json::Value;
 
-// What is the same in every profile.
+// What is the same in every profile. Browsers that ask for names themselves prefer IPv6, which the
+// node may not have: it is told the names that they then say to the servers.
 constexpr std::string_view kFrame = R"({
     "mode": "rule",
     "log-level": "silent",
@@ -36,6 +37,13 @@ constexpr std::string_view kFrame = R"({
         "nameserver": ["system"],
         "proxy-server-nameserver": ["system"],
         "respect-rules": false
+    },
+    "sniffer": {
+        "enable": true,
+        "parse-pure-ip": true,
+        "override-destination": true,
+        "skip-dst-address": ["0.0.0.0/0"],
+        "sniff": {"HTTP": {"ports": [80]}, "TLS": {"ports": [443]}, "QUIC": {"ports": [443]}}
     },
     "tun": {
         "enable": true,
