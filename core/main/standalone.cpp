@@ -2,11 +2,13 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "api/context.h"
 #include "async/race.h"
@@ -43,6 +45,14 @@ Result<T> with_kind(Result<T> result) {
     return result;
 }
 
+// True where connections over the old way no longer get answers.
+bool has_left(const Uplink& old, const Uplink& now) {
+    const auto is_gone = [&](const IpAddress& own) {
+        return std::ranges::find(now.addresses, own) == now.addresses.end();
+    };
+    return old.interface != now.interface || std::ranges::any_of(old.addresses, is_gone);
+}
+
 // What one network's servers say of names needn't be true in another.
 Task<> follow_network(std::shared_ptr<Engine> engine) {
     const auto watch = UplinkWatch::open();
@@ -50,12 +60,13 @@ Task<> follow_network(std::shared_ptr<Engine> engine) {
         log_warning("changes of the network go unnoticed: {}", watch.error().text());
         co_return;
     }
-    (void)co_await (*watch)->next();  // the present one
+    Uplink last = co_await (*watch)->next();
     for (;;) {
-        const Uplink uplink = co_await (*watch)->next();
+        Uplink uplink = co_await (*watch)->next();
         if (uplink.interface.empty()) continue;
         log_info("the network has changed");
-        engine->network_changed({});
+        engine->network_changed({.interface_changed = has_left(last, uplink)});
+        last = std::move(uplink);
     }
 }
 
