@@ -6,6 +6,7 @@
 #include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -80,6 +81,12 @@ Result<> copy_all(const OwnedFd& to, const OwnedFd& from) {
         if (count == 0) return {};
         if (count < 0 && errno != EINTR) return fail_errno(errno);
     }
+}
+
+void give_to_owner_of(const OwnedFd& folder, const OwnedFd& made) {
+    struct stat facts;
+    if (geteuid() == 0 && fstat(folder.get(), &facts) == 0 && facts.st_uid != 0)
+        (void)fchownat(made.get(), "", facts.st_uid, facts.st_gid, AT_EMPTY_PATH);
 }
 
 Result<std::vector<FolderEntry>> list_folder(const OwnedFd& folder) {

@@ -32,6 +32,9 @@ Result<std::string> read_file(const std::string& path, uint64_t limit);  // wher
 Result<> write_all(const OwnedFd& file, Bytes content);
 Result<> copy_all(const OwnedFd& to, const OwnedFd& from);  // from its start on
 
+// What root makes in somebody's folder is for him, who couldn't open it otherwise.
+void give_to_owner_of(const OwnedFd& folder, const OwnedFd& made);
+
 Result<std::vector<FolderEntry>> list_folder(const OwnedFd& folder);
 
 // Removes links themselves, not what they lead to. Fine if nothing of that name is there.

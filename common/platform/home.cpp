@@ -117,15 +117,23 @@ Result<OwnedFd> make_folders(const OwnedFd& home, const std::string& path) {
     if (folder || folder.error().kind != ErrorKind::NotFound) return folder;
     const auto [outer, name] = split_last(path);
     const OwnedFd parent = TRY(make_folders(home, outer));
-    if (mkdirat(parent.get(), name.c_str(), 0700) != 0 && errno != EEXIST) return fail_errno(errno);
-    return open_beneath(parent, name, O_PATH | O_DIRECTORY);
+    if (mkdirat(parent.get(), name.c_str(), 0700) != 0) {
+        if (errno != EEXIST) return fail_errno(errno);
+        return open_beneath(parent, name, O_PATH | O_DIRECTORY);
+    }
+    folder = open_beneath(parent, name, O_PATH | O_DIRECTORY);
+    if (folder) give_to_owner_of(parent, *folder);
+    return folder;
 }
 
-Result<> make_home(const std::filesystem::path& path) {
+Result<> make_folder(const std::filesystem::path& path, mode_t mode) {
+    const std::filesystem::path outer = path.parent_path();
     std::error_code error;
-    std::filesystem::create_directories(path.parent_path(), error);
-    if (error) return fail_errno(error.value());
-    if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return fail_errno(errno);
+    if (!std::filesystem::exists(outer, error)) TRY(make_folder(outer, 0777));
+    if (mkdir(path.c_str(), mode) != 0) return errno == EEXIST ? Result<>{} : fail_errno(errno);
+    const OwnedFd parent(open(outer.c_str(), O_PATH | O_CLOEXEC));
+    const OwnedFd made(open(path.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (parent && made) give_to_owner_of(parent, made);
     return {};
 }
 
@@ -161,6 +169,10 @@ Result<std::shared_ptr<Home>> Home::open(const std::string& path, std::optional<
     if (facts.st_uid != *owner) return refuse("home directory is not owned by the invoking user");
     home->identity_ = {*owner, facts.st_gid, facts.st_dev, facts.st_ino};
     return home;
+}
+
+Result<> Home::make() const {
+    return make_folder(path_, 0700);
 }
 
 Result<Home::Directory> Home::enter() const {
@@ -267,7 +279,7 @@ Result<Home::Saved> Home::save(const HomePath& path,
                                const std::function<Result<>(const OwnedFd&)>& write) const {
     const auto [folder_path, name] = split_last(path.text_);
     if (name.empty()) return refuse("path has no file name");
-    if (!identity_) TRY(make_home(path_));
+    if (!identity_) TRY(make());
     const Directory home = TRY(enter());
     const OwnedFd folder = TRY(make_folders(home.fd, folder_path));
     auto [file, temporary] = TRY(create_temporary(folder, name));
@@ -300,7 +312,10 @@ Result<Home::Temporary> Home::create_temporary(const OwnedFd& folder,
             fmt::format(".{}.{}.{}{}.tmp", name, getpid(),
                         std::chrono::nanoseconds(now).count() / 100 * 100, next_temporary_++);
         auto file = open_beneath(folder, temporary, O_RDWR | O_CREAT | O_EXCL, 0600);
-        if (file) return Temporary{std::move(*file), std::move(temporary)};
+        if (file) {
+            give_to_owner_of(folder, *file);
+            return Temporary{std::move(*file), std::move(temporary)};
+        }
         if (file.error().kind != ErrorKind::AlreadyExists) return fail(file.error());
     }
 }

@@ -50,6 +50,8 @@ class Home {
     static Result<std::shared_ptr<Home>> open(const std::string& path,
                                               std::optional<uid_t> owner = {});
 
+    Result<> make() const;  // with the folders on the way to it, if it isn't there yet
+
     const std::string& path() const { return path_; }
     bool is_guarded() const { return identity_.has_value(); }
 

@@ -189,7 +189,8 @@ TEST_F(HomeTest, WorksWithItsOwnersRights) {
         GTEST_SKIP() << "needs rights to give up";
     const auto guarded = *Home::open(root_ / "home", kUser);
     ASSERT_TRUE(guarded->save("new/file", as_bytes("x")));
-    for (const char* path : {"home/new", "home/new/file"}) {
+    ASSERT_TRUE(home_->save("by/root", as_bytes("x")));  // who leaves him nothing that is closed
+    for (const char* path : {"home/new", "home/new/file", "home/by", "home/by/root"}) {
         struct stat facts;
         ASSERT_EQ(stat((root_ / path).c_str(), &facts), 0);
         EXPECT_EQ(facts.st_uid, kUser) << path;

@@ -71,8 +71,6 @@ bool DesktopEntry::is_there() const {
 
 Result<> DesktopEntry::set(bool wanted) const {
     if (wanted == is_there()) return {};
-    std::error_code error;
-    std::filesystem::create_directories(folder_, error);
     const auto folder = TRY(Home::open(folder_));
     if (!wanted) return folder->remove_file(kFile.c_str());
     TRY(folder->save(kFile.c_str(), as_bytes(text_)));

@@ -16,6 +16,7 @@
 #include "async/fd_io.h"
 #include "async/race.h"
 #include "ipc/endpoint.h"
+#include "platform/files.h"
 #include "platform/local_socket.h"
 
 namespace torvale {
@@ -50,6 +51,7 @@ Result<std::unique_ptr<Instance>> Instance::claim(const std::string& folder) {
     struct stat facts{};
     if (!lock || fstat(lock.get(), &facts) != 0)
         return fail(Error::from_errno(errno).while_doing("open " + name));
+    give_to_owner_of(OwnedFd(open(folder.c_str(), O_PATH | O_CLOEXEC)), lock);
     const std::string path =
         fmt::format("{}/Quillmont_{}.sock", ipc::runtime_folder(), facts.st_ino);
     if (flock(lock.get(), LOCK_EX | LOCK_NB) != 0) {

@@ -1,5 +1,3 @@
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
@@ -41,11 +39,9 @@ Result<std::string> make_data_folder() {
     const std::filesystem::path data =
         is_set("XDG_DATA_HOME") ? std::filesystem::path(std::getenv("XDG_DATA_HOME"))
                                 : std::filesystem::path(home ? home : "/") / ".local/share";
-    std::error_code error;
-    std::filesystem::create_directories(data, error);
     const std::string folder = data / "quillmont";
-    if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST)
-        return fail(Error::from_errno(errno).while_doing("create " + folder));
+    if (auto made = TRY(Home::open(folder))->make(); !made)
+        return fail(made.error().while_doing("create " + folder));
     return folder;
 }
 
