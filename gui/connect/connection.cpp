@@ -117,13 +117,13 @@ Task<> Connection::run_when_known() {
         while (!*self->account_.bootstrap)
             co_await self->account_changed_.wait();
     };
-    (void)co_await race(known(this), sleep(kAccountLimit));
-
+    if ((co_await race(known(this), sleep(kAccountLimit))).index() == 1) {
+        set({Failed, "", ConnectFailure{FailureKind::ResumeFailed}});
+        co_await known(this);  // a computer may get its network late
+    }
     const auto nodes = account_.nodes();
     if (auto* node = pick_node(*nodes, preferences_.current->last_node.value_or("")))
         co_await run(node->code);
-    else if (!*account_.bootstrap)
-        set({Failed, "", ConnectFailure{FailureKind::ResumeFailed}});
 }
 
 Task<> Connection::run(std::string code) {

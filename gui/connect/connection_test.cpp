@@ -560,6 +560,10 @@ TEST(Connection, ResumesWhenTheUserWantsThat) {
         world.connection.resume();
         co_await sleep(31s);
         EXPECT_EQ(co_await world.rest(), "failed resumeFailed");
+        co_await sleep(1h);
+        world.account.bootstrap = known;
+        co_await sleep(1ms);
+        EXPECT_EQ(co_await world.rest(), "connected b1");
     });
 }
 
