@@ -74,6 +74,10 @@ constexpr std::array<std::string_view, 9> kLocalIpv4 = {
 constexpr std::array<std::string_view, 4> kLocalIpv6 = {"::1/128", "fc00::/7", "fe80::/10",
                                                         "ff00::/8"};
 
+// Firefox asks whether it exists before it takes to DNS over HTTPS by itself, where the rules for
+// names would not see it.
+constexpr std::string_view kCanary = "use-application-dns.net";
+
 Value text(std::string_view text) {
     return {std::string(text)};
 }
@@ -150,7 +154,10 @@ std::string write_profile(const ProfileRequest& request) {
     std::ranges::copy(kLocalIpv6, std::back_inserter(local));
 
     Value profile = json::read<Value>(kFrame).value();
-    profile["dns"]["fake-ip-filter"] = list(real_names(request));
+    std::vector<std::string> not_faked = real_names(request);
+    not_faked.emplace_back(kCanary);
+    profile["dns"]["fake-ip-filter"] = list(not_faked);
+    profile["dns"]["nameserver-policy"][kCanary] = text("rcode://name_error");
     profile["tun"]["route-exclude-address"] = list(local);
     if (!request.authority.empty())
         profile["tls"]["custom-certificates"] =
