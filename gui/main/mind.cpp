@@ -25,6 +25,7 @@
 #include "screens/explain.h"
 #include "screens/notice.h"
 #include "settings/service.h"
+#include "texts/account.h"
 #include "texts/texts.h"
 #include "toolkit/boxes/arrange.h"
 #include "toolkit/boxes/text.h"
@@ -39,11 +40,19 @@ constexpr auto kLeastRefresh = 600ms;  // so that the user sees that something h
 constexpr auto kNewsTime = 4s;
 constexpr auto kNetworkSettles = 1min;  // after it has come back
 constexpr auto kSaveLimit = 2s;         // as the program exits
+constexpr auto kSoon = 1s;              // for a keyring that asks nobody
+
+Task<> set_soon(Cell<bool>* flag) {
+    co_await sleep(kSoon);
+    *flag = true;
+}
 
 // Seals what the program remembers of accounts. It is made at the first use.
-Task<Result<std::string>> account_key(std::shared_ptr<Bus> bus) {
+Task<Result<std::string>> account_key(std::shared_ptr<Bus> bus, Cell<bool>* asks_user) {
     constexpr const char* kName = "quillmont account";
     if (!bus) co_return fail(ErrorKind::NotFound, "there is no message bus");
+    TaskSlot telling;
+    telling.start(set_soon(asks_user));
     Keyring keyring(bus);
     if (auto known = CO_TRY(co_await keyring.read(kName))) co_return *std::move(known);
     std::array<uint8_t, SealingKey::kSize> bytes;
@@ -78,7 +87,7 @@ Mind::Mind(Parts parts)
               parts_.scope, helper_,
               std::make_shared<DirectLauncher>(parts_.scope, parts_.folder + "/QuillmontCore")))),
       account_(Service(addresses_.apis, parts_.preferences.get(), fetch),
-               VaultFile(parts_.home, [bus = parts_.bus] { return account_key(bus); }),
+               VaultFile(parts_.home, [this] { return account_key(parts_.bus, &keyring_asks_); }),
                computer_name()),
       site_(&account_, addresses_, [this](const std::string& url) { open_browser(url); }),
       tunnel_({.core = core_,
@@ -339,7 +348,14 @@ View Mind::view() {
         if (now.phase == AccountPhase::SignedOut)
             return app_.banners.over(app_.floats.over(sign_in_.view()));
         if (now.phase == AccountPhase::Starting && now.email.empty())
-            return Frame{.width = fill, .height = fill, .color = theme().page, .child = Gap{0}};
+            return Frame{
+                .width = fill,
+                .height = fill,
+                .left = 32,
+                .right = 32,
+                .color = theme().page,
+                .child = when(*keyring_asks_, Text{texts::keyring_asks(), type::subheadline,
+                                                   theme().soft, any_lines, 0.5})};
         return screens_of(app_);
     };
 }

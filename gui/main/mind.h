@@ -78,6 +78,7 @@ class Mind {
     const std::shared_ptr<Core> core_;
 
     Cell<std::string> question_;  // that the system asks the user
+    Cell<bool> keyring_asks_;     // him to open it
 
     Account account_;
     Site site_;

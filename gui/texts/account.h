@@ -22,6 +22,10 @@ inline constexpr Text not_signed_in_by_browser{
     "登录没有完成，请回到 quillmont 重试。"};
 inline constexpr Text forgot_password{"Forgot password?", "忘记密码？"};
 inline constexpr Text no_account{"No account yet? Sign up", "还没有账号？注册"};
+inline constexpr Text keyring_asks{
+    "quillmont keeps your login in your keyring. Unlock that in the window that asks for its "
+    "password, or cancel there and log in without it.",
+    "quillmont 把登录信息保存在系统密钥环中。请在弹出的窗口里输入密码解锁，或取消后直接登录。"};
 inline constexpr Text signed_out{"You've been logged out. Please log in again.",
                                  "登录已失效，请重新登录。"};
 
