@@ -413,6 +413,14 @@ class NetworkDevice(MachineWithInternet):
             self.assertEqual(counts["dnsHijacked"], counts["udpPackets"])
             self.assertEqual(counts["udpReplies"], counts["udpPackets"])
             self.assertGreater(counts["rxPackets"], counts["udpPackets"] + 5)
+            with self.echo_outside() as port, socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as program:
+                sessions = lambda: core.call("core.stats", view="detail")["tun"]["udpSessions"]
+                program.settimeout(10)
+                program.sendto(b"hello", ("203.0.113.7", port))
+                program.recv(10)
+                self.assertEqual(sessions(), 1)
+                core.call("connection.close", all=True)
+                until(lambda: sessions() == 0, 10)
 
     def test_containers_go_by_the_rules_too(self):
         container = subprocess.Popen(["unshare", "--net", "sleep", "600"])

@@ -191,7 +191,8 @@ ipc::TunStats PacketDriver::stats() const {
     stats.tcp_active = stack_.connections();
     stats.udp_replies = output_->sent;
     stats.udp_oversize = output_->too_long;
-    stats.udp_sessions = clients_.size();
+    stats.udp_sessions = uint64_t(std::ranges::count_if(
+        clients_, [](const auto& client) { return client.second.replies.use_count() > 1; }));
     return stats;
 }
 

@@ -49,7 +49,8 @@ class AsTheyAre final : public DatagramCodec {
     const SocketAddress server_;
 };
 
-// The links that a node's sessions share.
+// The links that a node's sessions share. They live by themselves, and nothing is left of one that
+// has ended.
 class Links {
   public:
     explicit Links(unsigned multiplexing) : multiplexing_(multiplexing) {}
@@ -58,31 +59,34 @@ class Links {
     // One that takes a further session, by chance; null: a new one is wanted. The more there are,
     // and the higher the level, the more rarely that happens.
     std::shared_ptr<SharedLink> draw() {
-        std::erase_if(links_, [](const auto& link) { return link->is_closed(); });
         if (multiplexing_ == 0) return nullptr;
         std::vector<std::shared_ptr<SharedLink>> open;
-        std::ranges::copy_if(links_, std::back_inserter(open),
-                             [](const auto& link) { return link->takes_more(); });
+        for (const auto& known : links_)
+            if (auto link = known.lock(); link && link->takes_more())
+                open.push_back(std::move(link));
         const size_t drawn = random_below(multiplexing_ * open.size() + 1) / multiplexing_;
         return drawn < open.size() ? open[drawn] : nullptr;
     }
 
-    void add(std::shared_ptr<SharedLink> link) { links_.push_back(std::move(link)); }
+    void add(const std::shared_ptr<SharedLink>& link) {
+        std::erase_if(links_, [](const auto& known) { return known.expired(); });
+        links_.push_back(link);
+    }
 
     void close_unused() {
-        for (const auto& link : links_)
-            if (!link->has_sessions()) link->close();
+        for (const auto& known : links_)
+            if (const auto link = known.lock(); link && !link->has_sessions()) link->close();
     }
     void close_all() {
         ++generation_;
-        for (const auto& link : std::exchange(links_, {}))
-            link->close();
+        for (const auto& known : std::exchange(links_, {}))
+            if (const auto link = known.lock()) link->close();
     }
     unsigned generation() const { return generation_; }  // changes with that
 
   private:
     const unsigned multiplexing_;
-    std::vector<std::shared_ptr<SharedLink>> links_;
+    std::vector<std::weak_ptr<SharedLink>> links_;
     unsigned generation_ = 0;
 };
 
