@@ -109,6 +109,28 @@ TEST(SessionSlot, KeepsNoSessionOfWhichNobodyGetsAnything) {
     }());
 }
 
+TEST(SessionSlot, LetsGoOfASessionThatNobodyWants) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto server = std::make_shared<Server>();
+        Slot slot(scope(), server, dial), other(scope(), server, dial, Slot::Unwanted::Stays);
+        EXPECT_TRUE(co_await other.acquire({}));
+        auto user = *co_await slot.acquire({});
+        const std::weak_ptr<Line> session = user;
+        co_await sleep(10min);
+        EXPECT_EQ(*co_await slot.acquire({}), user) << "while it is in use, others join";
+        user.reset();
+        co_await sleep(1min);
+        EXPECT_TRUE(co_await slot.acquire({}));
+        co_await sleep(119s);
+        EXPECT_FALSE(session.expired());
+        co_await sleep(2s);
+        EXPECT_TRUE(session.expired());
+        EXPECT_TRUE(other.current());
+        EXPECT_TRUE(co_await slot.acquire({}));
+        EXPECT_EQ(server->dials, 3);
+    }());
+}
+
 // The user's script that finds the server of a node may ask others through that node.
 TEST(SessionSlot, LetsNoDialWaitForItself) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
