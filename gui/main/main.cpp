@@ -100,9 +100,9 @@ Task<> run_program(Program::Parts parts) {
 Task<> show_failure(Error error) {
     Event leaves;
     Ui* shown = nullptr;
-    StartupFailure failure(error.text(), {.copy = [&](std::string text) { shown->copy(text); },
-                                          .clear_data = clear_data,
-                                          .leave = [&] { leaves.set(); }});
+    StartupFailure failure(error, {.copy = [&](std::string text) { shown->copy(text); },
+                                   .clear_data = clear_data,
+                                   .leave = [&] { leaves.set(); }});
     language = session_language();
     if (error.find<DamagedSettings>()) failure.ask_to_start_over();
     Cell<bool> is_dark;

@@ -1,5 +1,8 @@
 #include "screens/startup_failure.h"
 
+#include <cerrno>
+#include <utility>
+
 #include "kit/color/scheme.h"
 #include "kit/controls/button.h"
 #include "kit/floating/dialog.h"
@@ -31,6 +34,11 @@ struct ClearButton {
 };
 
 }  // namespace
+
+StartupFailure::StartupFailure(const Error& error, Ways ways)
+    : reason_(error.text()),
+      is_disks_(error.os_code == ENOSPC || error.os_code == EDQUOT || error.os_code == EROFS),
+      ways_(std::move(ways)) {}
 
 View StartupFailure::view() {
     return Offer{themed(seeded_scheme(kSeed)),
@@ -73,7 +81,8 @@ View StartupFailure::page() {
                                                         Text{texts::startup_failed(),
                                                              type::title2.strong(700)},
                                                         Gap{6},
-                                                        Text{texts::startup_explained(),
+                                                        Text{is_disks_ ? texts::disk_takes_nothing()
+                                                                       : texts::startup_explained(),
                                                              type::subheadline, t.soft, any_lines},
                                                         Gap{20},
                                                         Text{texts::error_details(),
@@ -92,7 +101,7 @@ View StartupFailure::actions() {
         .align = {1, 0.5},
         .color = t.page,
         .child = Row{.gap = 8,
-                     .children = {ClearButton{[this] { ask_to_clear(); }},
+                     .children = {when(!is_disks_, ClearButton{[this] { ask_to_clear(); }}),
                                   OutlinedButton{texts::copy(), [this] { copy(); }},
                                   FilledButton{texts::exit(), ways_.leave}}},
     };

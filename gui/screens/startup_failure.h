@@ -19,8 +19,7 @@ class StartupFailure {
         std::function<void()> leave;
     };
 
-    StartupFailure(std::string reason, Ways ways)
-        : reason_(std::move(reason)), ways_(std::move(ways)) {}
+    StartupFailure(const Error& error, Ways ways);
 
     View view();
     void ask_to_start_over();  // at once, as only the settings are damaged
@@ -33,6 +32,7 @@ class StartupFailure {
     void clear();
 
     const std::string reason_;
+    const bool is_disks_;  // which takes nothing, so there is no use in clearing it
     const Ways ways_;
     Floats floats_;
     Banners banners_;

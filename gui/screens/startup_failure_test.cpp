@@ -12,7 +12,7 @@ TEST(StartupFailure, OffersWaysOut) {
     std::string copied;
     int left = 0;
     Result<> cleared = fail(ErrorKind::PermissionDenied, "it's read-only");
-    StartupFailure failure("read the preferences: input/output error",
+    StartupFailure failure({ErrorKind::Other, "read the preferences: input/output error"},
                            {.copy = [&](std::string text) { copied = text; },
                             .clear_data = [&] { return cleared; },
                             .leave = [&] { ++left; }});
@@ -43,15 +43,23 @@ TEST(StartupFailure, OffersWaysOut) {
     EXPECT_EQ(left, 2);
 }
 
+TEST(StartupFailure, ClearsNothingWhereTheDiskIsTheReason) {
+    StartupFailure failure(Error::from_errno(ENOSPC).while_doing("write settings.key"), {});
+    Stage stage(failure.view(), {680, 580}, 1);
+    stage.wait(0.4);
+    (void)stage.find(Role::button, "Exit");
+    EXPECT_ANY_THROW((void)stage.find(Role::button, "Clear data"));
+}
+
 TEST(StartupFailure, AsksWhetherToStartOverWithoutDamagedSettings) {
     for (const char* answer : {"Cancel", "Confirm"}) {
         std::string done;
-        StartupFailure failure("damaged", {.clear_data =
-                                               [&] {
-                                                   done += "clear ";
-                                                   return Result<>();
-                                               },
-                                           .leave = [&] { done += "leave"; }});
+        StartupFailure failure({ErrorKind::Other, "damaged"}, {.clear_data =
+                                                                   [&] {
+                                                                       done += "clear ";
+                                                                       return Result<>();
+                                                                   },
+                                                               .leave = [&] { done += "leave"; }});
         failure.ask_to_start_over();
         Stage stage(failure.view(), {680, 580}, 1);
         stage.wait(0.4);

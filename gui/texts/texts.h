@@ -87,6 +87,10 @@ inline constexpr Text startup_explained{
     "quillmont "
     "启动时出错，无法继续运行。可以复制错误详情用于反馈；如果问题反复出现，清除数据后通常可以重新启"
     "动。"};
+inline constexpr Text disk_takes_nothing{
+    "quillmont can't start, as nothing can be saved on the disk with your home folder. Solve that, "
+    "then open it again.",
+    "主目录所在的磁盘无法写入，quillmont 无法启动。解决后请重新打开。"};
 inline constexpr Text exit{"Exit", "退出"};
 inline constexpr Text copied{"Copied successfully", "复制成功"};
 inline constexpr Text clear_warning{
