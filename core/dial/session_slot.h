@@ -57,7 +57,10 @@ class SessionSlot {
               return dial_by(dial, way, shared_dial(context));
           }),
           unwanted_(unwanted) {}
-    ~SessionSlot() { state_->flight.reset(); }
+    ~SessionSlot() {
+        state_->flight.reset();
+        over_.cancel();
+    }
 
     // The wait for a dial ends at the context's deadline. Whoever mustn't pass through some node
     // gets a session of his own, and so does a script that would have to wait for others.
@@ -65,7 +68,7 @@ class SessionSlot {
         if (context.barred_node) co_return co_await dial_(context);
         state_->wanted = Clock::now();
         if (unwanted_ == Unwanted::Ends && !state_->is_watched)
-            state_->is_watched = scope_.start_until_cancelled(let_go(state_));
+            state_->is_watched = scope_.start_until_cancelled(let_go(state_, over_));
         for (;;) {
             if (auto session = current()) co_return state_->kept = session;
             auto flight = state_->flight;
@@ -188,7 +191,7 @@ class SessionSlot {
         landing.flight->outcome = std::move(dialed);
     }
 
-    static Task<> let_go(std::weak_ptr<State> slot) {
+    static Task<> let_go(std::weak_ptr<State> slot, Token over) {
         for (;;) {
             Clock::duration left{};
             if (const auto state = slot.lock()) {
@@ -197,7 +200,7 @@ class SessionSlot {
                 if (!state->is_watched) state->kept.reset();
             }
             if (left <= left.zero()) co_return;
-            co_await sleep(left);
+            if ((co_await race(over.wait(), sleep(left))).index() == 0) co_return;
         }
     }
 
@@ -214,6 +217,7 @@ class SessionSlot {
     const TaskScope scope_;
     const std::function<Task<Dialed>(const DialContext&)> dial_;
     const Unwanted unwanted_;
+    const Token over_;
     const std::shared_ptr<State> state_ = std::make_shared<State>();
 };
 

@@ -128,6 +128,11 @@ TEST(SessionSlot, LetsGoOfASessionThatNobodyWants) {
         EXPECT_TRUE(other.current());
         EXPECT_TRUE(co_await slot.acquire({}));
         EXPECT_EQ(server->dials, 3);
+
+        const TaskScope tasks = scope();
+        EXPECT_TRUE(co_await std::make_unique<Slot>(tasks, server, dial)->acquire({}));
+        co_await sleep(1ms);
+        EXPECT_EQ(tasks.all_tasks(), 0) << "that wait for a slot that is gone";
     }());
 }
 
