@@ -85,22 +85,28 @@ bool is_own_connection(const Engine& engine, const std::optional<SocketAddress>&
     return own_sockets && peer && own_sockets->way_of(*peer, here);
 }
 
+struct Client {
+    std::optional<SocketAddress> address, connected_to;
+};
+
+Task<http::Reply> answer(Generation* generation, const Client* client, http::Request* request) {
+    const Counted answering(generation->answering, generation->fewer);
+    // Every page and program that the proxy serves could control the core.
+    if (generation->settings.secret.empty() &&
+        is_own_connection(*generation->api->engine, client->address, client->connected_to))
+        co_return controller::error_reply(403, "Forbidden");
+    co_return co_await controller::guard(&generation->settings, request, [generation, request] {
+        return controller::route(
+            {.api = generation->api, .request = request, .listing = &generation->listing});
+    });
+}
+
 Task<> serve(std::shared_ptr<Generation> generation, std::unique_ptr<TcpStream> stream) {
     const Counted open(generation->open, generation->fewer);
-    const auto peer = stream->peer_address(), here = stream->local_address();
-    const auto answer = [&](http::Request* request) -> Task<http::Reply> {
-        const Counted answering(generation->answering, generation->fewer);
-        // Every page and program that the proxy serves could control the core.
-        if (generation->settings.secret.empty() &&
-            is_own_connection(*generation->api->engine, peer, here))
-            co_return controller::error_reply(403, "Forbidden");
-        co_return co_await controller::guard(
-            &generation->settings, request, [&generation, request] {
-                return controller::route(
-                    {.api = generation->api, .request = request, .listing = &generation->listing});
-            });
-    };
-    co_await http::serve_connection(std::move(stream), answer);
+    const Client client{stream->peer_address(), stream->local_address()};
+    co_await http::serve_connection(std::move(stream), [&](http::Request* request) {
+        return answer(generation.get(), &client, request);
+    });
 }
 
 Task<> accept_all(std::shared_ptr<Generation> generation, TaskScope scope) {

@@ -262,6 +262,7 @@ TEST(Servers, OfTheSystemMayKnowDifferentNames) {
         const auto link = server(), vpn = server();
         link->says({}, Code::NameError);
         vpn->says({address("a.test", "10.0.0.1", 60)});
+        // It outlives its calls. NOLINTNEXTLINE(*-avoid-capturing-lambda-coroutines)
         const auto ask = [&](Clock::duration vpn_takes) -> Task<Code> {
             vpn->delay = vpn_takes;
             Asker asker;

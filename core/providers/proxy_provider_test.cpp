@@ -74,6 +74,7 @@ TEST(ProxyProvider, TakesNoLongerForNodesThatWereTestedOften) {
         constexpr int kNodes = 3000, kUrls = 16;
         Fixture f;
         const auto provider = f.load();
+        // It outlives its calls. NOLINTNEXTLINE(*-avoid-capturing-lambda-coroutines)
         const auto time_to_update = [&f, &provider](int version) -> Task<std::chrono::nanoseconds> {
             f.fetcher->body = fmt::format("# {}\nproxies:\n", version);
             for (int i = 0; i < kNodes; ++i)
