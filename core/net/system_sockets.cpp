@@ -26,6 +26,7 @@ namespace torvale {
 namespace {
 
 constexpr int kLargeUdpBuffer = 7 * 1024 * 1024;
+constexpr int kShortUdpQueue = 104 * 1024;  // less than slow interfaces hold before they drop
 
 Result<> set_option(int fd, int level, int name, int value, const char* what) {
     if (setsockopt(fd, level, name, &value, sizeof value) == 0) return {};
@@ -172,6 +173,8 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
         TRY(bind(fd, toward, options));
     if (!toward.is_v4()) TRY(set_option(fd, IPPROTO_IPV6, IPV6_V6ONLY, 1, "IPv6 only"));
     if (options.large_udp_buffers) set_socket_buffers(fd, kLargeUdpBuffer);
+    if (options.short_queue)
+        TRY(set_option(fd, SOL_SOCKET, SO_SNDBUF, kShortUdpQueue, "send buffer"));
     if (options.whole_datagrams) session->keep_datagrams_whole();
     if (options.cut_datagrams && toward.is_v4())  // IPv6 has no routers that do it
         TRY(set_option(fd, SOL_IP, IP_MTU_DISCOVER, IP_PMTUDISC_DONT, "datagram fragments"));

@@ -99,7 +99,7 @@ Task<Result<Session::Way>> open_way(const Node* node, DialContext context) {
     if (auto detour = CO_TRY(co_await open_node_detour(dial, context, peer)))
         co_return Session::Way{std::move(detour), peer};
     SocketOptions options = dial.over(context.services->socket_defaults);
-    options.large_udp_buffers = options.cut_datagrams = true;
+    options.large_udp_buffers = options.short_queue = options.cut_datagrams = true;
     co_return Session::Way{CO_TRY(context.services->sockets->open_udp(peer.ip, options)), peer,
                            true, true};
 }

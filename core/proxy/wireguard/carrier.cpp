@@ -82,7 +82,7 @@ Task<Result<Carrier::Ports>> Carrier::open_ports(std::vector<SocketAddress> peer
         co_return ports;
     }
     SocketOptions options = dial_.over(services.socket_defaults);
-    options.large_udp_buffers = options.cut_datagrams = true;
+    options.large_udp_buffers = options.short_queue = options.cut_datagrams = true;
     for (const SocketAddress& peer : peers)
         if (auto& port = ports[place_of(peer)]; !port)
             port = std::make_shared<Port>(CO_TRY(services.sockets->open_udp(peer.ip, options)));
