@@ -268,7 +268,8 @@ class NetworkDevice(MachineWithInternet):
                     end.enter_context(Core(profile))
                 ask = "dig +short +tries=1 +timeout=1 web.example @203.0.113.53 || true"
                 answer = until(lambda: re.match(r"198\.18\..*", shell(ask)), 20)[0]
-                self.fetch("http://web.example/", "--resolve", f"web.example:80:{answer}")
+                self.fetch("http://web.example/", "--resolve", f"web.example:80:{answer}",
+                           "--retry", "5", "--retry-connrefused")  # the ways may still change
 
     def test_other_firewalls_may_mark_packets(self):
         for mark in "ct mark", "0x10":
