@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "base/domain_name.h"
 #include "dns/dns_parts.h"
 #include "dns/plain_upstream.h"
@@ -76,11 +77,7 @@ std::shared_ptr<LocalServers::Wait> LocalServers::begin(const Question& question
 
 Task<> LocalServers::until_it_waits_for(const Message* query) {
     while (!waits_for(*query))
-        (void)co_await race(next_change(), sleep(kPatience));
-}
-
-Task<> LocalServers::next_change() {
-    co_await changed_.wait();
+        (void)co_await race(wait_for(&changed_), sleep(kPatience));
 }
 
 bool LocalServers::waits_for(const Message& query) const {

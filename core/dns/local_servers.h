@@ -58,7 +58,6 @@ class LocalServers {
     static constexpr size_t kKnownNames = 4096;
 
     void add_name(Wait& wait, std::string_view name);
-    Task<> next_change();
 
     std::list<std::weak_ptr<Wait>> waits_;
     WaitList changed_;
