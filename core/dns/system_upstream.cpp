@@ -17,8 +17,10 @@ constexpr std::chrono::seconds kAskAgainAfter{1};
 
 Task<std::vector<SocketAddress>> SystemServers::list(std::shared_ptr<SystemServers> servers) {
     if (servers->given_) co_return *servers->given_;
-    const auto& found = servers->found_;
-    if (found && Clock::now() - found->at < kAskAgainAfter) co_return found->servers;
+    if (auto& found = servers->found_) {
+        if (Clock::now() - found->at < kAskAgainAfter) co_return found->servers;
+        found->at = Clock::now();  // whoever comes while they are read does with the last ones
+    }
     auto read = servers->without_excluded(co_await run_blocking(servers->read_));
     if (!read.empty()) servers->found_ = {read, Clock::now()};
     // There are none for a moment while somebody writes their list.
