@@ -253,7 +253,7 @@ FilterRule& FilterRule::where_for_this_machine() {
     return compare(NFT_CMP_EQ, raw(kLocal));
 }
 
-FilterRule& FilterRule::where_not_addressed_to(const HardwareAddress& is) {
+FilterRule& FilterRule::where_not_addressed_to(Bytes is) {
     return load(NFT_PAYLOAD_LL_HEADER, 0, is.size()).compare(NFT_CMP_NEQ, is);
 }
 

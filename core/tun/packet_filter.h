@@ -12,7 +12,6 @@
 #include "base/error.h"
 #include "platform/netlink_attributes.h"
 #include "platform/owned_fd.h"
-#include "tun/system_routing.h"
 
 namespace torvale {
 
@@ -40,7 +39,7 @@ class FilterRule {
     FilterRule& where_to(std::string_view interface);
     FilterRule& where_not_to(std::string_view interface);
     FilterRule& where_for_this_machine();
-    FilterRule& where_not_addressed_to(const HardwareAddress& is);
+    FilterRule& where_not_addressed_to(Bytes is);  // by the hardware
 
     FilterRule& accept() { return end(1, {}); }
     FilterRule& drop() { return end(0, {}); }
