@@ -17,7 +17,8 @@
 namespace torvale {
 
 // The connections to a node that its streams share, as many as the settings want. Each new stream
-// goes to the least used one. For the main loop.
+// goes to the least used one, and to one that says that it `may_stand_still` only if it must. For
+// the main loop.
 template <Session T>
     requires requires(const T& session) {
         { session.streams() } -> std::convertible_to<size_t>;
@@ -82,6 +83,14 @@ class SessionPool {
             const auto open = session.current();
             return opening + (open ? open->streams() : 0);
         }
+        bool may_stand_still() const {
+            if constexpr (requires(const T& open) { open.may_stand_still(); }) {
+                const auto open = session.current();
+                return open && open->may_stand_still();
+            }
+            return false;
+        }
+        auto use() const { return std::pair(may_stand_still(), streams()); }
 
         SessionSlot<T> session;
         size_t opening = 0;  // streams that wait for it
@@ -104,8 +113,7 @@ class SessionPool {
         });
         std::shared_ptr<Carrier> best;
         for (const auto& carrier : carriers_)
-            if (has_room(*carrier) && (!best || carrier->streams() < best->streams()))
-                best = carrier;
+            if (has_room(*carrier) && (!best || carrier->use() < best->use())) best = carrier;
         if (best && takes_one_more(*best)) return best;
         return carriers_.emplace_back(std::make_shared<Carrier>(way_));
     }
@@ -117,7 +125,7 @@ class SessionPool {
     }
 
     bool takes_one_more(const Carrier& carrier) const {
-        const size_t streams = carrier.streams();
+        const size_t streams = carrier.may_stand_still() ? SIZE_MAX : carrier.streams();
         if (streams == 0) return true;
         if (settings_.max_connections > 0)
             return carriers_.size() >= settings_.max_connections || streams < settings_.min_streams;

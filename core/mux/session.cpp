@@ -28,9 +28,8 @@ class FramedClient final : public MuxSession, public std::enable_shared_from_thi
     ~FramedClient() override { token_.cancel(); }
 
     bool is_open() const override { return session_->is_open(); }
-    size_t streams() const override {
-        return session_->streams() + (session_->may_stand_still() ? 1'000'000 : 0);
-    }
+    size_t streams() const override { return session_->streams(); }
+    bool may_stand_still() const override { return session_->may_stand_still(); }
     std::optional<size_t> most_streams() const override {
         return session_->stands_still() ? 0 : SIZE_MAX;
     }

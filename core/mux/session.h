@@ -21,8 +21,9 @@ class MuxSession {
   public:
     virtual ~MuxSession() = default;
 
-    virtual bool is_open() const = 0;    // takes further streams, as far as it knows
-    virtual size_t streams() const = 0;  // one that may hold up the others counts as many
+    virtual bool is_open() const = 0;  // takes further streams, as far as it knows
+    virtual size_t streams() const = 0;
+    virtual bool may_stand_still() const { return false; }  // one of them may hold up the others
     // Absent: not known yet.
     virtual std::optional<size_t> most_streams() const { return SIZE_MAX; }
 
