@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "links/node_view.h"
 
@@ -46,13 +44,6 @@ bool is_yes(std::string_view word) {
 
 const std::string& tls_name(const LinkQuery& query) {
     return query.first("sni", "peer");
-}
-
-bool skips_verification(const LinkQuery& query) {
-    return std::ranges::any_of(query.pairs, [](const auto& pair) {
-        return is_yes(pair.second) && is_one_of(pair.first, {"allowInsecure", "allow_insecure",
-                                                             "insecure", "skip-cert-verify"});
-    });
 }
 
 }  // namespace torvale

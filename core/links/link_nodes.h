@@ -32,9 +32,7 @@ void set_list_if_given(YamlMapping& node, std::string_view key, std::string_view
 // Whether a link's flag is on.
 bool is_yes(std::string_view word);
 
-// The server's name for TLS, and whether its certificate isn't to be checked. Programs have
-// different names for both.
+// The server's name for TLS, which programs call differently.
 const std::string& tls_name(const LinkQuery& query);
-bool skips_verification(const LinkQuery& query);
 
 }  // namespace torvale

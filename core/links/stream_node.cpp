@@ -14,7 +14,6 @@ Result<> read_security(const LinkQuery& query, YamlMapping& node) {
         node.set("client-fingerprint", hello.empty() ? "chrome" : hello);
         set_list_if_given(node, "alpn", query.first("alpn"));
         set_if_given(node, "fingerprint", query.first("pcs"));
-        if (skips_verification(query)) node.set("skip-cert-verify", true);
     }
     set_if_given(node, "servername", tls_name(query));
     return read_link_reality(query, node);
@@ -24,7 +23,6 @@ void write_security(const NodeView& node, LinkParameters& parameters) {
     if (node.flag("tls")) {
         parameters["security"] = "tls";
         write_link_reality(node, parameters);
-        if (node.flag("skip-cert-verify")) parameters["allowInsecure"] = "1";
         add_if_given(parameters, "fp", node.text("client-fingerprint"));
         add_if_given(parameters, "alpn", node.joined_texts("alpn"));
         add_if_given(parameters, "pcs", node.text("fingerprint"));

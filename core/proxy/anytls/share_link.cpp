@@ -16,7 +16,7 @@ Result<> decode_anytls_link(std::string_view link, LinkNodes& nodes) {
                {"password", url.password.value_or(username)},
                {"sni", tls_name(url.query)},
                {"fingerprint", url.query.first("hpkp")},
-               {"skip-cert-verify", skips_verification(url.query)},
+               {"skip-cert-verify", url.query.first("insecure") == "1"},
                {"udp", true}});
     return {};
 }

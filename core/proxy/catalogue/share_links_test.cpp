@@ -183,7 +183,7 @@ TEST(ShareLinks, AreReadAsPeopleHaveThem) {
          R"("reality-opts":{"public-key":"AAAA)"},
         {"trojan://p@a.test:443?type=xhttp&path=/x#n", R"("xhttp-opts":{"path":"/x"})"},
         {"vless://" + uuid + "@a.test:443?security=tls&type=splithttp&path=/100%&allowInsecure=1#n",
-         R"("skip-cert-verify":true,"xudp":true,"network":"xhttp","xhttp-opts":{"path":"/100%"})"},
+         R"("client-fingerprint":"chrome","xudp":true,"network":"xhttp","xhttp-opts":{"path":"/100%"})"},
         {"vless://" + uuid + "@a.test:443?type=h2&host=a,b#n", R"("host":["a","b"])"},
         {"vmess://" + in_base64(R"({"ps":"n","add":"a.test","port":1,"id":"u","tls":true})") + "#n",
          R"("tls":true)"},
@@ -198,8 +198,7 @@ TEST(ShareLinks, AreReadAsPeopleHaveThem) {
          R"("ports":"2000-3000")"},
         {"hysteria2://p@a.test:443?peer=s&upmbps=9#n", R"("sni":"s")"},
         {"tuic://" + uuid + ":p@a.test:443?congestion_control=bbr&alpn=h3#n", R"("uuid":")"},
-        {"tuic://" + uuid + "%3Ap@a.test:443?allow_insecure=1#n",
-         R"("password":"p","skip-cert-verify":true)"},
+        {"tuic://" + uuid + "%3Ap@a.test:443?allow_insecure=1#n", R"("password":"p"})"},
         {"anytls://p@a.test:443/?insecure=1&sni=s#n", R"("password":"p","sni":"s")"},
     };
     for (const auto& c : cases) {

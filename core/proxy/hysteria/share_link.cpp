@@ -20,7 +20,7 @@ Result<> decode_hysteria_link(std::string_view link, LinkNodes& nodes) {
     node.set("protocol", query.first("protocol"));
     node.set("down", query.first("down", "downmbps"));
     node.set("up", query.first("up", "upmbps"));
-    node.set("skip-cert-verify", skips_verification(query));
+    node.set("skip-cert-verify", is_yes(query.first("insecure")));
     nodes.add(std::move(node));
     return {};
 }

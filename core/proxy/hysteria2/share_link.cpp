@@ -41,7 +41,7 @@ Result<> decode_hysteria2_link(std::string_view link, LinkNodes& nodes) {
     node.set("obfs", query.first("obfs") == "none" ? "" : query.first("obfs"));
     node.set("obfs-password", query.first("obfs-password"));
     node.set("sni", tls_name(query));
-    node.set("skip-cert-verify", skips_verification(query));
+    node.set("skip-cert-verify", is_yes(query.first("insecure")));
     set_list_if_given(node, "alpn", query.first("alpn"));
     node.set("fingerprint", query.first("pinSHA256"));
     node.set("down", query.first("down", "downmbps"));

@@ -15,7 +15,7 @@ Result<> decode_trojan_link(std::string_view link, LinkNodes& nodes) {
                      {"port", url.port},
                      {"password", url.user_info()},
                      {"udp", true},
-                     {"skip-cert-verify", skips_verification(query)}};
+                     {"skip-cert-verify", is_yes(query.first("allowInsecure"))}};
     set_if_given(node, "sni", tls_name(query));
     set_list_if_given(node, "alpn", query.first("alpn"));
     TRY(read_link_transport(query, node));

@@ -23,7 +23,6 @@ Result<> decode_tuic_link(std::string_view link, LinkNodes& nodes) {
     set_if_given(node, "congestion-controller", url.query.first("congestion_control"));
     set_list_if_given(node, "alpn", url.query.first("alpn"));
     set_if_given(node, "sni", tls_name(url.query));
-    if (skips_verification(url.query)) node.set("skip-cert-verify", true);
     if (url.query.first("disable_sni") == "1") node.set("disable-sni", true);
     set_if_given(node, "udp-relay-mode", url.query.first("udp_relay_mode"));
     nodes.add(std::move(node));
@@ -35,7 +34,6 @@ std::string encode_tuic_link(const NodeView& node) {
     add_if_given(parameters, "congestion_control", node.text("congestion-controller"));
     add_if_given(parameters, "alpn", node.joined_texts("alpn"));
     add_if_given(parameters, "sni", node.text("sni"));
-    if (node.flag("skip-cert-verify")) parameters["allow_insecure"] = "1";
     if (node.flag("disable-sni")) parameters["disable_sni"] = "1";
     add_if_given(parameters, "udp_relay_mode", node.text("udp-relay-mode"));
     const std::string uuid = node.text("uuid");
