@@ -3,17 +3,8 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "links/node_view.h"
 
 namespace torvale {
-
-void LinkNodes::add(YamlMapping node) {
-    const NodeView view(node);
-    std::string name = view.text("name");
-    if (name.empty()) name = view.text("server") + ":" + view.text("port");
-    node.set("name", claim_name(std::move(name)));
-    nodes_.push_back(std::move(node));
-}
 
 std::string LinkNodes::claim_name(std::string name) {
     auto [entry, is_free] = names_.emplace(name, 0);
@@ -34,16 +25,18 @@ void set_list_if_given(YamlMapping& node, std::string_view key, std::string_view
     if (items.empty()) return;
     YamlSequence list;
     for (std::string_view item : Split(items, ','))
-        list.emplace_back(trim(item));
+        list.emplace_back(item);
     node.set(std::string(key), std::move(list));
 }
 
-bool is_yes(std::string_view word) {
-    return is_one_of(word, {"1", "t", "T", "true", "TRUE", "True"});
+std::optional<bool> parse_link_flag(std::string_view word) {
+    if (is_one_of(word, {"1", "t", "T", "true", "TRUE", "True"})) return true;
+    if (is_one_of(word, {"0", "f", "F", "false", "FALSE", "False"})) return false;
+    return {};
 }
 
-const std::string& tls_name(const LinkQuery& query) {
-    return query.first("sni", "peer");
+bool is_yes(std::string_view word) {
+    return parse_link_flag(word).value_or(false);
 }
 
 }  // namespace torvale

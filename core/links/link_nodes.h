@@ -1,11 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 
-#include "links/link_url.h"
 #include "yaml/value.h"
 
 namespace torvale {
@@ -13,14 +13,14 @@ namespace torvale {
 // The nodes of one subscription, as entries of a profile's `proxies`.
 class LinkNodes {
   public:
-    // One without a name is called by its address, and one whose name is taken gets a number.
-    void add(YamlMapping node);
+    // The name, or one made of it that no other node has.
+    std::string claim_name(std::string name);
+
+    void add(YamlMapping node) { nodes_.push_back(std::move(node)); }
     size_t size() const { return nodes_.size(); }
     YamlSequence take() { return std::move(nodes_); }
 
   private:
-    std::string claim_name(std::string name);
-
     YamlSequence nodes_;
     std::unordered_map<std::string, uint32_t> names_;  // with the last number that was tried
 };
@@ -29,10 +29,8 @@ class LinkNodes {
 void set_if_given(YamlMapping& node, std::string_view key, std::string_view text);
 void set_list_if_given(YamlMapping& node, std::string_view key, std::string_view items);  // "a,b"
 
-// Whether a link's flag is on.
+// What a link's flag says, if it is one, and whether it is on.
+std::optional<bool> parse_link_flag(std::string_view word);
 bool is_yes(std::string_view word);
-
-// The server's name for TLS, which programs call differently.
-const std::string& tls_name(const LinkQuery& query);
 
 }  // namespace torvale

@@ -2,10 +2,7 @@
 
 #include <algorithm>
 
-#include "base/address.h"
-#include "base/base64.h"
 #include "base/character.h"
-#include "base/number.h"
 #include "base/percent.h"
 #include "base/text.h"
 #include "base/utf8.h"
@@ -60,39 +57,39 @@ Result<> read_login(std::string_view text, LinkUrl& url) {
 
 Result<> read_address(std::string_view text, LinkPorts ports, LinkUrl& url) {
     if (text.contains(' ')) return refuse("there is a space in the address");
-    std::string_view port;
-    if (text.starts_with('[')) {
-        std::string_view host = text.substr(1);
+    const bool has_brackets = text.starts_with('[');
+    std::string_view host = text, port;
+    if (has_brackets) {
+        host.remove_prefix(1);
         const auto rest = cut(host, ']');
         if (!rest || (!rest->empty() && !rest->starts_with(':')))
             return refuse("the address has a stray bracket");
-        url.host = host;
         if (!rest->empty()) port = rest->substr(1);
-    } else if (IpAddress::parse(text)) {
-        url.host = text;
-    } else {
-        port = cut(text, ':').value_or("");
-        url.host = text;
+    } else if (const size_t colon = text.rfind(':'); colon != text.npos) {
+        host = text.substr(0, colon);
+        port = text.substr(colon + 1);
     }
-    const std::string_view allowed = ports == LinkPorts::One ? "0123456789" : "0123456789,-";
-    if (port.find_first_not_of(allowed) != port.npos) return refuse("the port is not a number");
-    const std::string_view first = port.substr(0, port.find_first_of(",-"));
-    if (!first.empty() && !parse_number<uint16_t>(first)) return refuse("there is no such port");
-    url.port = port;
+    const bool is_list = ports == LinkPorts::Many && !has_brackets;
+    const std::string_view first = is_list ? port.substr(0, port.find_first_of(",-")) : port;
+    if (first.find_first_not_of("0123456789") != first.npos)
+        return refuse("the port is not a number");
+    if (first.empty() && !port.empty()) return refuse("the list of ports begins with nothing");
+    const bool is_ipv6 = !has_brackets && host.contains(':');  // whose last digits are no port
+    url.host = is_ipv6 ? text : host;
+    url.port = is_ipv6 ? "" : port;
     return {};
 }
 
-std::string decode_text(std::string_view text) {
-    return repair_utf8(percent_decode(text));
-}
-
-std::pair<std::string, std::string> parse_piece(std::string_view piece) {
-    if (piece.starts_with("amp;")) piece.remove_prefix(4);  // copied from the source of a web page
+std::optional<std::pair<std::string, std::string>> parse_piece(std::string_view piece) {
+    if (piece.contains(';')) return {};
     std::string text(piece);
     std::ranges::replace(text, '+', ' ');
     std::string_view name = text;
     const std::string_view value = cut(name, '=').value_or("");
-    return {decode_text(name), decode_text(value)};
+    auto decoded_name = decode_secret(name);
+    auto decoded_value = decode_secret(value);
+    if (!decoded_name || !decoded_value) return {};
+    return {{std::move(*decoded_name), std::move(*decoded_value)}};
 }
 
 }  // namespace
@@ -100,7 +97,17 @@ std::pair<std::string, std::string> parse_piece(std::string_view piece) {
 LinkQuery LinkQuery::parse(std::string_view text) {
     LinkQuery query;
     for (std::string_view piece : Split(text, '&'))
-        if (!piece.empty()) query.pairs.push_back(parse_piece(piece));
+        if (!piece.empty())
+            if (auto pair = parse_piece(piece)) query.pairs.push_back(std::move(*pair));
+    return query;
+}
+
+std::optional<LinkQuery> LinkQuery::parse_strict(std::string_view text) {
+    LinkQuery query = parse(text);
+    size_t pieces = 0;
+    for (std::string_view piece : Split(text, '&'))
+        pieces += !piece.empty();
+    if (query.pairs.size() != pieces) return {};
     return query;
 }
 
@@ -130,19 +137,14 @@ std::string LinkUrl::user_info() const {
     return username.value_or("") + (password ? ":" + *password : "");
 }
 
-std::optional<std::pair<std::string, std::string>> LinkUrl::login() const {
-    const std::string written = user_info();
-    for (const std::string& text : {written, decode_link_base64(written).value_or("")})
-        if (const auto parts = split_once(text, ":"))
-            return std::pair(repair_utf8(std::string(parts->first)),
-                             repair_utf8(std::string(parts->second)));
-    return {};
-}
-
 Result<> LinkUrl::require_address() const {
     if (host.empty()) return refuse("the link has no host");
     if (port.empty()) return refuse("the link has no port");
     return {};
+}
+
+std::string LinkUrl::node_name(std::string_view port_text) const {
+    return fragment.empty() ? host + ":" + std::string(port_text) : fragment;
 }
 
 Result<LinkUrl> parse_link_url(std::string_view text, LinkPorts ports) {
@@ -151,9 +153,12 @@ Result<LinkUrl> parse_link_url(std::string_view text, LinkPorts ports) {
     if (has_control_character(text)) return refuse("there is a control character in it");
     LinkUrl url{.scheme = to_lower(parts->first)};
     std::string_view rest = parts->second;
-    url.fragment = decode_text(cut(rest, '#').value_or(""));
+    url.fragment = repair_utf8(percent_decode(cut(rest, '#').value_or("")));
     url.query = LinkQuery::parse(cut(rest, '?').value_or(""));
-    const size_t login_end = rest.find('@');  // base64 before it may hold a "/"
+    // A login may hold a "/", as base64 does, but not where the path may hold an "@".
+    const bool has_path =
+        is_one_of(url.scheme, {"http", "https"}) || url.scheme.ends_with("+realm");
+    const size_t login_end = has_path ? rest.npos : rest.find('@');
     const size_t slash = rest.find('/', login_end == rest.npos ? 0 : login_end);
     if (slash != rest.npos) {
         url.path = rest.substr(slash);
@@ -165,23 +170,6 @@ Result<LinkUrl> parse_link_url(std::string_view text, LinkPorts ports) {
     }
     TRY(read_address(rest, ports, url));
     return url;
-}
-
-Result<LinkUrl> parse_packed_link_url(std::string_view text) {
-    LinkUrl url = TRY(parse_link_url(text));
-    if (!url.port.empty()) return url;
-    const auto packed = decode_link_base64(url.host + (url.path == "/" ? "" : url.path));
-    if (!packed || !is_utf8(*packed)) return refuse("the link has no port");
-    std::string_view address = *packed;
-    std::string login;
-    if (const size_t at = address.rfind('@'); at != address.npos) {
-        login = write_user_info(address.substr(0, at)) + "@";  // nothing is escaped in there
-        address.remove_prefix(at + 1);
-    }
-    LinkUrl inner = TRY(parse_link_url(url.scheme + "://" + login + std::string(address)));
-    if (inner.fragment.empty()) inner.fragment = std::move(url.fragment);
-    if (inner.query.pairs.empty()) inner.query = std::move(url.query);
-    return inner;
 }
 
 void add_if_given(LinkParameters& parameters, std::string name, std::string value) {
@@ -214,10 +202,12 @@ std::string write_user_info(std::string_view user, std::string_view password) {
 }
 
 std::optional<std::string> decode_link_base64(std::string_view text) {
-    std::string standard;
-    for (char c : text)
-        if (c != '\r' && c != '\n') standard += c == '-' ? '+' : c == '_' ? '/' : c;
-    auto bytes = from_base64(standard, Base64::Standard, Base64Form::Lenient);
+    auto decoded = decode_link_base64(text, Base64::Standard);
+    return decoded ? decoded : decode_link_base64(text, Base64::UrlSafe);
+}
+
+std::optional<std::string> decode_link_base64(std::string_view text, Base64 alphabet) {
+    const auto bytes = from_base64(text, alphabet, Base64Form::Lenient);
     if (!bytes) return {};
     return std::string(bytes->begin(), bytes->end());
 }

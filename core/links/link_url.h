@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/base64.h"
 #include "base/error.h"
 
 // The URLs that describe one node each.
@@ -15,7 +16,9 @@ namespace torvale {
 // Names with their values, decoded and in the order of the link. A name may come again.
 class LinkQuery {
   public:
-    static LinkQuery parse(std::string_view text);  // a "%" that escapes nothing stands for itself
+    // Pieces that can't be decoded are left out, or make the strict form absent.
+    static LinkQuery parse(std::string_view text);
+    static std::optional<LinkQuery> parse_strict(std::string_view text);
 
     const std::string& first(std::string_view name) const;  // empty without such a name
     const std::string& first(std::string_view name, std::string_view or_else) const;
@@ -38,18 +41,15 @@ struct LinkUrl {
     // What stands before the "@", when everything there is one secret.
     std::string user_info() const;
 
-    // The user and his password, where both may stand in base64 together.
-    std::optional<std::pair<std::string, std::string>> login() const;
-
     Result<> require_address() const;  // a host and a port
+
+    // The name that the link gives its node, or else its address.
+    std::string node_name(std::string_view port) const;
 };
 
 enum class LinkPorts : uint8_t { One, Many };  // "443", or "443,8000-9000" too
 
 Result<LinkUrl> parse_link_url(std::string_view text, LinkPorts ports = LinkPorts::One);
-
-// The same where the login and the address may stand in base64 together.
-Result<LinkUrl> parse_packed_link_url(std::string_view text);
 
 using LinkParameters = std::map<std::string, std::string>;
 void add_if_given(LinkParameters& parameters, std::string name, std::string value);
@@ -69,8 +69,9 @@ std::string bracket_host(const std::string& host);  // IPv6 only
 std::string write_user_info(std::string_view text);
 std::string write_user_info(std::string_view user, std::string_view password);
 
-// Reads base64 as links have it: in either alphabet, with or without padding, and on many lines.
+// Reads base64 as links have it, with or without padding; in either alphabet unless one is given.
 std::optional<std::string> decode_link_base64(std::string_view text);
+std::optional<std::string> decode_link_base64(std::string_view text, Base64 alphabet);
 std::string encode_link_base64(std::string_view text);  // without "+", "/" and padding
 
 }  // namespace torvale

@@ -1,18 +1,25 @@
 #include "links/login_link.h"
 
+#include "base/text.h"
+#include "base/utf8.h"
 #include "links/link_url.h"
 
 namespace torvale {
 
-Result<YamlMapping> decode_login_link(std::string_view link, std::string_view type) {
-    const LinkUrl url = TRY(parse_packed_link_url(link));
+Result<YamlMapping> decode_login_link(std::string_view link, std::string_view type,
+                                      LinkNodes& nodes) {
+    const LinkUrl url = TRY(parse_link_url(link));
     TRY(url.require_address());
-    if (url.path.size() > 1)
-        return fail(ErrorKind::InvalidData, "it is the address of a page, not of a proxy");
-    const auto login = url.login().value_or(std::pair(url.user_info(), ""));
-    return YamlMapping{{"name", url.fragment},     {"type", type},
-                       {"server", url.host},       {"port", url.port},
-                       {"username", login.first},  {"password", login.second},
+    std::string login = url.user_info();
+    if (auto text = decode_link_base64(login, Base64::Standard); text && is_utf8(*text))
+        login = std::move(*text);
+    const auto parts = split_once(login, ":");
+    return YamlMapping{{"name", nodes.claim_name(url.node_name(url.port))},
+                       {"type", type},
+                       {"server", url.host},
+                       {"port", url.port},
+                       {"username", parts ? parts->first : login},
+                       {"password", parts ? parts->second : ""},
                        {"skip-cert-verify", false}};
 }
 

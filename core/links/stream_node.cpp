@@ -15,7 +15,7 @@ Result<> read_security(const LinkQuery& query, YamlMapping& node) {
         set_list_if_given(node, "alpn", query.first("alpn"));
         set_if_given(node, "fingerprint", query.first("pcs"));
     }
-    set_if_given(node, "servername", tls_name(query));
+    set_if_given(node, "servername", query.first("sni"));
     return read_link_reality(query, node);
 }
 
@@ -38,8 +38,8 @@ Result<> read_link_reality(const LinkQuery& query, YamlMapping& node) {
         return fail(ErrorKind::InvalidData, "the key of the REALITY server is missing");
     if (key.empty()) return {};
     YamlMapping reality{{"public-key", key}, {"short-id", query.first("sid")}};
-    if (const std::string& word = query.first("support-x25519mlkem768"); !word.empty())
-        reality.set("support-x25519mlkem768", is_yes(word));
+    if (const auto flag = parse_link_flag(query.first("support-x25519mlkem768")))
+        reality.set("support-x25519mlkem768", *flag);
     node.set("reality-opts", std::move(reality));
     return {};
 }
@@ -54,9 +54,10 @@ void write_link_reality(const NodeView& node, LinkParameters& parameters) {
     add_if_given(parameters, "support-x25519mlkem768", reality.text("support-x25519mlkem768"));
 }
 
-Result<YamlMapping> read_stream_node(const LinkUrl& url) {
+Result<YamlMapping> read_stream_node(const LinkUrl& url, LinkNodes& nodes) {
+    const std::string name = nodes.claim_name(url.fragment);
     TRY(url.require_address());
-    YamlMapping node{{"name", ""},
+    YamlMapping node{{"name", name},
                      {"type", url.scheme},
                      {"server", url.host},
                      {"port", url.port},
@@ -66,7 +67,6 @@ Result<YamlMapping> read_stream_node(const LinkUrl& url) {
     const std::string& datagrams = url.query.first("packetEncoding");
     if (datagrams != "none") node.set(datagrams == "packet" ? "packet-addr" : "xudp", true);
     TRY(read_link_transport(url.query, node));
-    node.set("name", url.fragment);
     return node;
 }
 

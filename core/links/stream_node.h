@@ -12,7 +12,7 @@ Result<> read_link_reality(const LinkQuery& query, YamlMapping& node);
 void write_link_reality(const NodeView& node, LinkParameters& parameters);
 
 // The rest is of VMess and VLESS only.
-Result<YamlMapping> read_stream_node(const LinkUrl& url);
+Result<YamlMapping> read_stream_node(const LinkUrl& url, LinkNodes& nodes);
 
 // Parameters for the node's security, its datagrams and its transport.
 LinkParameters write_stream_parameters(const NodeView& node);

@@ -11,6 +11,10 @@ namespace {
 
 constexpr std::string_view kEarlyDataHeader = "Sec-WebSocket-Protocol";
 
+YamlSequence one_or(std::string_view text, std::string_view fallback) {
+    return {text.empty() ? fallback : text};
+}
+
 Result<> read_web_socket(const LinkQuery& query, YamlMapping& node) {
     YamlMapping headers = browser_headers();
     headers.set("Host", query.first("host"));
@@ -29,13 +33,14 @@ Result<> read_web_socket(const LinkQuery& query, YamlMapping& node) {
 void write_web_socket(const NodeView& ws, bool is_upgrade, LinkParameters& parameters) {
     add_if_given(parameters, "path", ws.text("path"));
     add_if_given(parameters, "host", ws.block("headers").first_text("host"));
-    if (std::string header = ws.text("early-data-header-name"); header != kEarlyDataHeader)
-        add_if_given(parameters, "eh", std::move(header));
     if (is_upgrade) {
         if (ws.flag("v2ray-http-upgrade-fast-open")) parameters["ed"] = "0";
-    } else if (std::string bytes = ws.text("max-early-data"); bytes != "0") {
-        add_if_given(parameters, "ed", std::move(bytes));
+        return;
     }
+    if (std::string bytes = ws.text("max-early-data"); bytes != "0")
+        add_if_given(parameters, "ed", std::move(bytes));
+    if (std::string header = ws.text("early-data-header-name"); header != kEarlyDataHeader)
+        add_if_given(parameters, "eh", std::move(header));
 }
 
 }  // namespace
@@ -46,17 +51,14 @@ std::string link_network(const NodeView& node) {
     return network == "ws" && is_upgrade ? "httpupgrade" : network;
 }
 
-std::string parse_link_network(std::string_view word) {
-    std::string network = to_lower_utf8(word);
-    if (network.empty() || network == "raw") return "tcp";
-    if (network == "http") return "h2";
-    if (network == "splithttp") return "xhttp";
-    return network;
-}
-
 Result<> read_link_transport(const LinkQuery& query, YamlMapping& node) {
-    std::string network = parse_link_network(query.first("type"));
-    if (network == "tcp" && to_lower_utf8(query.first("headerType")) == "http") network = "http";
+    std::string network = to_lower_utf8(query.first("type"));
+    if (network.empty()) network = "tcp";
+    if (network == "http") {
+        network = "h2";
+    } else if (network == "tcp" && to_lower_utf8(query.first("headerType")) == "http") {
+        network = "http";
+    }
     node.set("network", network);
 
     const std::string &path = query.first("path"), &host = query.first("host");
@@ -79,13 +81,13 @@ void write_link_transport(const NodeView& node, LinkParameters& parameters) {
         const NodeView h2 = node.block("h2-opts");
         parameters["type"] = "http";
         add_if_given(parameters, "path", h2.text("path"));
-        add_if_given(parameters, "host", h2.joined_texts("host"));
+        add_if_given(parameters, "host", h2.first_text("host"));
     } else if (network == "http") {
         const NodeView http = node.block("http-opts");
         parameters["type"] = "tcp";
         parameters["headerType"] = "http";
         add_if_given(parameters, "path", http.first_text("path"));
-        add_if_given(parameters, "host", http.block("headers").joined_texts("host"));
+        add_if_given(parameters, "host", http.block("headers").first_text("host"));
         add_if_given(parameters, "method", http.text("method"));
     } else if (network == "grpc") {
         add_if_given(parameters, "serviceName", node.block("grpc-opts").text("grpc-service-name"));
@@ -100,15 +102,15 @@ YamlMapping make_grpc_options(YamlValue service) {
 
 YamlMapping make_h2_options(std::string_view path, std::string_view host) {
     YamlMapping options{{"path", path.empty() ? "/" : path}};
-    set_list_if_given(options, "host", host);
+    if (!host.empty()) options.set("host", one_or(host, ""));
     return options;
 }
 
 YamlMapping make_http_options(std::string_view path, std::string_view host,
                               std::string_view method) {
     YamlMapping headers;
-    set_list_if_given(headers, "Host", host);
-    YamlMapping options{{"path", YamlSequence{path.empty() ? "/" : path}}};
+    if (!host.empty()) headers.set("Host", one_or(host, ""));
+    YamlMapping options{{"path", one_or(path, "/")}};
     set_if_given(options, "method", method);
     options.set("headers", std::move(headers));
     return options;

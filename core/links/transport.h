@@ -14,10 +14,7 @@ namespace torvale {
 // The network that links name, in which an HTTP upgrade is one of its own.
 std::string link_network(const NodeView& node);
 
-// The network that a link means: some have had several names.
-std::string parse_link_network(std::string_view word);
-
-// The first fails for early data that is no number.
+// What links of VMess and VLESS say. The first fails for early data that is no number.
 Result<> read_link_transport(const LinkQuery& query, YamlMapping& node);
 void write_link_transport(const NodeView& node, LinkParameters& parameters);
 

@@ -12,7 +12,8 @@
 namespace torvale {
 namespace {
 
-enum class Form : uint8_t { Text, Number, Flag };
+// What a link may give for an option; anything else is left out.
+enum class Form : uint8_t { Text, TextOrNumber, Number, Flag, OnlyYes };
 
 // One option by its two names.
 struct Option {
@@ -21,14 +22,16 @@ struct Option {
     Form form = Form::Text;
 };
 
+constexpr Option kFlags[] = {
+    {"noGRPCHeader", "no-grpc-header", Form::OnlyYes},
+    {"xPaddingObfsMode", "x-padding-obfs-mode", Form::Flag},
+};
 constexpr Option kOldOptions[] = {
     // names that other programs no longer write
     {"sessionPlacement", "session-placement"},
     {"sessionKey", "session-key"},
 };
 constexpr Option kOptions[] = {
-    {"noGRPCHeader", "no-grpc-header", Form::Flag},
-    {"xPaddingObfsMode", "x-padding-obfs-mode", Form::Flag},
     {"xPaddingBytes", "x-padding-bytes"},
     {"xPaddingKey", "x-padding-key"},
     {"xPaddingHeader", "x-padding-header"},
@@ -42,24 +45,24 @@ constexpr Option kOptions[] = {
     {"seqKey", "seq-key"},
     {"uplinkDataPlacement", "uplink-data-placement"},
     {"uplinkDataKey", "uplink-data-key"},
-    {"sessionIDLength", "session-length"},
+    {"sessionIDLength", "session-length", Form::TextOrNumber},
     {"uplinkChunkSize", "uplink-chunk-size", Form::Number},
     {"scMaxEachPostBytes", "sc-max-each-post-bytes", Form::Number},
     {"scMinPostsIntervalMs", "sc-min-posts-interval-ms", Form::Number},
 };
 constexpr Option kReuseOptions[] = {
-    {"maxConnections", "max-connections"},
-    {"maxConcurrency", "max-concurrency"},
-    {"cMaxReuseTimes", "c-max-reuse-times"},
-    {"hMaxRequestTimes", "h-max-request-times"},
-    {"hMaxReusableSecs", "h-max-reusable-secs"},
+    {"maxConnections", "max-connections", Form::TextOrNumber},
+    {"maxConcurrency", "max-concurrency", Form::TextOrNumber},
+    {"cMaxReuseTimes", "c-max-reuse-times", Form::TextOrNumber},
+    {"hMaxRequestTimes", "h-max-request-times", Form::TextOrNumber},
+    {"hMaxReusableSecs", "h-max-reusable-secs", Form::TextOrNumber},
     {"hKeepAlivePeriod", "h-keep-alive-period", Form::Number},
 };
 constexpr Option kTlsOptions[] = {
     {"serverName", "servername"},
     {"fingerprint", "client-fingerprint"},
-    {"allowInsecure", "skip-cert-verify", Form::Flag},
 };
+constexpr Option kTrustOptions[] = {{"allowInsecure", "skip-cert-verify", Form::OnlyYes}};
 constexpr Option kRealityOptions[] = {
     {"publicKey", "public-key"},
     {"shortId", "short-id"},
@@ -74,10 +77,12 @@ int64_t to_int64(Int128 number) {
 
 // Null: it can't be taken over.
 YamlValue convert(const YamlValue& value, Form form) {
-    if (form == Form::Flag)
-        return std::holds_alternative<bool>(value.content()) ? value : YamlValue();
-    if (value.text()) return value.text()->empty() ? YamlValue() : value;
-    const auto number = to_integer(value);
+    const bool* flag = std::get_if<bool>(&value.content());
+    if (form == Form::Flag || form == Form::OnlyYes)
+        return flag && (*flag || form == Form::Flag) ? value : YamlValue();
+    if (const std::string* text = value.text())
+        return form == Form::Number || text->empty() ? YamlValue() : value;
+    const auto number = form == Form::Text ? std::nullopt : to_integer(value);
     if (!number) return {};
     if (form == Form::Number) return to_int64(*number);
     return std::to_string(to_int64(*number));
@@ -104,7 +109,7 @@ void write_options(const NodeView& node, std::span<const Option> options, YamlMa
     for (const Option& option : options) {
         const std::string text = node.text(option.node);
         const auto number = option.form == Form::Number ? to_integer(text) : std::nullopt;
-        if (option.form == Form::Flag) {
+        if (option.form == Form::Flag || option.form == Form::OnlyYes) {
             if (node.flag(option.node)) link.set(std::string(option.link), true);
         } else if (number) {
             link.set(std::string(option.link), to_int64(*number));
@@ -137,6 +142,7 @@ void read_download_tls(const YamlMapping& link, YamlMapping& node) {
     if (const YamlValue* items = tls.find("alpn"); items && items->sequence())
         std::ranges::copy_if(*items->sequence(), std::back_inserter(alpn), &YamlValue::text);
     if (!alpn.empty()) node.set("alpn", std::move(alpn));
+    read_options(tls, kTrustOptions, node);
     if (security == "tls") return;
     YamlMapping reality;
     read_options(block_of(link, "realitySettings"), kRealityOptions, reality);
@@ -147,6 +153,7 @@ void write_download_tls(const NodeView& node, YamlMapping& link) {
     if (!node.flag("tls")) return;
     YamlMapping tls;
     write_options(node, kTlsOptions, tls);
+    write_options(node, kTrustOptions, tls);
     YamlSequence alpn;
     for (std::string& protocol : node.texts("alpn"))
         alpn.emplace_back(std::move(protocol));
@@ -191,6 +198,7 @@ YamlMapping read_link_xhttp(const LinkQuery& query) {
     if (!json || !json->mapping()) return node;
     const YamlMapping& extra = *json->mapping();
     set_if_filled(node, "headers", block_of(extra, "headers"));
+    read_options(extra, kFlags, node);
     read_options(extra, kOldOptions, node);
     read_options(extra, kOptions, node);
     read_reuse(extra, node);
@@ -203,6 +211,7 @@ void write_link_xhttp(const NodeView& node, LinkParameters& parameters) {
         add_if_given(parameters, key, node.text(key));
     YamlMapping extra;
     set_if_filled(extra, "headers", node.block("headers").mapping());
+    write_options(node, kFlags, extra);
     write_options(node, kOptions, extra);
     write_reuse(node, extra);
     set_if_filled(extra, "downloadSettings", write_download(node.block("download-settings")));

@@ -1,5 +1,6 @@
 #include "proxy/anytls/share_link.h"
 
+#include "base/text.h"
 #include "links/link_url.h"
 
 namespace torvale {
@@ -7,14 +8,16 @@ namespace torvale {
 Result<> decode_anytls_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
     TRY(url.require_address());
+    if (to_lower(url.query.first("security")) == "reality")  // the site that it imitates would get
+        return fail(ErrorKind::Unsupported, "AnyTLS can't log in to REALITY servers");  // the login
     const std::string username = url.username.value_or("");
-    nodes.add({{"name", url.fragment},
+    nodes.add({{"name", nodes.claim_name(url.node_name(url.port))},
                {"type", "anytls"},
                {"server", url.host},
                {"port", url.port},
                {"username", username},
                {"password", url.password.value_or(username)},
-               {"sni", tls_name(url.query)},
+               {"sni", url.query.first("sni")},
                {"fingerprint", url.query.first("hpkp")},
                {"skip-cert-verify", url.query.first("insecure") == "1"},
                {"udp", true}});

@@ -24,11 +24,12 @@ Result<> decode_link(std::string_view link, std::string_view scheme, LinkNodes& 
     return fail(ErrorKind::Unsupported, "no kind of node has links with " + quote(scheme));
 }
 
-// The links themselves, of a body that may be in base64.
+// What the body says, if it is in base64.
 std::string decode_body(std::string_view body) {
     std::string text(body);
-    if (text.contains("://")) return text;
-    std::erase_if(text, [](char c) { return c == ' ' || c == '\t'; });
+    if (body.contains("://")) return text;
+    text = trim(body, "\n\r ");
+    std::erase_if(text, [](char c) { return c == '\n' || c == '\r'; });
     return decode_link_base64(text).value_or("");
 }
 
@@ -40,10 +41,10 @@ Result<Subscription> decode_subscription(std::string_view body) {
     LinkNodes nodes;
     Subscription subscription;
     size_t number = 0;
-    for (std::string_view written : Split(skip_byte_order_mark(text), '\n')) {
+    for (std::string_view written : Split(text, '\n')) {
         ++number;
         const std::string line = repair_utf8(std::string(written));
-        const std::string_view link = trim(line, " \t\r");
+        const std::string_view link(line.data(), line.find_last_not_of(" \r") + 1);
         const auto parts = split_once(link, "://");
         if (!parts) continue;
         auto result = decode_link(link, to_lower(parts->first), nodes);

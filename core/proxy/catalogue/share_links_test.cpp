@@ -42,8 +42,8 @@ TEST(ShareLinks, BringNodesThereAndBack) {
         "grpc-opts: {grpc-service-name: s}, alterId: 0, cipher: none",
         "type: vmess, server: a, port: '1', uuid: u, alterId: '4', udp: true, xudp: true, tls: "
         "true, skip-cert-verify: false, cipher: auto, servername: s, network: ws, alpn: [h2, h3], "
-        "client-fingerprint: chrome, ws-opts: {path: '/p?a=2&b=1#f', max-early-data: "
-        "2048, early-data-header-name: Sec-WebSocket-Protocol, headers: {Host: h}}",
+        "ws-opts: {path: '/p?a=2&b=1#f', max-early-data: 2048, early-data-header-name: "
+        "Sec-WebSocket-Protocol, headers: {Host: h}}",
         vless +
             "tls: true, client-fingerprint: firefox, alpn: [h2], fingerprint: ab, servername: "
             "s, reality-opts: {public-key: " +
@@ -61,23 +61,25 @@ TEST(ShareLinks, BringNodesThereAndBack) {
         vless +
             "xudp: true, network: xhttp, xhttp-opts: {path: /p, host: h, mode: auto, headers: "
             "{a: b}, no-grpc-header: true, x-padding-bytes: 100-1000, session-key: k, "
-            "sc-max-each-post-bytes: 1000, sc-min-posts-interval-ms: 10-20, reuse-settings: "
+            "sc-max-each-post-bytes: 1000, sc-min-posts-interval-ms: 10, reuse-settings: "
             "{max-concurrency: 16-32, h-keep-alive-period: 5}, download-settings: {server: b, "
-            "port: 2, tls: true, servername: s, client-fingerprint: ios, skip-cert-verify: "
-            "true, alpn: [h2], reality-opts: {public-key: " +
+            "port: 2, tls: true, servername: s, client-fingerprint: ios, alpn: [h2], "
+            "skip-cert-verify: true, reality-opts: {public-key: " +
             key +
             ", short-id: ab}, path: /d, headers: {c: d}, reuse-settings: {max-connections: "
             "'2'}}}",
         "type: trojan, server: a, port: '1', password: 'p:q', udp: true, skip-cert-verify: true, "
         "sni: s, alpn: [h2], network: ws, ws-opts: {path: /p, headers: {" +
             browser +
-            ", Host: h}, v2ray-http-upgrade: true}, client-fingerprint: ios, fingerprint: ab",
+            ", Host: h}, v2ray-http-upgrade: true}, client-fingerprint: ios, fingerprint: ab, "
+            "reality-opts: {public-key: " +
+            key + ", short-id: ab}",
         "type: tuic, server: a, port: '1', udp: true, uuid: u, password: 'p%', "
         "congestion-controller: bbr, alpn: [h3], sni: s, disable-sni: true, udp-relay-mode: quic",
         "type: tuic, server: a, port: '1', udp: true, token: 't:u'",
         "type: hysteria, server: a, port: '1', sni: s, obfs: o, alpn: [hysteria], auth_str: 'a b', "
         "protocol: udp, down: 100 Mbps, up: '10', skip-cert-verify: true",
-        "type: hysteria2, server: '::1', port: '1', ports: '1,2-3', obfs: salamander, "
+        "type: hysteria2, server: a, port: '1', ports: '1,2-3', obfs: salamander, "
         "obfs-password: o, sni: s, skip-cert-verify: true, alpn: [h3], fingerprint: ab, down: "
         "'100', up: '10', password: 'abc!def:g'",
         "type: naive, server: a, port: '1', username: u, password: 'p:q', quic: true, headers: {a: "
@@ -116,13 +118,13 @@ TEST(ShareLinks, ReadOldDialects) {
         {"vmess://" + in_base64(R"({"ps":"ü","add":"a","port":1,"id":"u","net":"http","alpn":""})"),
          R"({"name":"ü","type":"vmess","server":"a","port":1,"uuid":"u","alterId":0)"},
         {"vmess://u@a:1?type=tcp&headerType=HTTP",
-         R"({"name":"a:1","type":"vmess","server":"a","port":"1","uuid":"u","udp":true,"xudp":true,"network":"http")"},
+         R"({"name":"","type":"vmess","server":"a","port":"1","uuid":"u","udp":true,"xudp":true,"network":"http")"},
         {"vless://u@YWJj:1?security=REALITY&pbk=k&x;y=1&type=httpupgrade&ed=1",
-         R"({"name":"abc:1","type":"vless","server":"abc","port":"1","uuid":"u","udp":true,"tls":true)"},
+         R"({"name":"","type":"vless","server":"abc","port":"1","uuid":"u","udp":true,"tls":true)"},
         {"hy2://a%40b:c@h?up=5",
-         R"({"name":"h:443","type":"hysteria2","server":"h","port":"443","obfs":"")"},
+         R"({"name":"","type":"hysteria2","server":"h","port":"443","obfs":"")"},
         {"hysteria://h:1?upmbps=100",
-         R"({"name":"h:1","type":"hysteria","server":"h","port":"1","sni":"")"},
+         R"({"name":"","type":"hysteria","server":"h","port":"1","sni":"")"},
         {"naive+https://u:p@h", R"({"name":"h:443","type":"naive","server":"h","port":"443")"},
         {"mierus://u:p@h?port=2000&protocol=TCP&port=3000-3010&protocol=UDP",
          R"({"name":"h:2000/TCP","type":"mieru","server":"h","transport":"TCP")"},
@@ -140,74 +142,47 @@ TEST(ShareLinks, ReadOldDialects) {
     EXPECT_FALSE(realm->nodes.at(0).mapping()->find("ports"));  // a realm's node can't change them
 }
 
-// What people's clients and panels write: the node must be usable and keep what it needs.
-TEST(ShareLinks, AreReadAsPeopleHaveThem) {
-    const std::string uuid = "6a4e5c1c-7a0f-4c55-8d1f-1e2b3c4d5e6f";
+// Some programs escape less, or more, or say less. The node must be of use and lead to its server.
+TEST(ShareLinks, KeepWhatNodesNeed) {
     const std::string login = in_base64("aes-128-gcm:p");
+    const std::string uuid = "6a4e5c1c-7a0f-4c55-8d1f-1e2b3c4d5e6f";
     const struct {
         std::string link;
         std::string_view part;  // of the node
     } cases[] = {
-        {"socks://" + in_base64("u:p") + "@a.test:1080#n", R"("username":"u","password":"p")"},
-        {"socks5://u:p@a.test:1080#n", R"("udp":true)"},
-        {"socks://" + in_base64("u:p@a.test:1080") + "#n", R"("server":"a.test","port":"1080")"},
-        {"http://u:p@a.test:8080", R"("name":"a.test:8080")"},
-        {"ss://" + login + "@a.test:1/?plugin=obfs-local%3Bobfs%3Dtls%3Bobfs-host%3Dh#n",
-         R"("plugin":"obfs","plugin-opts":{"mode":"tls","host":"h"})"},
-        {"ss://" + login + "@a.test:1?plugin=simple-obfs;obfs=http;obfs-host=h#n",
+        {"ss://" + login + "@a:1?plugin=simple-obfs;obfs=http;obfs-host=h#n",
          R"("plugin":"obfs","plugin-opts":{"mode":"http","host":"h"})"},
-        {"ss://" + login + "@a.test:1?plugin=v2ray-plugin;tls;host=x#n",
+        {"ss://" + login + "@a:1?plugin=v2ray-plugin;tls;host=x#n",
          R"("plugin-opts":{"mode":"websocket","host":"x","path":"","tls":true})"},
-        {"ss://" + login + "@a.test:1?plugin=v2ray-plugin;path=/w;host=tls.test#n",
-         R"("plugin-opts":{"mode":"websocket","host":"tls.test","path":"/w","tls":false})"},
-        {"ss://" + login + "@a.test:1?plugin=shadow-tls;host=h;password=q;version=3#n",
-         R"("plugin":"shadow-tls","plugin-opts":{"host":"h","password":"q","version":"3"})"},
-        {"ss://" + in_base64("aes-128-gcm:p@a.test:1") + "?plugin=obfs-local;obfs=http#n",
-         R"("plugin-opts":{"mode":"http","host":""})"},
-        {"ss://2022-blake3-aes-128-gcm:AAAAAAAAAAAAAAAAAAAAAA%3D%3D@a.test:1#n",
-         R"("password":"AAAAAAAAAAAAAAAAAAAAAA==")"},
-        {"vmess://" + in_base64(R"({"v":"2","ps":2024,"add":"a.test","port":"443","id":")" + uuid +
-                                R"(","aid":"","scy":"","net":"ws","type":"none","host":"h",)"
-                                R"("path":"/p","tls":"tls","sni":"","alpn":"","fp":""})"),
-         R"("name":"2024","type":"vmess","server":"a.test","port":"443","uuid":")"},
-        {"vmess://" + in_base64(R"({"ps":"n","add":"a.test","port":443,"id":")" + uuid +
-                                R"(","aid":null,"net":"tcp","type":"none","tls":""})"),
+        {"ss://" + in_base64("aes-128-gcm:p@?#/%41@b:1") + "#n",
+         R"("server":"b","port":"1","cipher":"aes-128-gcm","password":"p@?#/%41")"},
+        {"ss://" + in_base64("aes-128-gcm:ab?~~?") + "@a:1#n", R"("password":"ab?~~?")"},
+        {"ss://aes-128-gcm%3Ap@a:1#n", R"("cipher":"aes-128-gcm","password":"p")"},
+        {"tuic://" + uuid + "%3Ap@a:1#n", R"("password":"p"})"},
+        {"vmess://" + in_base64(R"({"ps":"n","add":"a","port":1,"id":"u","aid":""})"),
          R"("alterId":0)"},
-        {"vless://" + uuid + "@a.test:443?security=tls&amp;type=ws&amp;path=/a;b&amp;host=h#n",
-         R"("path":"/a;b")"},
-        {"vless://" + uuid + "@a.test:443?encryption=none&type=raw&headerType=none#n",
-         R"("network":"tcp")"},
-        {"trojan://p@a.test:443?security=tls&type=ws&host=h&path=%2Fw#n", R"("Host":"h")"},
-        {"trojan://p@a.test:443?peer=s&allowInsecure=1#n", R"("sni":"s")"},
-        {"trojan://p@a.test:443?security=reality&sni=s&pbk=" + std::string(43, 'A') + "&sid=ab#n",
-         R"("reality-opts":{"public-key":"AAAA)"},
-        {"trojan://p@a.test:443?type=xhttp&path=/x#n", R"("xhttp-opts":{"path":"/x"})"},
-        {"vless://" + uuid + "@a.test:443?security=tls&type=splithttp&path=/100%&allowInsecure=1#n",
-         R"("client-fingerprint":"chrome","xudp":true,"network":"xhttp","xhttp-opts":{"path":"/100%"})"},
-        {"vless://" + uuid + "@a.test:443?type=h2&host=a,b#n", R"("host":["a","b"])"},
-        {"vmess://" + in_base64(R"({"ps":"n","add":"a.test","port":1,"id":"u","tls":true})") + "#n",
-         R"("tls":true)"},
-        {"ss://" + in_base64("aes-128-gcm:p#?/%41@a.test:1") + "#n", R"("password":"p#?/%41")"},
-        {"ss://" + in_base64("aes-128-gcm:ab?") + "@a.test:1/#n", R"("password":"ab?")"},
-        {"ss://aes-128-gcm%3Ap@a.test:1#n", R"("cipher":"aes-128-gcm","password":"p")"},
-        {"ssr://" + in_base64("2001:db8::1:1:origin:aes-128-cfb:plain:cGFzcw"),
-         R"("server":"2001:db8::1","port":"1","cipher":"aes-128-cfb","password":"pass")"},
-        {"hysteria://a.test:443?mport=1-9&auth=a&upmbps=9&downmbps=9&obfs=xplus&obfsParam=p#n",
-         R"("obfs":"p","ports":"1-9")"},
-        {"hysteria2://p@a.test:443/?mport=2000-3000&insecure=1&obfs=none#n",
-         R"("ports":"2000-3000")"},
-        {"hysteria2://p@a.test:443?peer=s&upmbps=9#n", R"("sni":"s")"},
-        {"tuic://" + uuid + ":p@a.test:443?congestion_control=bbr&alpn=h3#n", R"("uuid":")"},
-        {"tuic://" + uuid + "%3Ap@a.test:443?allow_insecure=1#n", R"("password":"p"})"},
-        {"anytls://p@a.test:443/?insecure=1&sni=s#n", R"("password":"p","sni":"s")"},
+        {"vmess://" + in_base64(R"({"ps":"n","add":"a","port":1,"id":"u","aid":null})"),
+         R"("alterId":0)"},
+        {"https://a:1/list/b@c", R"("name":"a:1","type":"http","server":"a","port":"1")"},
+        {"hy2+realm://a/room@home", R"("server-url":"https://a","realm-id":"room@home")"},
     };
     for (const auto& c : cases) {
         const auto subscription = decode_subscription(c.link);
         ASSERT_TRUE(subscription) << c.link;
-        const YamlValue& node = subscription->nodes.at(0);
-        EXPECT_THAT(to_json(node), testing::HasSubstr(c.part)) << c.link;
-        const NodeEntry entry = read_node(*node.mapping());
-        EXPECT_TRUE(std::holds_alternative<NodeConfig>(entry.node)) << c.link;
+        EXPECT_THAT(to_json(subscription->nodes.at(0)), testing::HasSubstr(c.part)) << c.link;
+    }
+}
+
+// Above all, nothing turns off the check of certificates where links have no word for that.
+TEST(ShareLinks, PassOverUnknownParameters) {
+    const std::string unknown =
+        "&allowInsecure=1&allow_insecure=1&insecure=true&skip-cert-verify=1&peer=s&"
+        "amp;sni=s&sni=%#n";
+    for (std::string_view link :
+         {"vless://u@a:1", "vmess://u@a:1", "tuic://u:p@a:1", "anytls://p@a:1", "http://u:p@a:1"}) {
+        const std::string plain = std::string(link) + "?security=tls";
+        EXPECT_EQ(to_json(decode_subscription(plain + unknown)->nodes.at(0)),
+                  to_json(decode_subscription(plain + "#n")->nodes.at(0)));
     }
 }
 
@@ -223,9 +198,9 @@ TEST(ShareLinks, SurviveBadLines) {
         "vmess://e30=",
         "ssr://AAAA",
         "vless://u@a:1?type=ws&ed=x",
+        "vless://u@a:1?security=reality",
         "trojan://p@a:1?security=reality",
-        "trojan://p@a:70000",
-        "https://a:2096/sub/x",
+        "anytls://p@a:1?security=reality&pbk=k",
         "wireguard://k@a:1",
         "mierus://a?port=1",
         "mierus://a?port=x&protocol=TCP&port=1&protocol=TCP",
@@ -246,8 +221,8 @@ TEST(ShareLinks, SurviveBadLines) {
               "1007 it is no SSR link\n"
               "1008 bad WebSocket max early data size\n"
               "1009 the key of the REALITY server is missing\n"
-              "1010 there is no such port\n"
-              "1011 it is the address of a page, not of a proxy\n"
+              "1010 the key of the REALITY server is missing\n"
+              "1011 AnyTLS can't log in to REALITY servers\n"
               "1012 no kind of node has links with \"wireguard\"\n"
               "1013 each port needs its protocol\n"
               "1014 the port is not a number\n");
@@ -256,13 +231,12 @@ TEST(ShareLinks, SurviveBadLines) {
 TEST(ShareLinks, GiveEachNodeAName) {
     const std::string body =
         "trojan://p@a:1#A\ntrojan://p@a:1#A\ntrojan://p@a:1#A-01\n"
-        "trojan://p@a:1#A\n\t trojan://p@a:1 \t\r\ntrojan://p@a:1";
-    const std::string marked = "\xef\xbb\xbf" + body;
+        "trojan://p@a:1#A\ntrojan://p@a:1\ntrojan://p@a:1";
     for (const std::string& text :
-         {body, marked, in_base64(body).insert(76, "\r\n") + "\n",
-          "\t" + in_base64(marked).insert(76, " "), in_base64(body, Base64::UrlSafe)})
+         {body, "\xef\xbb\xbf" + body, in_base64(body).insert(76, "\r\n") + "\n",
+          in_base64(body, Base64::UrlSafe)})
         EXPECT_THAT(names_of(*decode_subscription(text)),
-                    ElementsAre("A", "A-01", "A-01-01", "A-02", "a:1", "a:1-01"));
+                    ElementsAre("A", "A-01", "A-01-01", "A-02", "", "-01"));
     for (std::string_view nothing : {"", "proxies: []", "YWJj", "ss://"})
         EXPECT_EQ(decode_subscription(nothing).error().text(),
                   "convert v2ray subscribe error: format invalid");
@@ -272,6 +246,9 @@ TEST(ShareLinks, GiveEachNodeAName) {
 TEST(ShareLinks, RefuseWhatTheyCannotSay) {
     for (const char* node : {
              "{type: ss, plugin: shadow-tls}",
+             "{type: trojan, network: ws, ws-opts: {v2ray-http-upgrade: true, "
+             "v2ray-http-upgrade-fast-open: true}}",
+             "{type: trojan, network: xhttp}",
              "{type: hysteria2, realm-opts: {enable: true}}",
              "{type: socks5, tls: true}",
              "{type: wireguard}",

@@ -6,7 +6,7 @@
 namespace torvale {
 
 Result<> decode_http_link(std::string_view link, LinkNodes& nodes) {
-    YamlMapping node = TRY(decode_login_link(link, "http"));
+    YamlMapping node = TRY(decode_login_link(link, "http", nodes));
     if (to_lower(link).starts_with("https:")) node.set("tls", true);
     nodes.add(std::move(node));
     return {};

@@ -6,15 +6,13 @@ namespace torvale {
 
 Result<> decode_hysteria_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
-    TRY(url.require_address());
     const LinkQuery& query = url.query;
-    YamlMapping node{{"name", url.fragment},
+    YamlMapping node{{"name", nodes.claim_name(url.fragment)},
                      {"type", "hysteria"},
                      {"server", url.host},
                      {"port", url.port},
                      {"sni", query.first("peer")},
-                     {"obfs", query.first("obfsParam", "obfs")}};  // the password, of one kind
-    set_if_given(node, "ports", query.first("mport"));
+                     {"obfs", query.first("obfs")}};
     set_list_if_given(node, "alpn", query.first("alpn"));
     node.set("auth_str", query.first("auth"));
     node.set("protocol", query.first("protocol"));

@@ -29,23 +29,19 @@ Result<> decode_hysteria2_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link, LinkPorts::Many));
     const LinkQuery& query = url.query;
     const std::string port = url.port.substr(0, url.port.find_first_of(",-"));
-    if (port.empty() && !url.port.empty())
-        return fail(ErrorKind::InvalidData, "the list of ports begins with nothing");
-    YamlMapping node{{"name", url.fragment},
+    YamlMapping node{{"name", nodes.claim_name(url.fragment)},
                      {"type", "hysteria2"},
                      {"server", url.host},
                      {"port", port.empty() ? "443" : port}};
     const bool is_in_realm = url.scheme.ends_with("+realm");
-    const std::string& ports = port != url.port ? url.port : query.first("mport");
-    if (!is_in_realm) set_if_given(node, "ports", ports);
-    node.set("obfs", query.first("obfs") == "none" ? "" : query.first("obfs"));
-    node.set("obfs-password", query.first("obfs-password"));
-    node.set("sni", tls_name(query));
+    if (port != url.port && !is_in_realm) node.set("ports", url.port);
+    for (auto key : {"obfs", "obfs-password", "sni"})
+        node.set(key, query.first(key));
     node.set("skip-cert-verify", is_yes(query.first("insecure")));
     set_list_if_given(node, "alpn", query.first("alpn"));
     node.set("fingerprint", query.first("pinSHA256"));
-    node.set("down", query.first("down", "downmbps"));
-    node.set("up", query.first("up", "upmbps"));
+    node.set("down", query.first("down"));
+    node.set("up", query.first("up"));
     if (is_in_realm) {
         node.set("realm-opts", read_realm(url, port));
         set_if_given(node, "password", query.first("auth"));
@@ -64,14 +60,14 @@ std::string encode_hysteria2_link(const NodeView& node) {
     if (node.flag("skip-cert-verify")) parameters["insecure"] = "1";
     add_if_given(parameters, "alpn", node.joined_texts("alpn"));
     add_if_given(parameters, "pinSHA256", node.text("fingerprint"));
-    const std::string password = node.text("password"), ports = node.text("ports");
+    const std::string server = node.text("server"), ports = node.text("ports"),
+                      password = node.text("password");
     LinkParts parts{.scheme = "hysteria2",
                     .address = write_address(node),
                     .parameters = std::move(parameters),
                     .name = node.text("name")};
     if (!password.empty()) parts.user_info = write_user_info(password);
-    if (ports.find_first_not_of("0123456789,-") != ports.npos) return "";
-    if (!ports.empty()) parts.address = bracket_host(node.text("server")) + ":" + ports;
+    if (!ports.empty() && !server.contains(':')) parts.address = server + ":" + ports;
     return write_link(parts);
 }
 

@@ -31,13 +31,14 @@ Result<> decode_mieru_link(std::string_view link, LinkNodes& nodes) {
                                                    : url.host;
     Result<> result;
     for (size_t i = 0; i < ports.size(); ++i) {
-        const auto port = parse_written_number<uint64_t>(ports[i]);
+        std::string full_name = nodes.claim_name(name + name_suffix(ports[i], transports[i]));
+        const auto port = parse_written_number<int64_t>(ports[i]);
         const bool is_range = ports[i].contains('-');
         if (!is_range && !port) {
             result = fail(ErrorKind::InvalidData, "the port is not a number");
             continue;
         }
-        YamlMapping node{{"name", name + name_suffix(ports[i], transports[i])},
+        YamlMapping node{{"name", std::move(full_name)},
                          {"type", "mieru"},
                          {"server", url.host},
                          {"transport", transports[i]},

@@ -36,7 +36,7 @@ Result<> decode_naive_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
     if (url.host.empty()) return fail(ErrorKind::InvalidData, "the link has no host");
     const std::string port = url.port.empty() ? "443" : url.port;
-    YamlMapping node{{"name", url.fragment},
+    YamlMapping node{{"name", nodes.claim_name(url.node_name(port))},
                      {"type", "naive"},
                      {"server", url.host},
                      {"port", port},

@@ -4,16 +4,42 @@
 
 #include "base/percent.h"
 #include "base/text.h"
+#include "base/utf8.h"
 #include "links/link_url.h"
 
 namespace torvale {
 namespace {
 
-// "tls" alone, or "tls=true"; never the host "tls.example".
-bool says_tls(const LinkQuery& options) {
-    return std::ranges::any_of(options.pairs, [](const auto& option) {
-        return option.first == "tls" && (option.second.empty() || is_yes(option.second));
-    });
+std::unexpected<Error> refuse(std::string message) {
+    return fail(ErrorKind::InvalidData, std::move(message));
+}
+
+// Many links have the semicolons between a plugin's options as they are.
+Result<LinkUrl> parse_url(std::string_view link) {
+    std::string escaped;
+    for (char c : link)
+        escaped += c == ';' ? "%3B" : std::string_view(&c, 1);
+    return parse_link_url(escaped);
+}
+
+// Old links have all of "method:password@host:port" in base64, where nothing is escaped.
+Result<LinkUrl> parse_old_url(const LinkUrl& url) {
+    const std::string packed = url.host + (url.path == "/" ? "" : url.path);  // has "/" of its own
+    auto text = decode_link_base64(trim(packed, "="), Base64::Standard);
+    if (!text || !is_utf8(*text)) return refuse("the link has no port");
+    if (const size_t at = text->rfind('@'); at != text->npos)
+        text->replace(0, at, write_user_info(text->substr(0, at)));
+    return parse_url("ss://" + *text);
+}
+
+// The method and the password, which may stand in base64 together.
+Result<std::pair<std::string, std::string>> read_login(const LinkUrl& url) {
+    const std::string written = url.user_info();
+    for (const std::string& text : {written, decode_link_base64(written).value_or("")})
+        if (const auto parts = split_once(text, ":"))
+            return std::pair(repair_utf8(std::string(parts->first)),
+                             repair_utf8(std::string(parts->second)));
+    return refuse("there is no method with a password");
 }
 
 // "obfs-local;obfs=http;obfs-host=a.example"
@@ -33,13 +59,7 @@ void read_plugin(const std::string& text, YamlMapping& node) {
         node.set("plugin-opts", YamlMapping{{"mode", mode.empty() ? "websocket" : mode},
                                             {"host", query.first("host", "obfs-host")},
                                             {"path", query.first("path")},
-                                            {"tls", says_tls(query)}});
-    } else {  // without it, the node would reach nobody
-        YamlMapping all;
-        for (const auto& [name, value] : query.pairs)
-            all.set(name, value);
-        node.set("plugin", parts->first);
-        node.set("plugin-opts", std::move(all));
+                                            {"tls", text.contains("tls")}});
     }
 }
 
@@ -56,12 +76,12 @@ std::string write_plugin(const std::string& plugin, const NodeView& options) {
 }  // namespace
 
 Result<> decode_shadowsocks_link(std::string_view link, LinkNodes& nodes) {
-    const LinkUrl url = TRY(parse_packed_link_url(link));
-    TRY(url.require_address());
-    const auto login = url.login();
-    if (!login) return fail(ErrorKind::InvalidData, "there is no method with a password");
-    YamlMapping node{{"name", url.fragment}, {"type", "ss"},           {"server", url.host},
-                     {"port", url.port},     {"cipher", login->first}, {"password", login->second},
+    LinkUrl url = TRY(parse_url(link));
+    const std::string name = nodes.claim_name(url.fragment);
+    if (url.port.empty()) url = TRY(parse_old_url(url));
+    const auto [cipher, password] = TRY(read_login(url));
+    YamlMapping node{{"name", name},     {"type", "ss"},     {"server", url.host},
+                     {"port", url.port}, {"cipher", cipher}, {"password", password},
                      {"udp", true}};
     if (url.query.first("udp-over-tcp") == "true" || url.query.first("uot") == "1")
         node.set("udp-over-tcp", true);

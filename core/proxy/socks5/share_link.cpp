@@ -5,7 +5,7 @@
 namespace torvale {
 
 Result<> decode_socks5_link(std::string_view link, LinkNodes& nodes) {
-    YamlMapping node = TRY(decode_login_link(link, "socks5"));
+    YamlMapping node = TRY(decode_login_link(link, "socks5", nodes));
     node.set("udp", true);
     nodes.add(std::move(node));
     return {};

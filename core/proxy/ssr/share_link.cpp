@@ -1,7 +1,5 @@
 #include "proxy/ssr/share_link.h"
 
-#include <fmt/ranges.h>
-
 #include <algorithm>
 #include <vector>
 
@@ -17,34 +15,41 @@ std::string decode_text(std::string_view text) {
     return decoded && is_utf8(*decoded) ? *decoded : "";
 }
 
+// The same base64 in the other alphabet, whose letters mean nothing else in a URL.
+std::string make_url_safe(std::string_view text) {
+    std::string safe(text);
+    std::ranges::replace(safe, '+', '-');
+    std::ranges::replace(safe, '/', '_');
+    return safe;
+}
+
 }  // namespace
 
 // In base64: "server:port:protocol:method:obfs:password/?remarks=name&...", where the password and
-// all parameters are in base64 once more. There may be no parameters.
+// all parameters are in base64 once more.
 Result<> decode_ssr_link(std::string_view link, LinkNodes& nodes) {
     const auto parts = split_once(link, "://");
     const std::string text = decode_text(parts ? parts->second : link);
     const auto body = split_once(text, "/?");
-    std::vector<std::string_view> fields;
-    for (std::string_view field : Split(body ? body->first : text, ':'))
-        fields.push_back(field);
-    if (fields.size() < 6) return fail(ErrorKind::InvalidData, "it is no SSR link");
-    const auto others = fields.end() - 5;  // an IPv6 server has colons of its own
+    if (!body) return fail(ErrorKind::InvalidData, "it is no SSR link");
+    std::vector<std::string> fields;
+    for (std::string_view field : Split(body->first, ':'))
+        fields.emplace_back(field);
+    if (fields.size() != 6) return fail(ErrorKind::InvalidData, "a field is missing");
 
-    std::string parameters(body ? body->second : "");
-    std::ranges::replace(parameters, '+', '-');  // no space, but base64
-    const LinkQuery query = LinkQuery::parse(parameters);
-    YamlMapping node{{"name", decode_text(query.first("remarks"))},
+    const auto query = LinkQuery::parse_strict(make_url_safe(body->second));
+    if (!query) return fail(ErrorKind::InvalidData, "a parameter is broken");
+    YamlMapping node{{"name", nodes.claim_name(decode_text(query->first("remarks")))},
                      {"type", "ssr"},
-                     {"server", fmt::format("{}", fmt::join(fields.begin(), others, ":"))},
-                     {"port", others[0]},
-                     {"cipher", others[2]},
-                     {"password", decode_text(others[4])},
-                     {"obfs", others[3]},
-                     {"protocol", others[1]},
+                     {"server", fields[0]},
+                     {"port", fields[1]},
+                     {"cipher", fields[3]},
+                     {"password", decode_text(make_url_safe(fields[5]))},
+                     {"obfs", fields[4]},
+                     {"protocol", fields[2]},
                      {"udp", true}};
-    set_if_given(node, "obfs-param", decode_text(query.first("obfsparam")));
-    set_if_given(node, "protocol-param", decode_text(query.first("protoparam")));
+    set_if_given(node, "obfs-param", decode_text(query->first("obfsparam")));
+    set_if_given(node, "protocol-param", decode_text(query->first("protoparam")));
     nodes.add(std::move(node));
     return {};
 }

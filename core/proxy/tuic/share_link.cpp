@@ -1,5 +1,6 @@
 #include "proxy/tuic/share_link.h"
 
+#include "base/text.h"
 #include "crypto/uuid.h"
 #include "links/link_url.h"
 
@@ -7,14 +8,14 @@ namespace torvale {
 
 Result<> decode_tuic_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
-    TRY(url.require_address());
-    YamlMapping node{{"name", url.fragment},
+    YamlMapping node{{"name", nodes.claim_name(url.fragment)},
                      {"type", "tuic"},
                      {"server", url.host},
                      {"port", url.port},
                      {"udp", true}};
-    const auto login = url.login();
-    if (login && (url.password || Uuid::parse(login->first))) {
+    const std::string written = url.user_info();
+    const auto login = split_once(written, ":");
+    if (login && (url.password || Uuid::parse(login->first))) {  // some escape the ":"
         node.set("uuid", login->first);
         node.set("password", login->second);
     } else {
@@ -22,7 +23,7 @@ Result<> decode_tuic_link(std::string_view link, LinkNodes& nodes) {
     }
     set_if_given(node, "congestion-controller", url.query.first("congestion_control"));
     set_list_if_given(node, "alpn", url.query.first("alpn"));
-    set_if_given(node, "sni", tls_name(url.query));
+    set_if_given(node, "sni", url.query.first("sni"));
     if (url.query.first("disable_sni") == "1") node.set("disable-sni", true);
     set_if_given(node, "udp-relay-mode", url.query.first("udp_relay_mode"));
     nodes.add(std::move(node));

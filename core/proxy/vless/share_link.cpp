@@ -8,7 +8,7 @@ namespace torvale {
 Result<> decode_vless_link(std::string_view link, LinkNodes& nodes) {
     LinkUrl url = TRY(parse_link_url(link));
     if (auto host = decode_link_base64(url.host); host && is_utf8(*host)) url.host = *host;
-    YamlMapping node = TRY(read_stream_node(url));
+    YamlMapping node = TRY(read_stream_node(url, nodes));
     set_if_given(node, "flow", to_lower_utf8(url.query.first("flow")));
     set_if_given(node, "encryption", url.query.first("encryption"));
     nodes.add(std::move(node));
