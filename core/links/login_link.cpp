@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
-#include "links/link_url.h"
+#include "links/stream_node.h"
 
 namespace torvale {
 
@@ -10,6 +10,7 @@ Result<YamlMapping> decode_login_link(std::string_view link, std::string_view ty
                                       LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
     TRY(url.require_address());
+    TRY(refuse_link_reality(url.query));
     std::string login = url.user_info();
     if (auto text = decode_link_base64(login, Base64::Standard); text && is_utf8(*text))
         login = std::move(*text);

@@ -6,6 +6,10 @@
 namespace torvale {
 namespace {
 
+bool is_reality(const LinkQuery& query) {
+    return to_lower_utf8(query.first("security")) == "reality";
+}
+
 Result<> read_security(const LinkQuery& query, YamlMapping& node) {
     const std::string security = to_lower_utf8(query.first("security"));
     if (security.ends_with("tls") || security == "reality") {
@@ -34,7 +38,7 @@ void write_security(const NodeView& node, LinkParameters& parameters) {
 
 Result<> read_link_reality(const LinkQuery& query, YamlMapping& node) {
     const std::string& key = query.first("pbk");
-    if (key.empty() && to_lower_utf8(query.first("security")) == "reality")
+    if (key.empty() && is_reality(query))
         return fail(ErrorKind::InvalidData, "the key of the REALITY server is missing");
     if (key.empty()) return {};
     YamlMapping reality{{"public-key", key}, {"short-id", query.first("sid")}};
@@ -52,6 +56,11 @@ void write_link_reality(const NodeView& node, LinkParameters& parameters) {
     parameters["pbk"] = key;
     add_if_given(parameters, "sid", reality.text("short-id"));
     add_if_given(parameters, "support-x25519mlkem768", reality.text("support-x25519mlkem768"));
+}
+
+Result<> refuse_link_reality(const LinkQuery& query) {
+    if (!is_reality(query)) return {};
+    return fail(ErrorKind::Unsupported, "nodes of this kind don't speak REALITY");
 }
 
 Result<YamlMapping> read_stream_node(const LinkUrl& url, LinkNodes& nodes) {

@@ -4,12 +4,14 @@
 #include "links/link_url.h"
 #include "links/node_view.h"
 
-// What the links of VMess, VLESS and Trojan have in common.
+// What the links of several kinds have in common.
 namespace torvale {
 
-// Fails without the server's key: the login would go to the site that the server looks like.
+// A REALITY server passes whoever doesn't prove that he knows it on to the site that it looks like,
+// login and all. So links without its key are refused, and those of kinds that don't speak REALITY.
 Result<> read_link_reality(const LinkQuery& query, YamlMapping& node);
 void write_link_reality(const NodeView& node, LinkParameters& parameters);
+Result<> refuse_link_reality(const LinkQuery& query);
 
 // The rest is of VMess and VLESS only.
 Result<YamlMapping> read_stream_node(const LinkUrl& url, LinkNodes& nodes);

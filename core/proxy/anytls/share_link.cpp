@@ -1,15 +1,13 @@
 #include "proxy/anytls/share_link.h"
 
-#include "base/text.h"
-#include "links/link_url.h"
+#include "links/stream_node.h"
 
 namespace torvale {
 
 Result<> decode_anytls_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
     TRY(url.require_address());
-    if (to_lower(url.query.first("security")) == "reality")  // the site that it imitates would get
-        return fail(ErrorKind::Unsupported, "AnyTLS can't log in to REALITY servers");  // the login
+    TRY(refuse_link_reality(url.query));
     const std::string username = url.username.value_or("");
     nodes.add({{"name", nodes.claim_name(url.node_name(url.port))},
                {"type", "anytls"},

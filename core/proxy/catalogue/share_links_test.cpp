@@ -201,6 +201,8 @@ TEST(ShareLinks, SurviveBadLines) {
         "vless://u@a:1?security=reality",
         "trojan://p@a:1?security=reality",
         "anytls://p@a:1?security=reality&pbk=k",
+        "https://u:p@a:1?security=reality&pbk=k",
+        "naive+https://u:p@a:1?security=reality&pbk=k",
         "wireguard://k@a:1",
         "mierus://a?port=1",
         "mierus://a?port=x&protocol=TCP&port=1&protocol=TCP",
@@ -222,10 +224,12 @@ TEST(ShareLinks, SurviveBadLines) {
               "1008 bad WebSocket max early data size\n"
               "1009 the key of the REALITY server is missing\n"
               "1010 the key of the REALITY server is missing\n"
-              "1011 AnyTLS can't log in to REALITY servers\n"
-              "1012 no kind of node has links with \"wireguard\"\n"
-              "1013 each port needs its protocol\n"
-              "1014 the port is not a number\n");
+              "1011 nodes of this kind don't speak REALITY\n"
+              "1012 nodes of this kind don't speak REALITY\n"
+              "1013 nodes of this kind don't speak REALITY\n"
+              "1014 no kind of node has links with \"wireguard\"\n"
+              "1015 each port needs its protocol\n"
+              "1016 the port is not a number\n");
 }
 
 TEST(ShareLinks, GiveEachNodeAName) {

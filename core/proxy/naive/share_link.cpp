@@ -2,7 +2,7 @@
 
 #include "base/number.h"
 #include "base/text.h"
-#include "links/link_url.h"
+#include "links/stream_node.h"
 #include "options/values.h"
 
 namespace torvale {
@@ -35,6 +35,7 @@ std::string write_headers(const YamlMapping& headers) {
 Result<> decode_naive_link(std::string_view link, LinkNodes& nodes) {
     const LinkUrl url = TRY(parse_link_url(link));
     if (url.host.empty()) return fail(ErrorKind::InvalidData, "the link has no host");
+    TRY(refuse_link_reality(url.query));
     const std::string port = url.port.empty() ? "443" : url.port;
     YamlMapping node{{"name", nodes.claim_name(url.node_name(port))},
                      {"type", "naive"},
