@@ -50,10 +50,14 @@ void remember_name(DnsParts& parts, const std::vector<IpAddress>& addresses,
         parts.given_names->insert(ip, {name, report});
 }
 
+bool has_fake_answer(Type type) {
+    return is_service(type) || type == Type::A || type == Type::Aaaa;
+}
+
 MaybeMessage answer_with_fake_ip(FakeIps& fake_ips, const Message& query, std::string_view name) {
     const Type type = query.questions[0].type;
+    if (!has_fake_answer(type)) return {};
     if (is_service(type)) return respond_empty(query);
-    if (type != Type::A && type != Type::Aaaa) return {};
     const auto& pool = type == Type::A ? fake_ips.v4 : fake_ips.v6;
     if (!pool || name.empty()) return respond_empty(query);  // nobody connects to the root
     return answer_with(query, {pool->address_for(name)}, fake_ips.ttl);
@@ -112,10 +116,13 @@ Task<Result<Message>> answer_by_others(PartsPtr parts, Message query, std::strin
     if (CO_TRY(co_await belongs_to_mesh(parts->mesh, name)))
         co_return co_await ask_mesh(parts->mesh, std::move(query));
     // Other servers need the truth, from whom they ask: those that go from zone to zone, and those
-    // that check signatures, which fake addresses don't have.
+    // that check signatures. Fake addresses have none, which is no matter until somebody misses
+    // them and wants to check by himself.
+    const Type type = query.questions[0].type;
     const bool is_iterating = asker.caught_for && !query.recursion_desired;
     const bool is_checking =
-        asker.caught_for && parts->mode == Mode::FakeIp && query.edns && query.edns->dnssec_ok;
+        asker.caught_for && parts->mode == Mode::FakeIp &&
+        (has_fake_answer(type) ? query.checking_disabled : query.edns && query.edns->dnssec_ok);
     if (is_iterating || is_checking) {
         const bool is_near = is_neighbour(asker.caught_for->ip);  // no node reaches it
         if (is_iterating || !is_near)
@@ -124,7 +131,6 @@ Task<Result<Message>> answer_by_others(PartsPtr parts, Message query, std::strin
                 is_near ? UpstreamDialer::Way::Direct : UpstreamDialer::Way::Rules,
                 std::move(query), *asker.caught_for);
     }
-    const Type type = query.questions[0].type;
     if (type == Type::Aaaa && !tells_ipv6(*parts)) co_return respond_empty(query);
     const bool is_spared =
         parts->mode == Mode::FakeIp && (is_checking || parts->fake_ips.filter.spares(name));
