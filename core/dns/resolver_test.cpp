@@ -221,12 +221,14 @@ TEST(Resolver, WaitsForIpv6OnlyAWhile) {
 
 TEST(Servers, FirstGoodAnswerWins) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        const auto bad = server(), broken = server(), good = server();
+        const auto bad = server(), broken = server(), good = server(), ignorant = server();
         bad->says({}, Code::ServerFailure);
         broken->fails("broken");
         good->says({address("a.test", "1.1.1.1", 60)});
         good->delay = 1s;
         EXPECT_EQ(co_await ask(resolver_of({bad, broken, good})), "1.1.1.1");
+        ignorant->says({}, Code::NameError);
+        EXPECT_EQ(co_await ask(resolver_of({good, ignorant})), "nothing");
         EXPECT_EQ(co_await ask(resolver_of({bad})),
                   "all DNS requests failed, first error: server failure: SERVFAIL");
         EXPECT_EQ(co_await ask(resolver_of({})), "all DNS requests failed");
@@ -254,28 +256,6 @@ TEST(Servers, MayKnowDifferentNames) {
         EXPECT_EQ(Clock::now() - start, 5s);
         second->delay = {};
         EXPECT_TRUE(co_await finds_it());
-    }());
-}
-
-TEST(Servers, OfTheSystemMayKnowDifferentNames) {
-    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        const auto link = server(), vpn = server();
-        link->says({}, Code::NameError);
-        vpn->says({address("a.test", "10.0.0.1", 60)});
-        // It outlives its calls. NOLINTNEXTLINE(*-avoid-capturing-lambda-coroutines)
-        const auto ask = [&](Clock::duration vpn_takes) -> Task<Code> {
-            vpn->delay = vpn_takes;
-            Asker asker;
-            asker.deadline = Clock::now() + 5s;
-            co_return (co_await ask_group({link, vpn}, query_for("a.test"), std::move(asker),
-                                          Wanted::KnownName))
-                .value()
-                .message.code;
-        };
-        EXPECT_EQ(co_await ask(100ms), Code::NoError);
-        const auto start = Clock::now();
-        EXPECT_EQ(co_await ask(1h), Code::NameError);
-        EXPECT_EQ(Clock::now() - start, 1s);
     }());
 }
 

@@ -1,7 +1,6 @@
 #include "dns/server_choice.h"
 
 #include <algorithm>
-#include <chrono>
 #include <optional>
 
 #include "async/race.h"
@@ -13,8 +12,6 @@
 namespace torvale::dns {
 namespace {
 
-using namespace std::chrono_literals;
-
 Error timed_out() {
     return {ErrorKind::TimedOut, "dns exchange timed out"};
 }
@@ -23,34 +20,18 @@ using Answers = TaskSet<Result<Message>>;
 
 // What there is while no answer is good.
 struct Second {
-    std::optional<GroupAnswer> answer;
+    std::optional<GroupAnswer> without_address;
     std::optional<Error> error;  // the first
 };
 
-bool tells(const Message& answer, Wanted wanted) {
-    switch (wanted) {
-        case Wanted::Anything:
-            return true;
-        case Wanted::KnownName:
-            return answer.code != Code::NameError;
-        case Wanted::Address:
-            return !addresses_in(answer.answers).empty();
-    }
-    return true;
-}
-
-Task<Result<GroupAnswer>> first_good(const UpstreamGroup* group, Answers* answers, Wanted wanted,
-                                     Second* second) {
+Task<Result<GroupAnswer>> first_good(const UpstreamGroup* group, Answers* answers,
+                                     bool needs_address, Second* second) {
     for (size_t left = group->size(); left; --left) {
-        // A server that never answers isn't to hold up all names that don't exist.
-        const bool is_in_doubt = second->answer && wanted == Wanted::KnownName;
-        auto next = co_await race(answers->next(), sleep(is_in_doubt ? 1s : 1h));
-        if (next.index() == 1) break;
-        auto& [number, answer] = std::get<0>(next);
+        auto [number, answer] = co_await answers->next();
         if (answer && answer->code != Code::ServerFailure && answer->code != Code::Refused) {
             GroupAnswer good{std::move(*answer), (*group)[number]->name()};
-            if (tells(good.message, wanted)) co_return good;
-            second->answer = std::move(good);
+            if (!needs_address || !addresses_in(good.message.answers).empty()) co_return good;
+            second->without_address = std::move(good);
             continue;
         }
         if (second->error) continue;
@@ -105,7 +86,8 @@ Task<Result<GroupAnswer>> ask_main_or_fallback(std::shared_ptr<const ServerChoic
 }  // namespace
 
 Task<Result<GroupAnswer>> ask_group(UpstreamGroup group, Message query, Asker asker,
-                                    Wanted wanted) {
+                                    bool know_different_names) {
+    const bool needs_address = know_different_names && asks_for_address(query.questions.front());
     for (const auto& upstream : group)
         if (upstream->is_exclusive()) {
             Message answer =
@@ -117,11 +99,11 @@ Task<Result<GroupAnswer>> ask_group(UpstreamGroup group, Message query, Asker as
     for (const auto& upstream : group)
         answers.start(upstream->exchange(query, asker));
     Second second;
-    auto outcome = co_await race(first_good(&group, &answers, wanted, &second),
+    auto outcome = co_await race(first_good(&group, &answers, needs_address, &second),
                                  sleep(deadline - Clock::now()));
     const bool is_late = outcome.index() == 1;
     if (!is_late && std::get<0>(outcome)) co_return std::move(std::get<0>(outcome));
-    if (second.answer) co_return std::move(*second.answer);
+    if (second.without_address) co_return std::move(*second.without_address);
     std::optional<Error>& first_error = second.error;
     if (is_late && !first_error) first_error = timed_out();
     const ErrorKind kind = is_late       ? ErrorKind::TimedOut
@@ -147,12 +129,11 @@ Task<Result<GroupAnswer>> ask_servers(std::shared_ptr<const ServerChoice> server
         asks_both = !is_for_fallback;
     }
     if (!group) group = &servers->main;
-    const bool needs_address =
-        servers->know_different_names && group == &servers->main && wants_address;
-    auto answer = asks_both
-                      ? co_await ask_main_or_fallback(servers, std::move(query), std::move(asker))
-                      : co_await ask_group(*group, std::move(query), std::move(asker),
-                                           needs_address ? Wanted::Address : Wanted::Anything);
+    const bool know_different_names = servers->know_different_names && group == &servers->main;
+    auto answer =
+        asks_both
+            ? co_await ask_main_or_fallback(servers, std::move(query), std::move(asker))
+            : co_await ask_group(*group, std::move(query), std::move(asker), know_different_names);
     if (answer) answer->is_cacheable |= wants_address;
     co_return answer;
 }

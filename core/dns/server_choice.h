@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <string>
 #include <utility>
@@ -20,13 +19,11 @@ struct GroupAnswer {
     bool is_cacheable = true;
 };
 
-// What an answer has to tell. Another counts only when none of the servers does better.
-enum class Wanted : uint8_t { Anything, KnownName, Address };
-
 // Asks all servers of the group at once and takes the first good answer. One that says that the
-// server failed or refuses isn't good. Ends at the asker's deadline.
+// server failed or refuses isn't good. Ends at the asker's deadline. Where the servers know
+// different names, an answer without an address counts only when there is no other.
 Task<Result<GroupAnswer>> ask_group(UpstreamGroup group, Message query, Asker asker,
-                                    Wanted wanted = Wanted::Anything);
+                                    bool know_different_names = false);
 
 // Names that have servers of their own: single patterns first, then lists in their order.
 struct NamePolicy {

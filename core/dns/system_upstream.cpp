@@ -61,9 +61,7 @@ Task<Result<Message>> SystemUpstream::exchange(Message query, Asker asker) {
                               server.ip, environment_));
     asked_ = group;
     if (group.empty()) co_return fail(ErrorKind::Other, "no system DNS servers");
-    // A VPN's server knows the names of an office, the one of the link doesn't.
-    co_return CO_TRY(
-        co_await ask_group(std::move(group), std::move(query), std::move(asker), Wanted::KnownName))
+    co_return CO_TRY(co_await ask_group(std::move(group), std::move(query), std::move(asker)))
         .message;
 }
 
