@@ -91,7 +91,7 @@ Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler>
 
 Result<SocketAddress> DnsListener::read_address(std::string_view where) {
     if (const auto address = parse_bind_address(where, kAll)) return *address;
-    return fail(ErrorKind::InvalidInput, "invalid input parameter: it takes an IP and a port");
+    return fail(ErrorKind::InvalidInput, "invalid input parameter");
 }
 
 Result<std::shared_ptr<DnsListener>> DnsListener::open(std::string_view where) {
