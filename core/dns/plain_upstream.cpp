@@ -41,8 +41,8 @@ Task<Result<Message>> PlainUpstream::exchange(Message query, Asker asker) {
     const uint16_t id = std::exchange(query.id, uint16_t(random_below(0x10000)));
     Result<Message> answer = fail(ErrorKind::Other);
     if (transport_ == Network::Udp) answer = co_await exchange_udp(query, asker);
-    // A node may carry no datagrams.
-    if (transport_ == Network::Tcp || !answer || answer->truncated)
+    if (transport_ == Network::Tcp ||
+        (answer ? answer->truncated : dialer_->needs_tcp(answer.error())))
         answer = co_await exchange_tcp(std::move(query), std::move(asker));
     if (answer) answer->id = id;
     co_return answer;

@@ -168,6 +168,11 @@ Task<Result<std::unique_ptr<PacketSession>>> UpstreamDialer::open_udp(SocketAddr
     co_return co_await tunnel->open_udp(tunnel_dial(*route, server, asker));
 }
 
+bool UpstreamDialer::needs_tcp(const Error& error) const {
+    const auto* refusal = error.find<DialRefusal>();
+    return way_ == Way::Rules && refusal && refusal->reason == DialRefusal::Reason::UdpUnsupported;
+}
+
 Task<Result<std::unique_ptr<Stream>>> UpstreamDialer::dial_tcp(Address server, Asker asker) {
     if (const auto route = CO_TRY(find_route(asker.chain, nullptr)))
         co_return co_await dial_through(*route, std::move(server), std::move(asker));

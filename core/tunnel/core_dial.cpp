@@ -6,6 +6,7 @@
 
 #include "async/race.h"
 #include "dial/plan.h"
+#include "dial/refusal.h"
 #include "tunnel/destination.h"
 #include "tunnel/router.h"
 #include "tunnel/tracked.h"
@@ -80,6 +81,10 @@ Task<Result<std::unique_ptr<PacketSession>>> open_udp_for_core(ConnectionStart s
     auto entry = CO_TRY(describe(asked, Network::Udp, *start.snapshot->dns));
     const DialJob job{&start, entry.get(), &asked};
     CO_TRY(co_await find_route(job));
+    const Route& route = entry->decision.route;
+    if (asked.through.empty() && entry->metadata.is_dns_question() && !route.udp)
+        co_return fail(
+            refuse_dial(DialRefusal::Reason::UdpUnsupported, *route.outbound->node_info().name));
     auto deadline = Clock::now() + kOpenLimit;
     if (asked.deadline) deadline = std::min(deadline, *asked.deadline);
     DialTarget target = CO_TRY(co_await timeout(deadline - Clock::now(), find_target(job)));

@@ -114,8 +114,6 @@ class RuleWalk {
                 if (auto peer = mesh->peer_for_network(*metadata_.destination_ip))
                     co_return route_to_mesh(snapshot_, metadata_, std::move(*peer));
             } else {
-                if (without_udp_ && metadata_.is_dns_question())  // it comes again over TCP
-                    co_return route_to(snapshot_, metadata_, "REJECT");
                 if (without_udp_) log_left_directly(metadata_, *without_udp_);
                 co_return route_to(snapshot_, metadata_, "DIRECT");
             }
@@ -154,6 +152,7 @@ class RuleWalk {
     bool is_passed_over(const RouteResolution& resolution) {
         if (auto* route = std::get_if<Route>(&resolution)) {
             if (metadata_.request.network != Network::Udp || route->udp) return false;
+            if (metadata_.is_dns_question()) return false;  // it comes again over TCP
             without_udp_ = route->outbound;
             return true;
         }

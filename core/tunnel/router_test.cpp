@@ -131,6 +131,8 @@ TEST(Router, GoesOnAfterTargetsThatDontTakeTheConnection) {
         EXPECT_EQ(co_await test.route(kHost), "A Domain");
         test.network = Network::Udp;
         EXPECT_EQ(co_await test.route(kHost), "B Domain");
+        // The core's own questions to DNS servers come again over TCP.
+        EXPECT_EQ(co_await test.route(SocketAddress{kIp, 53}, InboundKind::Inner), "A Domain");
 
         test.rules->rules.pop_back();
         LogWatch log(LogLevel::Warning, LogWatch::Scope::Forced);
