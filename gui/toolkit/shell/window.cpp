@@ -370,7 +370,7 @@ void Window::raise(const std::string& token) {
         qputenv("XDG_ACTIVATION_TOKEN", token.c_str());  // where Qt looks for it
     }
     surface_->setWindowStates(surface_->windowStates() & ~Qt::WindowMinimized);
-    surface_->show();
+    surface_->setVisible(true);  // unlike show(), that leaves it as large as it is
     surface_->raise();
     surface_->requestActivate();
     surface_->tell_state();

@@ -141,6 +141,20 @@ TEST(Window, ComesBackWholeWhereItWasLeft) {
     runtime.run(come_back(), host_windows);
 }
 
+TEST(Window, StaysAsLargeAsItIsWhenItComesForward) {
+    start_screens();
+    Ui ui(Text{"Hello"});
+    Window window(ui, "Test", {200, 100});
+    for (bool WindowState::* size : {&WindowState::maximized, &WindowState::full_screen})
+        for (const bool shown : {true, false}) {
+            WindowState state;
+            state.place = window.state()->place, state.shown = shown, state.*size = true;
+            window.set(state);
+            window.raise();
+            EXPECT_TRUE(*window.state().*size && window.state()->shown);
+        }
+}
+
 TEST(Window, LeavesRoomAroundItOnASmallScreen) {
     start_screens();
     Ui ui(Text{"Hello"});
