@@ -34,7 +34,8 @@ Result<Pipe> open_pipe() {
 }
 
 // What the child still does in this program's place, in a copy of one thread of it: no memory may
-// be asked for. Returns only when it can't become the other program, and tells why.
+// be asked for. Returns only when it can't become the other program, and tells why. Without a
+// descriptor for errors, nobody hears them.
 int become(const char* path, char* const* arguments, char* const* environment, int input,
            int errors, ChildProcess::Bond bond, pid_t parent) {
     if (bond == ChildProcess::Bond::ToThread &&
@@ -42,7 +43,7 @@ int become(const char* path, char* const* arguments, char* const* environment, i
         return errno;
     const int nothing = open("/dev/null", O_WRONLY | O_CLOEXEC);
     if (nothing < 0 || dup2(input, STDIN_FILENO) < 0 || dup2(nothing, STDOUT_FILENO) < 0 ||
-        dup2(errors, STDERR_FILENO) < 0 ||
+        dup2(errors < 0 ? nothing : errors, STDERR_FILENO) < 0 ||
         close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC) != 0)
         return errno;
     std::signal(SIGPIPE, SIG_DFL);
@@ -73,10 +74,18 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::start_apart(const std::strin
     return launch(path, std::move(arguments), std::move(socket), nothing, Bond::ToThread);
 }
 
+Result<std::unique_ptr<ChildProcess>> ChildProcess::start_unheard(
+    const std::string& path, std::vector<std::string> arguments) {
+    OwnedFd nothing(open("/dev/null", O_RDONLY | O_CLOEXEC));
+    if (!nothing) return fail_errno(errno);
+    return launch(path, std::move(arguments), std::move(nothing), environ, Bond::None,
+                  /*is_heard=*/false);
+}
+
 Result<std::unique_ptr<ChildProcess>> ChildProcess::launch(const std::string& path,
                                                            std::vector<std::string> arguments,
                                                            OwnedFd input, char* const* environment,
-                                                           Bond bond) {
+                                                           Bond bond, bool is_heard) {
     Pipe errors = TRY(open_pipe()), failure = TRY(open_pipe());
     fcntl(errors.out.get(), F_SETFL, O_NONBLOCK);
 
@@ -88,7 +97,7 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::launch(const std::string& pa
     if (pid < 0) return fail_errno(errno);
     if (pid == 0) {
         const int code = become(path.c_str(), argv.data(), environment, input.get(),
-                                errors.in.get(), bond, parent);
+                                is_heard ? errors.in.get() : -1, bond, parent);
         (void)!write(failure.in.get(), &code, sizeof code);
         _exit(127);
     }

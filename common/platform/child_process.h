@@ -36,6 +36,10 @@ class ChildProcess {
     static Result<std::unique_ptr<ChildProcess>> start_apart(const std::string& path,
                                                              std::vector<std::string> arguments,
                                                              OwnedFd socket);
+
+    // One that nobody listens to, so that it may say any amount, also when this program has ended.
+    static Result<std::unique_ptr<ChildProcess>> start_unheard(const std::string& path,
+                                                               std::vector<std::string> arguments);
     ~ChildProcess();
 
     pid_t pid() const { return pid_; }
@@ -54,7 +58,7 @@ class ChildProcess {
     static Result<std::unique_ptr<ChildProcess>> launch(const std::string& path,
                                                         std::vector<std::string> arguments,
                                                         OwnedFd input, char* const* environment,
-                                                        Bond bond);
+                                                        Bond bond, bool is_heard = true);
     ChildProcess(pid_t pid, int process, int errors)
         : pid_(pid), process_(process), errors_(errors) {}
     Task<> read_errors(const std::function<void(std::string_view)>* hear);

@@ -31,7 +31,7 @@ bool open(const TaskScope& scope, const std::string& url, const std::function<vo
     if (access(kOpen, X_OK) != 0) return false;
     const auto way = lead_once(scope, url);
     if (!way) return false;
-    auto child = ChildProcess::start("/usr/bin/setsid", {"--fork", "--wait", kOpen, *way}, "");
+    auto child = ChildProcess::start_unheard("/usr/bin/setsid", {"--fork", "--wait", kOpen, *way});
     return child && scope.spawn_until_cancelled(see_off(*std::move(child), on_failure));
 }
 

@@ -1,13 +1,20 @@
 #include <fcntl.h>
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <linux/if.h>
 #include <linux/if_tun.h>
+#include <sched.h>
 #include <sys/ioctl.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <filesystem>
 
+#include "async/race.h"
 #include "async/runtime.h"
+#include "async/task_scope.h"
+#include "desktop/browser.h"
 #include "desktop/connectivity.h"
 #include "desktop/entry.h"
 #include "desktop/instance.h"
@@ -55,6 +62,32 @@ TEST(DesktopEntry, StartsTheProgramWhateverItsPath) {
     EXPECT_FALSE(DesktopEntry::autostart("/elsewhere").is_there());
     EXPECT_TRUE(entry.set(false));
     EXPECT_FALSE(entry.is_there());
+}
+
+Task<> open_a_browser_that_has_much_to_say() {
+    const TemporaryFolder folder;  // with what stands in for the system's way to a browser
+    folder.write("open", fmt::format("#!/bin/sh\nhead -c 200000 /dev/zero >&2 && echo > {}/shown\n",
+                                     folder.path.string()));
+    testing::shell(fmt::format("chmod +x {0}/open && mount --bind {0}/open /usr/bin/xdg-open",
+                               folder.path.string()));
+    const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+    EXPECT_TRUE(open_in_browser(scope, "http://web.example/", [] { ADD_FAILURE(); }));
+    const auto shown = [&]() -> Task<> {
+        while (!std::filesystem::exists(folder.path / "shown"))
+            co_await sleep(std::chrono::milliseconds(5));
+    };
+    EXPECT_TRUE(co_await timeout(std::chrono::seconds(10), shown()));
+}
+
+TEST(Browser, MayWriteAnyAmountOfWarnings) {
+    bool is_allowed = false;
+    const bool has_network = testing::in_own_network([&] {
+        is_allowed = unshare(CLONE_NEWNS) == 0;
+        if (!is_allowed) return;
+        testing::shell("mount --make-rprivate /");
+        Runtime().run(open_a_browser_that_has_much_to_say());
+    });
+    if (!has_network || !is_allowed) GTEST_SKIP();
 }
 
 TEST(Connectivity, ChangesAreTold) {
