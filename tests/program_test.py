@@ -80,6 +80,9 @@ class ProgramTest(unittest.TestCase):
         settings.write_text(json.dumps({"config": {"windowGeometry": place,
                                                    "appSettingProps": {"autoLaunch": True,
                                                                        "hidden": "no"}}}))
+        menu = self.data / "applications" / "quillmont.desktop"
+        menu.parent.mkdir()
+        menu.write_text("[Desktop Entry]\nHidden=true\n")  # by the user
         log = self.enterContext(tempfile.TemporaryFile("w+"))
         program = self.start(stderr=log)
         entry = self.data / "autostart" / "quillmont.desktop"
@@ -90,6 +93,7 @@ class ProgramTest(unittest.TestCase):
         place = json.loads(settings.read_text())["config"]["windowGeometry"]
         self.assertEqual((place["width"], place["height"]), (500, 650))
         self.assertLess(max(place["left"], place["top"]), 800)
+        self.assertEqual(menu.read_text(), "[Desktop Entry]\nHidden=true\n")
         log.seek(0)
         self.assertIn("[WARNING] Discarded damaged app settings values hidden: ", log.read())
 

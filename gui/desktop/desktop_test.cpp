@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 
 #include "async/race.h"
@@ -62,6 +63,30 @@ TEST(DesktopEntry, StartsTheProgramWhateverItsPath) {
     EXPECT_FALSE(DesktopEntry::autostart("/elsewhere").is_there());
     EXPECT_TRUE(entry.set(false));
     EXPECT_FALSE(entry.is_there());
+}
+
+TEST(DesktopEntry, IsTheUsersOnceHeHasEditedIt) {
+    const TemporaryFolder data;
+    setenv("XDG_DATA_HOME", data.path.c_str(), 1);
+    const auto entry = DesktopEntry::application("/here/Quillmont", "/home/quillmont/icon.png");
+    EXPECT_FALSE(entry.is_edited());
+    EXPECT_TRUE(entry.set(true));
+    EXPECT_FALSE(entry.is_edited());
+    EXPECT_TRUE(
+        DesktopEntry::application(R"(/a "b"/$c/100%/\d)", "/other/quillmont/icon.png").set(true));
+    EXPECT_FALSE(entry.is_edited());
+    const std::string file = "applications/quillmont.desktop", own = data.read(file);
+    for (const auto& [line, edited] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"Name=quillmont", "Name=VPN"},
+             {"Exec=", "Exec=env QT_SCALE_FACTOR=2 "},
+             {"/other/quillmont/icon.png", "/home/lock.png"},
+             {"Type=", "NoDisplay=true\nType="}}) {
+        std::string text = own;
+        data.write(file, text.replace(text.find(line), strlen(line), edited));
+        EXPECT_TRUE(entry.is_edited()) << edited;
+    }
+    data.write(file, "");
+    EXPECT_TRUE(entry.is_edited());
 }
 
 Task<> open_a_browser_that_has_much_to_say() {

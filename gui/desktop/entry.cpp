@@ -44,6 +44,25 @@ std::string entry(const std::string& program) {
                        escaped(as_argument(program)));
 }
 
+// It leaves the menus with the program. On X11, windows have the name of the program's file.
+std::string menu_entry(const std::string& program, const std::string& icon) {
+    return entry(program) +
+           fmt::format("TryExec={}\nIcon={}\nCategories=Network;\nStartupWMClass=Quillmont\n",
+                       escaped(program), escaped(icon));
+}
+
+std::string value_of(std::string_view key, std::string_view entry) {
+    const std::string start = fmt::format("\n{}=", key);
+    const size_t line = entry.find(start);
+    if (line == entry.npos) return "";
+    entry.remove_prefix(line + start.size());
+    entry = entry.substr(0, entry.find('\n'));
+    std::string value;
+    for (size_t i = 0; i < entry.size(); ++i)
+        value += entry[i] == '\\' && i + 1 < entry.size() ? entry[++i] : entry[i];
+    return value;
+}
+
 }  // namespace
 
 std::string program_to_start() {
@@ -55,18 +74,23 @@ DesktopEntry DesktopEntry::autostart(const std::string& program) {
     return {user_folder("XDG_CONFIG_HOME", ".config") + "/autostart", entry(program)};
 }
 
-// It leaves the menus with the program. On X11, windows have the name of the program's file.
 DesktopEntry DesktopEntry::application(const std::string& program, const std::string& icon) {
     return {user_folder("XDG_DATA_HOME", ".local/share") + "/applications",
-            entry(program) +
-                fmt::format("TryExec={}\nIcon={}\nCategories=Network;\nStartupWMClass=Quillmont\n",
-                            escaped(program), escaped(icon))};
+            menu_entry(program, icon)};
 }
 
 // Desktops switch an entry off by a line of their own, which makes it another text.
 bool DesktopEntry::is_there() const {
     const auto text = read_file(folder_ + "/" + kFile, 64 << 10);
     return text && *text == text_;
+}
+
+bool DesktopEntry::is_edited() const {
+    const auto text = read_file(folder_ + "/" + kFile, 64 << 10);
+    if (!text) return text.error().kind != ErrorKind::NotFound;
+    const std::string icon = value_of("Icon", *text);
+    return !icon.ends_with("/quillmont/icon.png") ||
+           *text != menu_entry(value_of("TryExec", *text), icon);
 }
 
 Result<> DesktopEntry::set(bool wanted) const {

@@ -24,6 +24,9 @@ class DesktopEntry {
     static DesktopEntry application(const std::string& program, const std::string& icon);
 
     bool is_there() const;
+    // Whether the user has made the program's place among others his own, or hidden it. It isn't
+    // his only because the program or its data were elsewhere then.
+    bool is_edited() const;
     Result<> set(bool wanted) const;
 
   private:

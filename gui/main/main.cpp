@@ -49,7 +49,7 @@ Result<std::string> make_data_folder() {
 void introduce(const std::string& folder) {
     const std::string icon = folder + "/icon.png";
     const auto entry = DesktopEntry::application(program_to_start(), icon);
-    if (entry.is_there()) return;
+    if (entry.is_there() || entry.is_edited()) return;
     draw_mark(256, kBrandColor).save(icon);
     if (const auto done = entry.set(true); !done)
         log_warning("the desktop doesn't know the program: {}", done.error().text());
