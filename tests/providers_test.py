@@ -9,13 +9,13 @@ NODES = "proxies: [{{name: {}, type: direct}}]"
 
 class Providers(unittest.TestCase):
     def test_each_can_be_found_updated_and_loaded(self):
-        status = "200 OK"
+        status, nodes = "200 OK", NODES.format("far")
 
         def serve(connection):
             while b"\r\n\r\n" not in connection.recv(65536):
                 pass
             connection.sendall(f"HTTP/1.0 {status}\r\nsubscription-userinfo: total=3\r\n\r\n"
-                               f"{NODES.format('far')}".encode())
+                               f"{nodes}".encode())
 
         with tcp_server(serve) as port, HostedCore() as core:
             core.greet()
@@ -45,8 +45,12 @@ rules: ["RULE-SET,both,REJECT", "MATCH,DIRECT"]
 
             core.call("provider.sideLoad", name="sub", data=NODES.format("mine"))
             core.call("provider.healthCheck", name="sub")
-            nodes = core.call("proxy.groups")["nodes"]
-            self.assertIn({"name": "mine", "type": "Direct", "provider": "sub"}, nodes)
+            nodes = "proxies:\n- {name: one, type: direct}\n- {name: two, ty"  # cut short
+            with self.assertRaises(RpcError):
+                core.call("provider.update", name="sub")
+            self.assertEqual([node for node in core.call("proxy.groups")["nodes"]
+                              if node.get("provider") == "sub"],
+                             [{"name": "mine", "type": "Direct", "provider": "sub"}])
             self.assertEqual((core.home / "sub.yaml").read_text(), NODES.format("mine"))
 
             status = "404 Not Found"

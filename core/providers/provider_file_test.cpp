@@ -34,44 +34,22 @@ TEST(ProviderFile, GivesTheProxiesOrTheReason) {
                 testing::StartsWith("decrypt config error: "));
 }
 
-// Strangers write these files, often by programs of their own.
-TEST(ProviderFile, LosesOnlyWhatIsBroken) {
-    const struct {
-        std::string_view entry;  // between two good ones
-        std::string_view left;   // of it
-        std::string_view left_out = "1 entries of `proxies` can't be read and are left out: yaml: ";
-    } cases[] = {
-        {"  - {name: @b}", ""},
-        {"  - {name: b, name: b}", ""},
-        {"  - name: b: b\n    alpn:\n      - h2", ""},
-        {"  - {name: \"\a\"}", ""},
-        {"\t- name: b\n\t  alpn:\n\t\t- h2", R"({"name":"b","alpn":["h2"]},)", ""},
-        {"  - {name: b\xF0\x9F\x87}", "{\"name\":\"b\uFFFD\"},", ""},
-        {"  - b", "", "1 items of `proxies` are no maps and are left out"},
-    };
-    for (const auto& c : cases) {
-        const std::string text = "port: 1\nproxies:\n  - name: a\n\n" + std::string(c.entry) +
-                                 "\n  # last\n  - {name: c}\nrules:\n  - MATCH,a";
-        const auto file = read_provider_file(text, "", text.size());
-        ASSERT_TRUE(file) << text;
-        EXPECT_EQ(to_json(file->entries),
-                  R"([{"name":"a"},)" + std::string(c.left) + R"({"name":"c"}])");
-        EXPECT_THAT(file->left_out, testing::StartsWith(c.left_out)) << text;
-    }
-}
-
-TEST(ProviderFile, TellsWhatCameInPlaceOfNodes) {
+// Else the nodes before the fault would take the place of the list that is in use.
+TEST(ProviderFile, RefusesAListWithAnyFault) {
+    const std::string first = "proxies:\n  - {name: a, type: ss, server: a}\n";
     const std::pair<std::string_view, std::string_view> cases[] = {
-        {"\r\n", "it is empty: "},
-        {"<html><a href='https://a.test/'>: Renew</a>", "it is a web page: "},
-        {"Your plan has expired", "it says \"Your plan has expired\": "},
-        {"订阅已过期", "it says \"订阅已过期\": "},
-        {"Error: no such token", "it says \"no such token\": "},
-        {R"({"code": 1, "msg": "no\u001b plan"})", R"(it says "no\x1b plan": )"},
-        {"- {name: a, password: secret}", "yaml: "},
+        {"  - {name: b, type: ss, ser", "yaml: "},  // cut short
+        {"  - {name: b, type: ss, server: \"b", "yaml: "},
+        {"  - {name: @b}\n  - {name: c}", "yaml: "},
+        {"  - {name: b, name: b}\n  - {name: c}", "yaml: line 3: mapping key already defined"},
+        {"  - {name: b\xF0\x9F\x87}", "yaml: invalid leading UTF-8 octet"},
     };
-    for (const auto& [text, notice] : cases)
-        EXPECT_THAT(read_provider_file(text, "", 100).error().text(), testing::StartsWith(notice));
+    for (const auto& [rest, fault] : cases) {
+        const std::string text = first + std::string(rest);
+        const auto file = read_provider_file(text, "", text.size());
+        ASSERT_FALSE(file) << text;
+        EXPECT_THAT(file.error().text(), testing::HasSubstr(fault)) << text;
+    }
 }
 
 TEST(ProviderFile, RefusesMoreNodesThanMemoryBears) {

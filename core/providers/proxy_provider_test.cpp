@@ -54,8 +54,11 @@ TEST(ProxyProvider, KeepsWhatWorksAndSurvivesARestart) {
         EXPECT_EQ(f.reports->seen,
                   (std::vector<std::string>{"updating", "updated", "updating", "unchanged"}));
 
-        f.fetcher->body = "proxies: 5";
-        EXPECT_FALSE(co_await provider->update());
+        for (const char* broken :
+             {"proxies: 5", "proxies:\n- {name: two, type: direct}\n- {name: t"}) {
+            f.fetcher->body = broken;
+            EXPECT_FALSE(co_await provider->update());
+        }
         f.fetcher->body = kTwo;
         f.fetcher->response.status = 404;
         EXPECT_EQ((co_await provider->update()).error().text(), "404 Not Found");
