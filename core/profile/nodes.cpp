@@ -87,10 +87,6 @@ void check_provider_nodes(const std::vector<ProxyProviderConfig>& providers,
         with_prefix(fmt::format("parse proxy provider {} error: ", provider.name), [&] {
             auto entries = filter_provider_entries(provider, source->proxies);
             if (!entries) throw OptionError(entries.error().text());
-            if (std::string left_out = describe_unnamed(source->proxies); !left_out.empty())
-                warnings.push_back({.code = std::string(kNotApplied),
-                                    .path = "proxy-providers." + brief_name(provider.name),
-                                    .message = std::move(left_out)});
             for (size_t i = 0; i < entries->size(); ++i) {
                 NodeEntry entry = with_prefix(fmt::format("proxy {}: ", i),
                                               [&] { return read_node(*(*entries)[i].mapping()); });

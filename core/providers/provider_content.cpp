@@ -53,15 +53,10 @@ void tell_unusable(const std::string& provider, const std::map<std::string, size
                 count, fmt::join(named, ", "), kinds.size() > kMostKinds ? ", ..." : "");
 }
 
-void tell(const ProxyProviderConfig& config, const std::string& left_out) {
-    if (!left_out.empty()) log_warning("[Provider] {}: {}", config.name, left_out);
-}
-
 // A file is somebody else's: a broken node in it must not take the others away.
 Result<std::vector<NodeEntry>> read_file_entries(const ProxyProviderConfig& config,
                                                  const YamlSequence& entries) {
     const YamlSequence chosen = TRY(filter_provider_entries(config, entries));
-    tell(config, describe_unnamed(entries));
     std::vector<NodeEntry> nodes;
     nodes.reserve(chosen.size());
     size_t broken = 0;
@@ -121,7 +116,7 @@ Result<std::vector<NodeEntry>> read_provider_nodes(const ProxyProviderConfig& co
                                                    std::string_view file) {
     const ProviderFile read =
         TRY(read_provider_file(file, config.age_secret_key, size_limit_of(config)));
-    tell(config, read.left_out);
+    if (!read.left_out.empty()) log_warning("[Provider] {}: {}", config.name, read.left_out);
     return read_file_entries(config, read.entries);
 }
 

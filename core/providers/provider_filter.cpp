@@ -128,21 +128,4 @@ Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider
     return kept;
 }
 
-std::string describe_unnamed(const YamlSequence& entries) {
-    std::unordered_set<std::string> names;
-    size_t count = 0;
-    std::string first;
-    for (const YamlValue& value : entries) {
-        const YamlMapping& entry = *value.mapping();
-        const auto name = name_of(entry);
-        if (name && names.insert(*name).second) continue;
-        if (count++ > 0) continue;
-        const std::string* server = find_text(entry, "server");
-        first = name ? "a second " + quote(*name) : "the one at " + quote(server ? *server : "");
-    }
-    if (count == 0) return "";
-    return fmt::format("{} nodes have no name of their own and are left out, such as {}", count,
-                       first);
-}
-
 }  // namespace torvale

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string>
-
 #include "base/error.h"
 #include "providers/proxy_provider_config.h"
 #include "yaml/value.h"
@@ -13,9 +11,5 @@ namespace torvale {
 // Fails when nothing is left.
 Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider,
                                              const YamlSequence& entries);
-
-// Tells people how many entries that costs: those without a name, and those with one that another
-// has. Empty: it costs none.
-std::string describe_unnamed(const YamlSequence& entries);
 
 }  // namespace torvale

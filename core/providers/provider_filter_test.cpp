@@ -53,9 +53,6 @@ proxies:
 
     provider = {.filter = "x", .filter_patterns = patterns({"x"})};
     EXPECT_EQ(names(provider), "doesn't match any proxy, please check your filter");
-
-    EXPECT_EQ(describe_unnamed(entries),
-              "1 nodes have no name of their own and are left out, such as a second \"HK-01\"");
 }
 
 }  // namespace
