@@ -77,6 +77,16 @@ Result<Matching> build_matching(const MatchingSource& source) {
                     TRY(build_sniffer(source.sniffer, *make_rule_resources(sources)))};
 }
 
+ProfileWarning warn_of_empty(const EmptyRules& rules) {
+    const std::string more = rules.count > 1 ? fmt::format(" and {} more", rules.count - 1) : "";
+    return {.level = ProfileWarning::Level::Info,
+            .code = "rule_never_matches",
+            .path = rules.list,
+            .message = fmt::format("[{}]{} never match: each condition of AND and OR has "
+                                   "parentheses of its own, inside those around all",
+                                   rules.first, more)};
+}
+
 // The same rules, but whoever drops them last doesn't have to take hundreds of thousands apart.
 std::shared_ptr<RuleProgramSet> dropped_in_background(std::shared_ptr<RuleProgramSet> rules) {
     RuleProgramSet* const known = rules.get();
@@ -220,6 +230,8 @@ Task<Result<BuiltProfile>> build_profile(Profile* profile, BuildEnvironment envi
         profile->warnings.push_back(
             profile->interception.modules[to_match->rules.origins[rule]].warn_of_line(
                 0, error.text()));
+    for (const EmptyRules& empty : matching.rules.empty)
+        profile->warnings.push_back(warn_of_empty(empty));
     snapshot->rules = dropped_in_background(std::move(matching.rules.programs));
     snapshot->sniffer = std::move(matching.sniffer);
 

@@ -361,7 +361,7 @@ TEST(Profile, ReportsFaultsOfProvidersAndRules) {
          "rules[0] [UID,1,DIRECT] error: uid rule not support this platform @1"},
         {"rules: ['SUB-RULE,(NETWORK,TCP),x']",
          "rules[0] [SUB-RULE,(NETWORK,TCP),x] error: sub-rule [x] not found @1"},
-        {"rules: ['DOMAIN,*.a,DIRECT', 'DOMAIN-SUFFIX,*.b,DIRECT', "
+        {"rules: ['DOMAIN,*.a,DIRECT', 'DOMAIN-SUFFIX,+.b,DIRECT', "
          "'SUB-RULE,(NETWORK,TCP),DIRECT', "
          "'SCRIPT,s,DIRECT', 'MATCH,DIRECT', 'DOMAIN,*.c,DIRECT', 'MATCH,REJECT']",
          "info rule_never_matches rules[2]: SUB-RULE target DIRECT is not a sub-rule, so the rule "
@@ -371,9 +371,7 @@ TEST(Profile, ReportsFaultsOfProvidersAndRules) {
          "info rule_unreachable rules: 2 rules after MATCH are never reached\n"
          "info rule_never_matches rules: [DOMAIN,*.a,DIRECT] and 1 more never match: DOMAIN and "
          "DOMAIN-SUFFIX take no wildcard, use DOMAIN-WILDCARD"},
-        {"rules: ['AND,(DOMAIN,a),REJECT']",
-         "warning rule_never_matches rules[0]: [AND,(DOMAIN,a),REJECT] never matches: each "
-         "condition of AND and OR has parentheses of its own, inside those around all"},
+        {"rules: ['AND,(DOMAIN,a),REJECT']", ""},
         {"sub-rules: {A: ['SUB-RULE,(NETWORK,TCP),B'], B: ['SUB-RULE,(NETWORK,UDP),A']}",
          "sub-rule error: circular references [A->B->A]"},
         {"sub-rules: {A: ['MATCH,DIRECT', 'SUB-RULE,(NETWORK,TCP),x']}",

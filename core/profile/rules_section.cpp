@@ -82,13 +82,6 @@ class ListChecker {
             warn(Level::Warning, "rule_unknown_script", place_of(index),
                  message + ", so the rule never matches");
         }
-        if (lacks_conditions(rule.term)) {
-            if (place == Place::Module) throw OptionError("AND or OR has no conditions");
-            warn(Level::Warning, "rule_never_matches", place_of(index),
-                 fmt::format("[{}] never matches: each condition of AND and OR has parentheses of "
-                             "its own, inside those around all",
-                             brief_name(rule.text)));
-        }
     }
 
     void check_target(const RuleLine& rule, size_t index, Place place) {

@@ -192,6 +192,17 @@ class ProgramSet final : public RuleProgramSet {
     std::shared_ptr<Programs> set_;
 };
 
+bool lacks_conditions(const RuleTerm& term) {
+    const bool joins = term.type == RuleType::And || term.type == RuleType::Or;
+    return (joins && term.terms.empty()) || std::ranges::any_of(term.terms, lacks_conditions);
+}
+
+void note_if_empty(std::vector<EmptyRules>& empty, std::string_view list, const RuleLine& line) {
+    if (!lacks_conditions(line.term)) return;
+    if (empty.empty() || empty.back().list != list) empty.push_back({std::string(list), line.text});
+    ++empty.back().count;
+}
+
 }  // namespace
 
 Result<CompiledRules> compile_profile_rules(const TextList& rules,
@@ -213,12 +224,16 @@ Result<CompiledRules> compile_profile_rules(const TextList& rules,
         auto added = top.add(*line);
         if (!added && i >= optional) return fail(added.error());
         if (!added) compiled.left_out.emplace_back(i, added.error());
+        note_if_empty(compiled.empty, "rules", *line);
     }
     set.programs.push_back(std::move(top).finish());
     for (const SubRuleList& list : sub_rules) {
-        ProgramBuilder builder(fmt::format("sub-rules[{}]", list.name), sources, &scope);
-        for (const RuleLine& line : list.rules)
+        const std::string place = fmt::format("sub-rules[{}]", list.name);
+        ProgramBuilder builder(place, sources, &scope);
+        for (const RuleLine& line : list.rules) {
             TRY(builder.add(line));
+            note_if_empty(compiled.empty, place, line);
+        }
         set.programs.push_back(std::move(builder).finish());
     }
     set.targets = std::move(scope.targets).take();

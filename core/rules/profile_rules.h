@@ -11,10 +11,18 @@
 
 namespace torvale {
 
+// The rules of a list that hold an AND or OR without conditions, and so never match.
+struct EmptyRules {
+    std::string list;  // "rules"
+    std::string first;
+    size_t count = 0;
+};
+
 struct CompiledRules {
     std::shared_ptr<RuleProgramSet> programs;
     bool misses_asn_database = false;  // a rule waits for it: download it
     std::vector<std::pair<size_t, Error>> left_out;
+    std::vector<EmptyRules> empty;
 };
 
 // Compiles the rules of a profile, which has been checked: the targets exist, and sub-rules don't

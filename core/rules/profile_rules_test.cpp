@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/thread_time.h"
 #include "geo/sample_files.h"
+#include "rules/evaluation.h"
 #include "rules/rule_set_compiler.h"
 #include "rules/testing.h"
 
@@ -86,10 +87,15 @@ TEST_F(ProfileRules, SaysWhichRuleFails) {
     EXPECT_TRUE(compile({"GEOIP,!LAN,X"}));
 }
 
+// Nor do lists of them.
 TEST_F(ProfileRules, DoNotMatchWithoutConditions) {
-    for (const char* rule : {"AND,(DOMAIN,a)", "OR,(DOMAIN,a)", "NOT,((AND,(DOMAIN,a)))",
-                             "NOT,((OR,(DOMAIN,a)))", "AND,((DOMAIN,a),(AND,(DOMAIN,a)))"})
+    for (const char* rule :
+         {"AND,(DOMAIN,a)", "OR,(DOMAIN,a)", "NOT,((AND,(DOMAIN,a)))", "NOT,((OR,(DOMAIN,a)))",
+          "AND,((DOMAIN,a),(AND,(DOMAIN,a)))", "DOMAIN-SUFFIX,+.a"}) {
         EXPECT_EQ(target(*compile({std::string(rule) + ",X"})->programs, "a"), "none") << rule;
+        const auto list = compile_rule_set_file(rule, {}, RuleSetBehavior::Classical, 100, sources);
+        EXPECT_FALSE(rule_set_matches(*list.value().set, "a", {}, nullptr)) << rule;
+    }
 }
 
 TEST_F(ProfileRules, GeoDatabasesComeAndChangeWhileRulesStay) {

@@ -45,10 +45,6 @@ Result<RuleLine> parse_rule_line(std::string_view line);
 // Reads a line of a classical rule set, which has no target; it gets DIRECT.
 Result<RuleLine> parse_rule_set_line(std::string_view line);
 
-// Whether it holds an AND or OR without conditions, which never matches. Most have a pair of
-// parentheses too few.
-bool lacks_conditions(const RuleTerm& term);
-
 // Calls `visit` with the term and then with everything inside it, in the order of the text.
 template <class Visit>
 void for_each_term(const RuleTerm& term, Visit&& visit) {

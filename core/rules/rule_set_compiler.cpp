@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/byte_budget.h"
-#include "base/character.h"
 #include "base/text.h"
 #include "rules/ors_file.h"
 #include "rules/rule_set_payload.h"
@@ -68,24 +67,14 @@ void leave_out(CompiledRuleSet& out, std::string warning) {
     if (++out.left_out <= kMostWarnings) out.warnings.push_back(std::move(warning));
 }
 
-// Lists of other kinds are full of such entries, which would match nothing.
-Result<> refuse_foreign(std::string_view entry) {
-    const auto stray = std::ranges::find_if(entry, [](char c) {
-        return uint8_t(c) < 0x80 && !is_letter_or_digit(c) &&
-               !std::string_view("-_.+*").contains(c);
-    });
-    if (stray == entry.end()) return {};
-    const std::string what = entry.contains('/') ? "slash" : quote({&*stray, 1});
-    return fail(ErrorKind::InvalidInput,
-                fmt::format("invalid domain {}: {} is not allowed", entry, what));
-}
-
 DomainSet build_domains(const TextList& entries, uint64_t& count, CompiledRuleSet& out) {
     DomainSetBuilder builder;
     for (size_t i = 0; i < entries.size(); i++) {
         std::string_view entry = entries[i];
-        auto added = refuse_foreign(entry);
-        if (added) added = builder.add(entry);
+        auto added = entry.contains('/')
+                         ? fail(ErrorKind::InvalidInput,
+                                fmt::format("invalid domain {}: slash is not allowed", entry))
+                         : builder.add(entry);
         if (added)
             count++;
         else
@@ -222,8 +211,6 @@ Result<CompiledRuleSet> compile_rule_set_file(std::string_view file,
         if (payload.format == RuleSetFormat::DomainSet && !behavior)
             behavior = RuleSetBehavior::Domain;
         out = compile_rule_set(payload.entries, behavior, sources);
-        for (size_t i = 0; i < payload.damaged.size(); ++i)
-            leave_out(out, fmt::format("skip what is no text: {}", payload.damaged[i]));
         const bool is_useless = out.set->rule_count == 0 && !out.warnings.empty();
         if (is_useless && out.geo_faults.empty())
             return fail(ErrorKind::InvalidData,

@@ -26,19 +26,11 @@ bool is_comment(std::string_view line) {
     return line.starts_with('#') || line.starts_with("//");
 }
 
-// Takes a comment off the end of an entry.
-std::string_view cut_comment(std::string_view entry) {
-    for (size_t blank = 0; (blank = entry.find_first_of(" \t", blank)) != entry.npos; ++blank)
-        if (is_comment(entry.substr(blank + 1))) return trim(entry.substr(0, blank));
-    return entry;
-}
-
 TextList read_text(std::string_view text, RuleSetFormat format) {
     TextList entries;
     for (std::string_view line : Split(text, '\n')) {
         line = clean(line);
         if (line.empty() || is_comment(line)) continue;
-        line = cut_comment(line);
         if (format == RuleSetFormat::DomainSet && line.starts_with('.'))
             entries.add("+" + std::string(line));
         else
@@ -92,7 +84,11 @@ std::optional<std::string> read_item(std::string_view line) {
     std::string_view item = trim(line.substr(1));
     if (item.starts_with('"') || item.starts_with('\'')) return read_quoted(item);
     if (item.empty() || std::string_view("!#%&*>@[`{|").contains(item[0])) return {};
-    item = cut_comment(item);
+    for (size_t hash = item.find('#'); hash != item.npos; hash = item.find('#', hash + 1)) {
+        if (item[hash - 1] != ' ' && item[hash - 1] != '\t') continue;
+        item = trim(item.substr(0, hash));
+        break;
+    }
     bool is_mapping = item.contains(": ") || item.contains(":\t") || item.ends_with(':');
     if (is_mapping || is_null_scalar(item)) return {};
     return std::string(item);
@@ -118,21 +114,14 @@ Result<TextList> read_document(std::string_view text) {
     return entries;
 }
 
-Result<RuleSetPayload> read_yaml(std::string_view text) {
-    RuleSetPayload payload{RuleSetFormat::Yaml};
-    const auto list = find_list(text);
-    for (std::string_view line : Split(list.value_or(""), '\n')) {
-        const auto item = read_item(line);
-        if (!item && trim(line).starts_with("- "))
-            payload.damaged.add(trim(line));
-        else if (item && !item->empty())
-            payload.entries.add(*item);
-    }
-    if (!payload.entries.empty()) return payload;
-    auto entries = read_document(text);
-    if (!entries && !list) return fail(entries.error());
-    if (entries) payload = {RuleSetFormat::Yaml, std::move(*entries)};
-    return payload;
+Result<TextList> read_yaml(std::string_view text) {
+    auto list = find_list(text);
+    if (!list) return read_document(text);
+    TextList entries;
+    for (std::string_view line : Split(*list, '\n'))
+        if (auto item = read_item(line); item && !item->empty()) entries.add(*item);
+    if (!entries.empty()) return entries;
+    return read_document(text).value_or(TextList());
 }
 
 std::string_view first_significant_line(std::string_view text) {
@@ -151,9 +140,9 @@ Result<RuleSetPayload> read_rule_set_payload(std::string_view bytes,
         return RuleSetPayload{RuleSetFormat::Ors};
     const std::string text = repair_utf8(std::string(bytes));
     if (format == RuleSetFormat::Yaml) {
-        auto payload = read_yaml(text);
-        if (!payload) return no_payload();
-        return payload;
+        auto entries = read_yaml(text);
+        if (!entries) return no_payload();
+        return RuleSetPayload{*format, std::move(*entries)};
     }
     // Networks that want a login first answer every request with a page of theirs.
     std::string_view first = first_significant_line(text);
@@ -163,8 +152,9 @@ Result<RuleSetPayload> read_rule_set_payload(std::string_view bytes,
     bool looks_like_yaml = first.starts_with('{') || first.contains(": ") ||
                            (first.ends_with(':') && !first.contains("::"));
     if (looks_like_yaml || find_list(text)) {
-        auto payload = read_yaml(text);
-        if (payload || payload.error().kind == ErrorKind::NotFound) return payload;
+        auto entries = read_yaml(text);
+        if (entries) return RuleSetPayload{RuleSetFormat::Yaml, std::move(*entries)};
+        if (entries.error().kind == ErrorKind::NotFound) return fail(entries.error());
     }
     return RuleSetPayload{RuleSetFormat::Text, read_text(text, RuleSetFormat::Text)};
 }

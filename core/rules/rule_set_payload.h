@@ -13,7 +13,6 @@ namespace torvale {
 struct RuleSetPayload {
     RuleSetFormat format;
     TextList entries;  // of the compact format none: it isn't made of texts
-    TextList damaged;  // lines of YAML that should have been entries
 };
 
 // Without a format, finds out which it is. A damaged file gives what can be read of it; fails on a

@@ -34,7 +34,6 @@ TEST(RuleSetPayload, IsFoundInEveryFormat) {
         {"", {}, Format::Text, ""},
         {"\xEF\xBB\xBF# c\n//c\n a.b \r\n\nc", {}, Format::Text, "a.b|c"},
         {"DOMAIN-SUFFIX,ab.cd\n", {}, Format::Text, "DOMAIN-SUFFIX,ab.cd"},
-        {"a.b # c\nDOMAIN,a\t// c", {}, Format::Text, "a.b|DOMAIN,a"},
         {"2001:db8:1:2:3:4:5:0/112", {}, Format::Text, "2001:db8:1:2:3:4:5:0/112"},
         {"a\xFF", {}, Format::Text, "a\uFFFD"},
         {".a\nb", Format::DomainSet, Format::DomainSet, "+.a|b"},
@@ -111,11 +110,6 @@ TEST_F(RuleSets, LeaveOutWhatDoesNotFit) {
                             "slash is not allowed",
                             "skip invalid domain from rule provider: invalid domain a..b: label 2 "
                             "is empty"));
-    const auto foreign = compile("a.b\n0.0.0.0 b.c\n||d.e^\nhost:80", kDomain);
-    EXPECT_EQ(foreign.set->rule_count, 1u);
-    EXPECT_EQ(foreign.left_out, 3u);
-    EXPECT_THAT(compile("payload:\n- a.b\n- 'c.d\n- e.f").warnings,
-                ElementsAre("skip what is no text: - 'c.d"));
     std::string many = "ab.cd";
     for (int i = 0; i < 1000; ++i)
         many += "\na..b";
