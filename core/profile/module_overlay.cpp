@@ -6,7 +6,10 @@
 #include <ranges>
 #include <span>
 
+#include "base/domain_text.h"
 #include "base/text.h"
+#include "dns/upstream_text.h"
+#include "mitm/modules/rule_lines.h"
 #include "profile/sections.h"
 #include "rules/domain_list.h"
 #include "rules/rule_resources.h"
@@ -56,7 +59,7 @@ struct ProviderMaker {
     void operator()(const Source::Inline& source) {
         std::vector<std::string> lines;
         for (const ipc::MitmModuleInlineRule& rule : source.rules)
-            lines.push_back(rule.rule);
+            lines.push_back(mitm::write_for_profile(rule.rule));
         put_rules(lines);
     }
     void operator()(const Source::Builtin& source) { put_rules(source.rules); }
@@ -108,10 +111,10 @@ std::vector<ipc::MitmModuleRuleSet> collect_rule_sets(std::vector<mitm::ListedMo
     return sets;
 }
 
-// Entries that only this profile has no use for; the others were left out when the module was read.
+// Leaves out the entries of modules with which the profile couldn't be read.
 class Judge {
   public:
-    explicit Judge(const RawProfile& profile) {
+    Judge(const RawProfile& profile, std::vector<ProfileWarning>& warnings) : warnings_(warnings) {
         const YamlValue* mode = profile.dns.find("fake-ip-filter-mode");
         filters_by_rules_ = mode && mode->text() && equal_ignoring_case(*mode->text(), "rule");
         for (const auto& [name, provider] : profile.rule_providers)
@@ -121,30 +124,67 @@ class Judge {
 
     void leave_out(mitm::ListedModule& listed) const {
         ipc::MitmModuleNetwork& network = listed.module.view.network;
-        if (auto& filter = network.fake_ip_filter) {
-            const auto is_refused = [&](const std::string& entry) {
-                if (!filters_by_rules_) return refuse(listed, 0, entry, "dns.fake-ip-filter");
-                listed.refused_rules.push_back(
-                    {0, entry + ": the profile's fake-ip-filter holds rules"});
-                return true;
-            };
-            std::erase_if(filter->before, is_refused);
-            std::erase_if(filter->after, is_refused);
-        }
+        keep_good(listed, network.nameserver, check_server);
+        keep_good(listed, network.default_nameserver, check_first_server);
+        // A list may be empty, but not that of the servers.
+        for (auto* servers : {&network.nameserver, &network.default_nameserver})
+            if (*servers && (*servers)->before.empty() && (*servers)->after.empty())
+                servers->reset();
+        keep_good(listed, network.fake_ip_filter, [&](const std::string& entry) -> Result<> {
+            if (filters_by_rules_)
+                return fail(ErrorKind::InvalidInput,
+                            entry + ": the profile's fake-ip-filter holds rules");
+            return check_names(entry, "dns.fake-ip-filter");
+        });
         std::erase_if(network.nameserver_policy, [&](const ipc::MitmDomainEntry& entry) {
-            return names_lists(entry.domain) &&
-                   refuse(listed, entry.line, entry.domain, "dns.nameserver-policy");
+            return refuse(listed, entry.line, check_policy(entry));
         });
     }
 
   private:
-    bool refuse(mitm::ListedModule& listed, uint32_t line, const std::string& entry,
-                std::string_view list) const {
-        const auto built = build_domain_list(std::span(&entry, 1), list, *lists_);
-        if (!built) listed.refused_rules.push_back({line, built.error().text()});
-        return !built;
+    static Result<> check_server(const std::string& server) {
+        const auto upstream = parse_dns_upstream(server);
+        if (!upstream) return fail(upstream.error().while_doing(quote(server)));
+        return {};
     }
 
+    static Result<> check_first_server(const std::string& server) {
+        TRY(check_server(server));
+        if (needs_no_name(parse_dns_upstream(server).value())) return {};
+        return fail(ErrorKind::InvalidInput,
+                    quote(server) + ": default nameserver should be pure IP");
+    }
+
+    Result<> check_names(const std::string& entry, std::string_view list) const {
+        TRY(build_domain_list(std::span(&entry, 1), list, *lists_));
+        return {};
+    }
+
+    Result<> check_policy(const ipc::MitmDomainEntry& entry) const {
+        for (const std::string& server : entry.values)
+            TRY(check_server(server));
+        if (names_lists(entry.domain)) return check_names(entry.domain, "dns.nameserver-policy");
+        for (const std::string_view name : Split(entry.domain, ','))
+            TRY(read_domain_pattern(name));
+        return {};
+    }
+
+    template <class Check>
+    void keep_good(const mitm::ListedModule& listed, std::optional<ipc::MitmListEdit>& edit,
+                   Check check) const {
+        if (!edit) return;
+        for (auto* entries : {&edit->before, &edit->after})
+            std::erase_if(*entries, [&](const std::string& entry) {
+                return refuse(listed, 0, check(entry));
+            });
+    }
+
+    bool refuse(const mitm::ListedModule& listed, uint32_t line, const Result<>& checked) const {
+        if (!checked) warnings_.push_back(listed.warn_of_line(line, checked.error().text()));
+        return !checked;
+    }
+
+    std::vector<ProfileWarning>& warnings_;
     bool filters_by_rules_;
     RuleSetTable rule_sets_;
     std::unique_ptr<RuleResources> lists_;
@@ -152,15 +192,15 @@ class Judge {
 
 // Leaves out a host, or all of its module. False: no module has this name.
 bool refuse_host(std::vector<mitm::ListedModule>& modules, const HostsError& error,
-                 bool with_others) {
+                 bool with_others, std::vector<ProfileWarning>& warnings) {
     for (mitm::ListedModule& listed : modules | std::views::reverse) {
         if (!listed.is_active()) continue;
         auto& hosts = listed.module.view.network.hosts;
         const auto host = std::ranges::find(hosts, error.name, &ipc::MitmDomainEntry::domain);
         if (host == hosts.end()) continue;
-        listed.refused_rules.push_back({host->line, error.message});
+        warnings.push_back(listed.warn_of_line(host->line, error.message));
         if (with_others) {
-            listed.refused_rules.back().detail += "; so are all its other hosts";
+            warnings.back().message += "; so are all its other hosts";
             hosts.clear();
         } else {
             hosts.erase(host);
@@ -171,7 +211,8 @@ bool refuse_host(std::vector<mitm::ListedModule>& modules, const HostsError& err
 }
 
 // A name of a module may lead in a circle with others.
-void merge_hosts(YamlMapping& hosts, std::vector<mitm::ListedModule>& modules) {
+void merge_hosts(YamlMapping& hosts, std::vector<mitm::ListedModule>& modules,
+                 std::vector<ProfileWarning>& warnings) {
     constexpr int kMostFaults = 16;  // for each, all hosts are read once more
     const YamlMapping own = hosts;
     int faults = 0;
@@ -188,15 +229,16 @@ void merge_hosts(YamlMapping& hosts, std::vector<mitm::ListedModule>& modules) {
             is_good = true;
         } catch (const HostsError& error) {
             const bool are_many = ++faults >= kMostFaults;
-            is_good = !refuse_host(modules, error, are_many);  // then it is the profile's own fault
+            is_good = !refuse_host(modules, error, are_many, warnings);  // the profile's own fault
         }
     }
 }
 
 }  // namespace
 
-NameSet apply_modules(RawProfile& profile, std::vector<mitm::ListedModule>& modules) {
-    const Judge judge(profile);
+NameSet apply_modules(RawProfile& profile, std::vector<mitm::ListedModule>& modules,
+                      std::vector<ProfileWarning>& warnings) {
+    const Judge judge(profile, warnings);
     ipc::MitmModuleNetwork merged;
     for (mitm::ListedModule& listed : modules) {
         if (!listed.is_active()) continue;
@@ -217,7 +259,7 @@ NameSet apply_modules(RawProfile& profile, std::vector<mitm::ListedModule>& modu
             policy.set(entry.domain, to_value(entry.values));
         profile.dns.set("nameserver-policy", std::move(policy));
     }
-    merge_hosts(profile.hosts, modules);
+    merge_hosts(profile.hosts, modules, warnings);
 
     NameSet file_providers;
     for (const ipc::MitmModuleRuleSet& set : collect_rule_sets(modules)) {

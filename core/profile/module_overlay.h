@@ -9,8 +9,9 @@
 namespace torvale {
 
 // Puts what modules bring for DNS, hosts and rule providers into the profile, as if it were written
-// there. Gives the names of the rule providers that read a module's own files: the only ones that
-// may.
-NameSet apply_modules(RawProfile& profile, std::vector<mitm::ListedModule>& modules);
+// there. What no profile could be with is left out, with a warning: strangers write modules. Gives
+// the names of the rule providers that read a module's own files: the only ones that may.
+NameSet apply_modules(RawProfile& profile, std::vector<mitm::ListedModule>& modules,
+                      std::vector<ProfileWarning>& warnings);
 
 }  // namespace torvale

@@ -72,7 +72,7 @@ class Converter {
         std::vector<ProfileWarning> mitm_warnings;  // stand behind those of the groups
         mitm::Interception& interception = profile_.interception;
         interception = read_mitm_section(raw_, texts_, mitm_warnings);
-        const NameSet module_files = apply_modules(raw_, interception.modules);
+        const NameSet module_files = apply_modules(raw_, interception.modules, mitm_warnings);
         read_settings();
         read_outbounds();
         std::ranges::move(mitm_warnings, std::back_inserter(warnings_));
@@ -81,7 +81,6 @@ class Converter {
         warn_of_foreign_profile();
         read_listeners_section();
         remove_unknown_scripts();
-        warn_of_modules();
         profile_.store_selected = read_flag(raw_.profile, "store-selected");
         profile_.store_fake_ip = read_flag(raw_.profile, "store-fake-ip");
         profile_.dialer_ip4p_convert = read_flag(raw_.experimental, "dialer-ip4p-convert");
@@ -229,7 +228,6 @@ class Converter {
     // Of the hosts that a script answers for.
     void remove_unknown_scripts() {
         const NameSet scripts = scripts_of(mitm::Script::Kind::Dns);
-        NameSet of_modules;
         for (mitm::ListedModule& listed : profile_.interception.modules) {
             if (!listed.is_active()) continue;
             for (const ipc::MitmDomainEntry& host : listed.module.view.network.hosts)
@@ -241,46 +239,16 @@ class Converter {
                     if (scripts.contains(name)) continue;
                     listed.refused_rules.push_back(
                         {host.line, fmt::format("dns script [{}] not found", name)});
-                    of_modules.insert(host.domain);
                     break;
                 }
         }
         std::erase_if(profile_.hosts, [&](const HostsRecord& host) {
             auto* script = std::get_if<HostScript>(&host.value);
             if (!script || scripts.contains(script->name)) return false;
-            if (of_modules.contains(host.name)) return true;
             warn(Level::Warning, "invalid_host", "hosts." + host.name,
                  fmt::format("dns script [{}] not found, so the entry is left out", script->name));
             return true;
         });
-    }
-
-    // What became of their lines. Those that another program would need are nobody's fault.
-    void warn_of_modules() {
-        for (const mitm::ListedModule& listed : profile_.interception.modules) {
-            if (!listed.is_active()) continue;
-            const size_t told = warnings_.size();
-            const auto leave_out = [&](size_t line, std::string_view why, bool in_part = false) {
-                warnings_.push_back(listed.warn_of_line(line, why, in_part));
-            };
-            for (const ipc::MitmModuleIgnored& line : listed.module.view.ignored) {
-                if (line.reason == ipc::MitmIgnoredReason::Unreadable)
-                    leave_out(line.line, line.detail.value_or("it has an unknown form"));
-                if (line.reason == ipc::MitmIgnoredReason::NoAttachment)
-                    leave_out(line.line, "it needs a file that isn't attached");
-            }
-            mitm::for_each_list(listed.module.section, [&](auto, const auto& entries) {
-                for (const auto& entry : entries)
-                    if (const mitm::LineError* error = mitm::error_of(entry.value))
-                        leave_out(entry.position, error->message, requires { entry.value.error; });
-            });
-            for (const ipc::MitmRefusedRule& line : listed.refused_rules)
-                leave_out(line.line, line.detail);
-            if (warnings_.size() == told && listed.module.gives_nothing())
-                warn(Level::Warning, "module_empty", "mitm.modules",
-                     fmt::format("module {}: there is nothing in it that can be used",
-                                 listed.label()));
-        }
     }
 
     void close_privileged_ports() {

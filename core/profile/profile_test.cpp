@@ -458,10 +458,11 @@ hosts: {a: 'script:known', b: 'script: lost'}
     EXPECT_EQ(profile.rules.rules.size(), 2u);
     EXPECT_EQ(profile.rules.rules[0],
               "RULE-SET," + profile.rule_providers[0].name + ",REJECT,no-resolve");
-    EXPECT_EQ(profile.warnings.size(), 5u);  // the next one, and the problems below
-    EXPECT_EQ(show({profile.warnings[0]}),
-              "warning mitm_line mitm.url-rewrite[1]: line 6: \"a\": expected a pattern and a "
-              "replacement or type");
+    EXPECT_EQ(
+        show(profile.warnings),
+        "warning mitm_line mitm.url-rewrite[1]: line 6: \"a\": expected a pattern and a "
+        "replacement or type\n"
+        "warning invalid_host hosts.b: dns script [lost] not found, so the entry is left out");
 
     std::vector<std::string> problems;
     for (const mitm::ListedModule& module : profile.interception.modules) {
@@ -490,18 +491,19 @@ TEST(ModuleOverlay, LeavesOutLinesThatWouldCostTheProfile) {
             fmt::format("mitm: {{modules: [{{name: m, text: {}}}]}}\n{}", quote(module), profile);
         return load(text);
     };
-    const std::string prefix = "warning module_line mitm.modules: module m: ";
+    const std::string prefix = "warning mitm_line mitm.modules: module m: ";
     const struct {
         std::string_view profile;
         std::string_view module;
         std::string_view warning;
     } cases[] = {
         {"", "[Host]\nq.test = q2.test, 1.2.3.4",
-         "line 2 is left out: expected addresses or one name"},
+         "line 2 is left out: hosts[q.test]: [\"q2.test\",\"1.2.3.4\"] is not a valid value"},
         {"", "[General]\ndoh-server = tls://1.1.1.1:99999",
-         "line 2 is left out: \"tls://1.1.1.1:99999\""},
+         "a line is left out: \"tls://1.1.1.1:99999\": invalid port after host"},
         {"dns: {enable: true, enhanced-mode: fake-ip}", "[General]\nalways-real-ip = a*.test",
-         "line 2 is left out: \"a*.test\""},
+         "a line is left out: dns.fake-ip-filter[0]: invalid domain a*.test: \"*\" wildcard must "
+         "occupy the entire label 1"},
         {"hosts: {a.test: b.test, b.test: 1.1.1.1}", "[Host]\nb.test = a.test",
          "line 2 is left out: b.test, there is a cycle in domain name mapping"},
         {"dns: {enable: true, enhanced-mode: fake-ip}", "dns:\n  fake-ip-filter: ['rule-set:x']",
@@ -512,20 +514,33 @@ TEST(ModuleOverlay, LeavesOutLinesThatWouldCostTheProfile) {
          "['MATCH,real-ip']}",
          "[General]\nalways-real-ip = a.test",
          "a line is left out: a.test: the profile's fake-ip-filter holds rules"},
-        {"", "[Rule]\nDOMAIN,a.test,nowhere",
-         "line 2 is left out: rules[0] [DOMAIN,a.test,nowhere] error: proxy [nowhere] not found"},
-        {"", "[URL Rewrite]\n^a b 301", "line 2 is left out: unknown type \"301\""},
-        {"", "[Script]\na = type=generic, script-path=/etc/passwd",
-         "line 2 is left out: it needs a file that isn't attached"},
-        {"", "http:\n  mitm:\n  - *.a.test",
-         "line 1 is left out: yaml: line 3: did not find expected alphabetic or numeric character"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(warnings_with(c.profile, c.module), prefix + std::string(c.warning)) << c.module;
-    EXPECT_EQ(warnings_with("", "[Rule]\nURL-REGEX,\"^http://a,b\",REJECT"), "");
-    EXPECT_EQ(warnings_with("", "<html>log in</html>"),
-              "warning module_empty mitm.modules: module m: there is nothing in it that can be "
-              "used");
+    for (const char* harmless :
+         {"[Rule]\nDOMAIN,a.test,nowhere", "[URL Rewrite]\n^a b 301", "<html>log in</html>",
+          "[Script]\na = type=generic, script-path=/etc/passwd", "http:\n  mitm:\n  - *.a.test"})
+        EXPECT_EQ(warnings_with("", harmless), "") << harmless;  // the module's own notes tell
+}
+
+TEST(ModuleOverlay, WritesRulesWithCommas) {
+    const Profile profile = load_profile(R"(
+mitm:
+  modules:
+  - name: m
+    text: |
+      [Rule]
+      URL-REGEX,"^http://a,b",REJECT
+      AND,((URL-REGEX,"^http://c,d"),(NETWORK,TCP)),REJECT
+      RULE-SET,own,REJECT
+      [Ruleset own]
+      USER-AGENT,"e,f"
+)")
+                                .value();
+    EXPECT_EQ(profile.rules.rules[0], R"(URL-REGEX,"^http://a,b",REJECT)");
+    EXPECT_EQ(profile.rules.rules[1], R"(AND,((URL-REGEX,"^http://c,d"),(NETWORK,TCP)),REJECT)");
+    const auto& list = std::get<RuleProviderConfig::Inline>(profile.rule_providers[0].source);
+    EXPECT_EQ(list.rules[0], R"(USER-AGENT,"e,f")");
 }
 
 TEST(ModuleOverlay, ManyHostsInCirclesTakeNoLongTime) {

@@ -5,6 +5,7 @@
 #include <span>
 #include <unordered_map>
 
+#include "mitm/modules/rule_lines.h"
 #include "options/section_reader.h"
 #include "profile/option_result.h"
 
@@ -125,7 +126,7 @@ using Place = ListChecker::Place;
 
 std::string write_module_rule(const ipc::MitmModuleRule& rule,
                               const std::map<std::string, std::string>& policies) {
-    std::string line = rule.rule + ",";
+    std::string line = mitm::write_for_profile(rule.rule) + ",";
     if (rule.policy.builtin) {
         line += *rule.policy.builtin;
     } else {

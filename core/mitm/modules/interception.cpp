@@ -34,12 +34,11 @@ std::string ListedModule::label() const {
     return is_short && *own != name ? fmt::format("{} ({})", *own, name) : name;
 }
 
-ProfileWarning ListedModule::warn_of_line(uint32_t line, std::string_view why, bool in_part) const {
+ProfileWarning ListedModule::warn_of_line(uint32_t line, std::string_view why) const {
     const std::string place = line > 0 ? fmt::format("line {}", line) : "a line";
-    return {.code = "module_line",
+    return {.code = "mitm_line",
             .path = "mitm.modules",
-            .message = fmt::format("module {}: {} is {}left out: {}", label(), place,
-                                   in_part ? "partly " : "", why)};
+            .message = fmt::format("module {}: {} is left out: {}", label(), place, why)};
 }
 
 std::vector<ListedModule> read_modules(const ModuleSettings& settings, const ModuleTexts& texts) {

@@ -26,8 +26,8 @@ struct ListedModule {
     bool is_active() const { return is_enabled && !problem && module.is_on(); }
     std::string label() const;  // for people: also what the module calls itself
 
-    // That a line is left out, or some items of its list; 0: which one isn't known.
-    ProfileWarning warn_of_line(uint32_t line, std::string_view why, bool in_part = false) const;
+    // That a line is left out which would cost the whole profile; 0: which one isn't known.
+    ProfileWarning warn_of_line(uint32_t line, std::string_view why) const;
 };
 
 // What a profile says about intercepted connections, with its modules.

@@ -1,14 +1,11 @@
 #include "mitm/modules/list_values.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "base/address.h"
 #include "base/character.h"
 #include "base/host_port.h"
 #include "base/text.h"
-#include "dns/upstream_text.h"
 
 namespace torvale::mitm {
 
@@ -16,8 +13,7 @@ std::pair<ListMode, std::string_view> take_list_mode(std::string_view value) {
     constexpr std::pair<ListMode, std::string_view> kMarks[] = {{ListMode::Insert, "%INSERT%"},
                                                                 {ListMode::Append, "%APPEND%"}};
     for (const auto& [mode, mark] : kMarks)
-        if (equal_ignoring_case(value.substr(0, mark.size()), mark))
-            return {mode, trim(value.substr(mark.size()))};
+        if (value.starts_with(mark)) return {mode, trim(value.substr(mark.size()))};
     return {ListMode::Plain, value};
 }
 
@@ -40,24 +36,19 @@ Taken<std::vector<std::string>> normalize_all(std::vector<std::string> items, No
 std::optional<std::string> normalize_dns_server(std::string_view text) {
     text = trim(text);
     if (is_one_of(text, {"system", "syslib"})) return "system://";
-    std::string server(text);
-    if (const auto url = split_once(text, "://")) {
-        if (url->first == "h3")
-            server = fmt::format("https://{}{}h3=true", url->second,
-                                 url->second.contains('#') ? '&' : '#');
-        const bool has_space = url->second.find_first_of(" \t\r\n\f\v") != text.npos;
-        if (url->second.empty() || has_space) return {};
-    } else if (!IpAddress::parse(text) && !parse_socket_address(text)) {
-        return {};
+    if (text.starts_with("h3://")) {
+        const std::string_view rest = text.substr(5);
+        return "https://" + std::string(rest) + (rest.contains('#') ? "&h3=true" : "#h3=true");
     }
-    if (!parse_dns_upstream(server)) return {};
-    return server;
-}
-
-std::optional<std::string> normalize_bootstrap_server(std::string_view text) {
-    auto server = normalize_dns_server(text);
-    if (!server || !needs_no_name(parse_dns_upstream(*server).value())) return {};
-    return server;
+    if (const auto url = split_once(text, "://")) {
+        const bool is_known = is_one_of(
+            url->first, {"udp", "tcp", "tls", "https", "http", "quic", "system", "dhcp", "rcode"});
+        const bool has_space = url->second.find_first_of(" \t\r\n\f\v") != text.npos;
+        if (!is_known || url->second.empty() || has_space) return {};
+        return std::string(text);
+    }
+    if (!IpAddress::parse(text) && !parse_socket_address(text)) return {};
+    return std::string(text);
 }
 
 std::optional<std::string> normalize_network(std::string_view text) {

@@ -23,8 +23,7 @@ using Normalize = std::optional<std::string> (*)(std::string_view text);
 Taken<std::vector<std::string>> normalize_all(std::vector<std::string> items, Normalize normalize);
 
 std::optional<std::string> normalize_dns_server(std::string_view text);
-std::optional<std::string> normalize_bootstrap_server(std::string_view text);  // finds the others
-std::optional<std::string> normalize_network(std::string_view text);           // "10.0.0.1/32"
+std::optional<std::string> normalize_network(std::string_view text);  // "10.0.0.1/32"
 
 bool is_name(std::string_view text);  // of a host, perhaps with wildcards
 

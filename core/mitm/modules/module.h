@@ -23,7 +23,6 @@ struct Module {
     std::vector<Entry<HostList>> force_http_hosts;
 
     bool is_on() const { return !view.off; }
-    bool gives_nothing() const;
 };
 
 struct ModuleContext {

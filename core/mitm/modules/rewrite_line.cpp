@@ -152,9 +152,6 @@ Parsed<std::vector<decltype(HeaderRewrite::action)>> read_headers(std::string_vi
 
 Parsed<decltype(BodyRewrite::edit)> read_edit(std::string_view action, std::string_view rest,
                                               Values values) {
-    constexpr std::string_view kFile = "jq-path=";
-    if (action == "body-json-jq" && rest.starts_with(kFile))
-        return BodyRewrite::JqFile{std::string(strip_quotes(rest.substr(kFile.size())))};
     if (action == "body-json-jq") return BodyRewrite::Jq{std::string(strip_quotes(rest))};
     constexpr std::string_view kJson = "body-json-";
     if (action.starts_with(kJson))

@@ -79,6 +79,18 @@ bool is_logical(std::string_view type) {
     return is_one_of(type, {"AND", "OR", "NOT"});
 }
 
+// A comment begins at its mark after a blank; at the front the mark is none.
+std::string_view cut_comment(std::string_view line) {
+    bool is_quoted = false;
+    for (size_t i = 0; i < line.size(); ++i) {
+        if (line[i] == '"') is_quoted = !is_quoted;
+        const bool follows_blank = i > 0 && (line[i - 1] == ' ' || line[i - 1] == '\t');
+        const bool is_mark = line[i] == '#' || line[i] == ';' || line.substr(i).starts_with("//");
+        if (!is_quoted && follows_blank && is_mark) return line.substr(0, i);
+    }
+    return line;
+}
+
 Fields split_rule(std::string_view line) {
     line = cut_comment(line);
     const std::string type = to_upper(trim(line.substr(0, line.find(','))));
@@ -190,10 +202,7 @@ Taken<Converted> convert(std::string_view type, std::string_view value, int dept
     const std::string_view text = strip_quotes(trim(value));
     const auto normal = normalize_value(row->form, text);
     if (!normal) return unreadable(fmt::format("{},{}", written, text));
-    // Whoever reads the rule again would take what follows the comma for a policy.
-    const std::string_view quote = normal->contains(',') ? "\"" : "";
-    return Converted{fmt::format("{},{}{}{}", written, quote, *normal, quote),
-                     row->can_skip_resolving};
+    return Converted{fmt::format("{},{}", written, *normal), row->can_skip_resolving};
 }
 
 // Outbounds that every profile has. Others the profile may call something else.
@@ -360,6 +369,23 @@ Taken<std::string> read_rule_of_set(std::string_view line) {
         if (rule.can_skip_resolving && equal_ignoring_case(fields[i], "no-resolve"))
             return rule.text + ",no-resolve";
     return std::move(rule.text);
+}
+
+std::string write_for_profile(std::string_view rule) {
+    const auto parts = split_once(rule, ",");
+    if (!parts) return std::string(rule);
+    const auto& [type, value] = *parts;
+    if (is_one_of(type, {"URL-REGEX", "USER-AGENT"}) && value.contains(','))
+        return fmt::format("{},\"{}\"", type, value);
+    const auto inner = is_logical(type) ? strip_parentheses(value) : std::nullopt;
+    if (!inner) return std::string(rule);
+    std::vector<std::string> terms;
+    for (const std::string_view piece : split_outside(*inner, ',', Outside::QuotesAndParentheses)) {
+        const auto term = strip_parentheses(piece);
+        if (!term) return std::string(rule);
+        terms.push_back(fmt::format("({})", write_for_profile(*term)));
+    }
+    return fmt::format("{},({})", type, fmt::join(terms, ","));
 }
 
 }  // namespace torvale::mitm

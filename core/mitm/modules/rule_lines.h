@@ -60,4 +60,8 @@ class RuleReader {
 // "TYPE,VALUE[,no-resolve]" of a line without a policy.
 Taken<std::string> read_rule_of_set(std::string_view line);
 
+// The rule as lines of a profile have it: a value with commas stands in quotes there, else what
+// follows the first one would be taken for something else.
+std::string write_for_profile(std::string_view rule);
+
 }  // namespace torvale::mitm

@@ -25,7 +25,6 @@ bool is_comment(std::string_view line) {
 }
 
 std::optional<std::string_view> header_of(std::string_view line) {
-    line = cut_comment(line);
     if (!line.starts_with('[') || line.find(']') != line.size() - 1) return {};
     return trim(line.substr(1, line.size() - 2));
 }
@@ -194,7 +193,6 @@ class SectionedReader {
 
     Taken<> dispatch(std::string_view line, std::string_view written, uint32_t number) {
         Section& section = module_.module.section;
-        if (is_one_of(name_, {"host", "mitm", "general", "url rewrite"})) line = cut_comment(line);
         if (name_ == "host") return read_host_line(module_, line, number);
         if (name_ == "rule") return rules_.read(line, number);
         if (name_ == "mitm") return read_mitm_line(module_, line, number);

@@ -3,13 +3,9 @@
 #include <fmt/format.h>
 
 #include "base/address.h"
-#include "base/domain_text.h"
 #include "base/text.h"
-#include "dns/host_value.h"
-#include "dns/hosts.h"
 #include "mitm/modules/splitting.h"
 #include "mitm/rules/lines.h"
-#include "rules/domain_list.h"
 
 namespace torvale::mitm {
 namespace {
@@ -48,20 +44,11 @@ std::optional<std::pair<std::string, std::string_view>> split_setting(std::strin
     return {{to_lower(trim(parts->first)), trim(parts->second)}};
 }
 
-void keep_patterns(ModuleBuilder& module, std::vector<std::string>& items, uint32_t number) {
-    std::erase_if(items, [&](const std::string& item) {
-        if (names_lists(item) || read_domain_pattern(item)) return false;
-        module.note(number, {Reason::Unreadable, quote(item)});
-        return true;
-    });
-}
-
 Taken<> read_host_line(ModuleBuilder& module, std::string_view line, uint32_t number) {
     const auto parts = split_once(line, "=");
     const std::string_view host = parts ? trim(parts->first) : std::string_view();
     const std::string_view value = parts ? trim(parts->second) : std::string_view();
     if (!is_name(host) || value.empty()) return unreadable("expected domain = address");
-    if (!read_domain_pattern(host)) return unreadable(quote(host));
     constexpr std::string_view kServer = "server:";
     if (equal_ignoring_case(value.substr(0, kServer.size()), kServer)) {
         const std::string_view server = value.substr(kServer.size());
@@ -74,10 +61,6 @@ Taken<> read_host_line(ModuleBuilder& module, std::string_view line, uint32_t nu
         std::vector<std::string> values = split_list(value);
         for (const std::string& item : values)
             if (!IpAddress::parse(item) && !is_name(item)) return unreadable(quote(item));
-        const auto answer = read_host_value(values);
-        if (!answer) return unreadable("expected addresses or one name");
-        if (auto judged = dns::Hosts::build({{std::string(host), *answer}}, nullptr); !judged)
-            return unreadable(judged.error().text());
         module.set_host(host, std::move(values), number);
     }
     module.module.view.network.lines.push_back(number);
@@ -97,7 +80,6 @@ Taken<> read_general_line(ModuleBuilder& module, std::string_view line, uint32_t
     if (known == std::end(kListKeys)) return refuse(Reason::Setting, key);
     if (known->appends) module.plain_lists = ListMode::Append;
     std::vector<std::string> items = TRY(normalize_all(split_list(list), known->normalize));
-    if (known->edits == &ModuleBuilder::fake_ip_filter) keep_patterns(module, items, number);
     ipc::MitmModuleNetwork& network = module.module.view.network;
     if (known->edits)
         (module.*known->edits).add(mode, std::move(items));

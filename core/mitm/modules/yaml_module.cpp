@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/domain_text.h"
 #include "base/text.h"
 #include "base/unless_empty.h"
 #include "mitm/modules/builder.h"
@@ -11,7 +10,6 @@
 #include "mitm/modules/setting_lines.h"
 #include "mitm/modules/yaml_http.h"
 #include "mitm/rules/line_fields.h"
-#include "rules/domain_list.h"
 
 namespace torvale::mitm {
 namespace {
@@ -185,27 +183,16 @@ class YamlReader {
 
     Taken<> read_dns(std::string_view key, const YamlValue& value, uint32_t line) {
         ipc::MitmModuleNetwork& network = module_.module.view.network;
-        const auto read_list = [&](Normalize normalize) -> Taken<ipc::MitmListEdit> {
-            return to_edit(TRY(normalize_all(texts_of(value), normalize)), line);
-        };
-        if (key == "nameserver" && !value.mapping()) {
-            network.nameserver = TRY(read_list(normalize_dns_server));
-        } else if (key == "default-nameserver" && !value.mapping()) {
-            network.default_nameserver = TRY(read_list(normalize_bootstrap_server));
+        if (is_one_of(key, {"nameserver", "default-nameserver"}) && !value.mapping()) {
+            auto edit = to_edit(TRY(normalize_all(texts_of(value), normalize_dns_server)), line);
+            (key == "nameserver" ? network.nameserver : network.default_nameserver) =
+                std::move(edit);
         } else if (key == "fake-ip-filter" && !value.mapping()) {
-            std::vector<std::string> names = texts_of(value);
-            keep_patterns(module_, names, line);
-            network.fake_ip_filter = to_edit(std::move(names), line);
+            network.fake_ip_filter = to_edit(texts_of(value), line);
         } else if (key == "nameserver-policy" && value.mapping()) {
-            for (const auto& [domains, servers] : *value.mapping()) {
-                auto values = normalize_all(texts_of(servers), normalize_dns_server);
-                if (!names_lists(domains))
-                    for (const std::string_view domain : Split(domains, ','))
-                        if (!read_domain_pattern(domain)) values = unreadable(quote(domain));
-                module_.note_unless(values, line);
-                if (values)
-                    network.nameserver_policy.push_back({domains, std::move(*values), line});
-            }
+            for (const auto& [domain, servers] : *value.mapping())
+                network.nameserver_policy.push_back(
+                    {domain, TRY(normalize_all(texts_of(servers), normalize_dns_server)), line});
         } else {
             return refuse(Reason::Setting, fmt::format("dns.{}", key));
         }
