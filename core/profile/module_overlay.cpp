@@ -136,6 +136,10 @@ class Judge {
                             entry + ": the profile's fake-ip-filter holds rules");
             return check_names(entry, "dns.fake-ip-filter");
         });
+        for (ipc::MitmDomainEntry& entry : network.nameserver_policy) {
+            const std::string kind = to_lower(entry.domain.substr(0, entry.domain.find(':') + 1));
+            if (names_lists(kind)) entry.domain.replace(0, kind.size(), kind);  // as others know it
+        }
         std::erase_if(network.nameserver_policy, [&](const ipc::MitmDomainEntry& entry) {
             return refuse(listed, entry.line, check_policy(entry));
         });

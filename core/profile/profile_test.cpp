@@ -508,7 +508,7 @@ TEST(ModuleOverlay, LeavesOutLinesThatWouldCostTheProfile) {
          "line 2 is left out: b.test, there is a cycle in domain name mapping"},
         {"dns: {enable: true, enhanced-mode: fake-ip}", "dns:\n  fake-ip-filter: ['rule-set:x']",
          "a line is left out: dns.fake-ip-filter[0]: rule-set x not found"},
-        {"dns: {enable: true}", "dns:\n  nameserver-policy: {'rule-set:x': 1.1.1.1}",
+        {"dns: {enable: true}", "dns:\n  nameserver-policy: {'Rule-Set:x': 1.1.1.1}",
          "line 2 is left out: dns.nameserver-policy[0]: rule-set x not found"},
         {"dns: {enable: true, enhanced-mode: fake-ip, fake-ip-filter-mode: rule, fake-ip-filter: "
          "['MATCH,real-ip']}",
