@@ -39,38 +39,24 @@ class SessionSlot {
   public:
     using Dialed = Result<std::shared_ptr<T>>;
 
-    // Both ends keep a session alive, whether anybody needs it or not. One that nobody has asked
-    // for in so long ends with what was made of it, unless the next dial may need the user.
-    static constexpr auto kWanted = std::chrono::minutes(2);
-    enum class Unwanted : uint8_t { Ends, Stays };
-
     template <class Way>
     using DialBy = std::type_identity_t<Task<Dialed> (*)(std::shared_ptr<Way>, DialContext)>;
 
     // Sessions are dialed by a plain function, which has nothing but `way`, which lives as long,
     // and a context. It must bring a time limit of its own.
     template <class Way>
-    SessionSlot(TaskScope scope, std::shared_ptr<Way> way, DialBy<Way> dial,
-                Unwanted unwanted = Unwanted::Ends)
-        : scope_(std::move(scope)),
-          dial_([way = std::move(way), dial](const DialContext& context) {
+    SessionSlot(TaskScope scope, std::shared_ptr<Way> way, DialBy<Way> dial)
+        : scope_(std::move(scope)), dial_([way = std::move(way), dial](const DialContext& context) {
               return dial_by(dial, way, shared_dial(context));
-          }),
-          unwanted_(unwanted) {}
-    ~SessionSlot() {
-        state_->flight.reset();
-        over_.cancel();
-    }
+          }) {}
+    ~SessionSlot() { state_->flight.reset(); }
 
     // The wait for a dial ends at the context's deadline. Whoever mustn't pass through some node
     // gets a session of his own, and so does a script that would have to wait for others.
     Task<Dialed> acquire(DialContext context) {
         if (context.barred_node) co_return co_await dial_(context);
-        state_->wanted = Clock::now();
-        if (unwanted_ == Unwanted::Ends && !state_->is_watched)
-            state_->is_watched = scope_.start_until_cancelled(let_go(state_, over_));
         for (;;) {
-            if (auto session = current()) co_return state_->kept = session;
+            if (auto session = current()) co_return session;
             auto flight = state_->flight;
             if (!flight) break;
             if (context.for_script) co_return co_await dial_(context);
@@ -112,13 +98,12 @@ class SessionSlot {
 
     // Null when there is none that takes one more.
     std::shared_ptr<T> current() const {
-        auto session = state_->session.lock();
-        return session && session->is_open() ? session : nullptr;
+        return state_->session && state_->session->is_open() ? state_->session : nullptr;
     }
 
     // For a session that has failed its user: the next one is dialed anew.
     void discard(const std::shared_ptr<T>& session) {
-        if (state_->session.lock() == session) state_->forget();
+        if (state_->session == session) state_->session.reset();
     }
 
     // The network has changed. A dial under way comes to nothing, and others who wait for it dial
@@ -131,7 +116,7 @@ class SessionSlot {
         }
         for (const auto& known : std::exchange(state_->known, {}))
             if (const auto session = known.lock()) session->close();
-        state_->forget();
+        state_->session.reset();
     }
 
   private:
@@ -141,18 +126,10 @@ class SessionSlot {
         WaitList landed;
     };
     struct State {
-        std::weak_ptr<T> session;
-        std::shared_ptr<T> kept;  // the same, while it is wanted
-        Clock::time_point wanted{};
-        bool is_watched = false;
+        std::shared_ptr<T> session;
         std::vector<std::weak_ptr<T>> known;  // also those that others have followed
         Clock::time_point last_made{};
         std::shared_ptr<Flight> flight;  // the dial under way, if its session is still wanted
-
-        void forget() {
-            session.reset();
-            kept.reset();
-        }
     };
 
     // Tells those who wait, also when the dial is dropped.
@@ -186,22 +163,9 @@ class SessionSlot {
         if (dialed) {
             std::erase_if(landing.state->known, [](const auto& old) { return old.expired(); });
             landing.state->known.push_back(*dialed);
-            landing.state->session = landing.state->kept = *dialed;
+            landing.state->session = *dialed;
         }
         landing.flight->outcome = std::move(dialed);
-    }
-
-    static Task<> let_go(std::weak_ptr<State> slot, Token over) {
-        for (;;) {
-            Clock::duration left{};
-            if (const auto state = slot.lock()) {
-                left = state->wanted + kWanted - Clock::now();
-                state->is_watched = left > left.zero();
-                if (!state->is_watched) state->kept.reset();
-            }
-            if (left <= left.zero()) co_return;
-            if ((co_await race(over.wait(), sleep(left))).index() == 0) co_return;
-        }
     }
 
     static Dialed network_changed() {
@@ -216,8 +180,6 @@ class SessionSlot {
 
     const TaskScope scope_;
     const std::function<Task<Dialed>(const DialContext&)> dial_;
-    const Unwanted unwanted_;
-    const Token over_;
     const std::shared_ptr<State> state_ = std::make_shared<State>();
 };
 

@@ -46,6 +46,8 @@ TEST(SessionSlot, DialsOnceForAllWhoNeedIt) {
         DialContext hasty;
         hasty.deadline = Clock::now();
         EXPECT_EQ((co_await slot.acquire(hasty)).error().kind, ErrorKind::TimedOut);
+        EXPECT_TRUE(co_await slot.acquire({}));
+        co_await sleep(1h);  // it may carry something quiet
         const auto first = *co_await slot.acquire({});
         EXPECT_EQ(*co_await slot.acquire({}), first);
         EXPECT_EQ(server->dials, 1);
@@ -106,33 +108,6 @@ TEST(SessionSlot, KeepsNoSessionOfWhichNobodyGetsAnything) {
         EXPECT_TRUE(co_await use(&slot, 1h));
         EXPECT_EQ(slot.current(), nullptr);
         EXPECT_TRUE(first->is_open()) << "others still use it";
-    }());
-}
-
-TEST(SessionSlot, LetsGoOfASessionThatNobodyWants) {
-    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        const auto server = std::make_shared<Server>();
-        Slot slot(scope(), server, dial), other(scope(), server, dial, Slot::Unwanted::Stays);
-        EXPECT_TRUE(co_await other.acquire({}));
-        auto user = *co_await slot.acquire({});
-        const std::weak_ptr<Line> session = user;
-        co_await sleep(10min);
-        EXPECT_EQ(*co_await slot.acquire({}), user) << "while it is in use, others join";
-        user.reset();
-        co_await sleep(1min);
-        EXPECT_TRUE(co_await slot.acquire({}));
-        co_await sleep(119s);
-        EXPECT_FALSE(session.expired());
-        co_await sleep(2s);
-        EXPECT_TRUE(session.expired());
-        EXPECT_TRUE(other.current());
-        EXPECT_TRUE(co_await slot.acquire({}));
-        EXPECT_EQ(server->dials, 3);
-
-        const TaskScope tasks = scope();
-        EXPECT_TRUE(co_await std::make_unique<Slot>(tasks, server, dial)->acquire({}));
-        co_await sleep(1ms);
-        EXPECT_EQ(tasks.all_tasks(), 0) << "that wait for a slot that is gone";
     }());
 }
 

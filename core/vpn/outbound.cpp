@@ -36,7 +36,7 @@ class VpnOutbound final : public Outbound {
     VpnOutbound(VpnNode node, OpenVpnSession open, TaskScope scope)
         : node_(std::move(node)),
           session_(std::move(scope), std::make_shared<const OpenVpnSession>(std::move(open)),
-                   open_anew, SessionSlot<VpnSession>::Unwanted::Stays) {}
+                   open_anew) {}
 
     const NodeInfo& node_info() const override { return node_.info; }
     bool dials_addresses() const override { return true; }
