@@ -20,8 +20,7 @@ using namespace std::chrono_literals;
 // With a server that doesn't show itself: until it is asked to, gets no further requests, and has
 // lost those that were new. The others wait for longer, should the way only stand still: TCP tries
 // again after 25 s, and then after 51 s.
-constexpr auto kUntilAsked = 2s, kUntilAvoided = 5s, kForNew = 7s, kForOthers = 15s;
-constexpr auto kStandstill = 60s;  // since the last sign of it
+constexpr auto kUntilAsked = 2s, kUntilAvoided = 5s, kForNew = 7s, kForOthers = 60s;
 
 constexpr auto kTightness = 50ms;  // of a way that makes a writer wait
 constexpr auto kFirstWords = 2s;   // for a client to say its settings
@@ -310,10 +309,9 @@ Task<Result<>> Http2Driver::watch_server() {
             co_await sign_awaited_.wait();
             continue;
         }
-        const Clock::time_point next[] = {
-            *awaits_sign_ + kUntilAsked, *awaits_sign_ + kUntilAvoided, *awaits_sign_ + kForNew,
-            std::max(*awaits_sign_ + kForOthers, last_read_ + kStandstill)};
-        if (const auto left = next[size_t(doubt_)] - Clock::now(); left > left.zero()) {
+        constexpr Clock::duration kPatience[] = {kUntilAsked, kUntilAvoided, kForNew, kForOthers};
+        const auto left = *awaits_sign_ + kPatience[size_t(doubt_)] - Clock::now();
+        if (left > left.zero()) {
             co_await sleep(left);
             continue;
         }
