@@ -25,6 +25,7 @@ struct Http2Request {
     std::string path;
     Headers headers;        // names are sent in lower case
     bool has_body = false;  // else the stream can't be written to
+    bool is_new = true;     // else it goes on with what others have begun
 
     // The place that browsers give it: alone behind the newest request that is open.
     std::optional<int32_t> weight = {};
@@ -43,6 +44,8 @@ struct RequestUnseen : ErrorCause {
 // the way may only stand still.
 class Http2Connection : public std::enable_shared_from_this<Http2Connection> {
   public:
+    static constexpr std::chrono::seconds kStandstill{60};
+
     // When the server is asked though there is nothing that it should answer.
     struct KeepAlive {
         std::chrono::seconds silence{0};  // 0: never
@@ -113,6 +116,7 @@ class Http2Stream final : public Http2Body {
 
     const std::shared_ptr<Http2Connection> connection_;
     const Clock::time_point begun_ = Clock::now();
+    bool is_new_ = true;
     std::optional<ResponseHead> head_;
 };
 

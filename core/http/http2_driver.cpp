@@ -20,7 +20,8 @@ using namespace std::chrono_literals;
 // With a server that doesn't show itself: until it is asked to, gets no further requests, and has
 // lost those that were new. The others wait for longer, should the way only stand still: TCP tries
 // again after 25 s, and then after 51 s.
-constexpr auto kUntilAsked = 2s, kUntilAvoided = 5s, kForNew = 7s, kForOthers = 60s;
+constexpr auto kUntilAsked = 2s, kUntilAvoided = 5s, kForNew = 7s;
+constexpr auto kForOthers = Http2Connection::kStandstill;
 
 constexpr auto kTightness = 50ms;  // of a way that makes a writer wait
 constexpr auto kFirstWords = 2s;   // for a client to say its settings
@@ -344,7 +345,8 @@ Task<> Http2Driver::falls_silent() {
 void Http2Driver::drop_unheard() {
     for (const auto& [id, body] : streams_) {
         auto* stream = static_cast<Http2Stream*>(body);
-        if (stream->failure_ || stream->head_ || stream->begun_ < last_read_) continue;
+        const bool is_unheard = stream->is_new_ && !stream->head_ && stream->begun_ >= last_read_;
+        if (stream->failure_ || !is_unheard) continue;
         stream->fail_with(Error(ErrorKind::TimedOut, "the HTTP/2 server doesn't answer"));
         nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, id, NGHTTP2_CANCEL);
     }
@@ -565,6 +567,7 @@ Result<> Http2Driver::ask(const Http2Request& request, Http2Stream* stream) {
                                fields.size(), request.has_body ? &body : nullptr, nullptr);
     if (id < 0) return fail(error_of_library(id));
     stream->id_ = id;
+    stream->is_new_ = request.is_new;
     stream->is_ending_ = stream->has_sent_end_ = !request.has_body;
     streams_.emplace(id, stream);
     expect_sign();

@@ -23,6 +23,26 @@ namespace {
 
 constexpr auto kDialLimit = std::chrono::seconds(15);  // others may wait for the connection too
 
+// How long a request tries to reach the server. One that goes on with others does so for as long as
+// those wait, as the line may only stand still.
+class Patience {
+  public:
+    explicit Patience(bool is_new)
+        : end_(Clock::now() + (is_new ? Clock::duration() : http::Http2Connection::kStandstill)) {}
+
+    // Whether to try again, after a while.
+    Task<bool> lasts(ErrorKind failure) const {
+        const bool may_stand_still =
+            failure == ErrorKind::TimedOut || failure == ErrorKind::Unreachable;
+        if (!may_stand_still || Clock::now() >= end_) co_return false;
+        co_await sleep(std::chrono::seconds(1));
+        co_return true;
+    }
+
+  private:
+    const Clock::time_point end_;
+};
+
 // One connection for each request that is under way; those at rest serve the next.
 class Http1Carrier final : public XhttpCarrier {
   public:
@@ -45,8 +65,11 @@ class Http1Carrier final : public XhttpCarrier {
         Buffer message = Buffer::take(head.size() + front.size());
         std::ranges::copy(as_bytes(head), message.append(head.size()).data());
         std::ranges::copy(front, message.append(front.size()).data());
+        const Patience patience(request.is_new());
         for (bool may_be_used = true;; may_be_used = false) {
-            auto connection = CO_TRY(co_await connect(context, may_be_used));
+            auto connected = co_await connect(context, may_be_used);
+            if (!connected && co_await patience.lasts(connected.error().kind)) continue;
+            auto connection = CO_TRY(std::move(connected));
             const bool is_used = connection->is_used;
             Result<> sent = co_await connection->stream->write(message.data());
             if (sent && front.size() < body.size())
@@ -194,8 +217,9 @@ class SharedCarrier final : public XhttpCarrier,
         auto sent = CO_TRY(co_await ask(context, asked));
         context.deadline.reset();
         context.trace.reset();
-        const auto again = [self = this->shared_from_this(), context, asked] {
-            return timeout(kDialLimit, self->ask(context, asked));
+        const auto limit = asked.is_new ? kDialLimit : http::Http2Connection::kStandstill;
+        const auto again = [self = this->shared_from_this(), context, asked, limit] {
+            return timeout(limit, self->ask(context, asked));
         };
         co_return std::make_unique<SharedExchange>(std::move(sent), again);
     }
@@ -218,10 +242,14 @@ class SharedCarrier final : public XhttpCarrier,
     using Sent = std::unique_ptr<http::SentRequest>;
 
     Task<Result<Sent>> ask(DialContext context, http::Http2Request request) {
-        return connection_.template use<Sent>(std::move(context),
-                                              [request](std::shared_ptr<Connection> connection) {
-                                                  return http::send(std::move(connection), request);
-                                              });
+        const Patience patience(request.is_new);
+        const auto send_in = [&request](std::shared_ptr<Connection> connection) {
+            return http::send(std::move(connection), request);
+        };
+        for (;;) {
+            auto sent = co_await connection_.template use<Sent>(context, send_in);
+            if (sent || !co_await patience.lasts(sent.error().kind)) co_return sent;
+        }
     }
 
     Slot connection_;

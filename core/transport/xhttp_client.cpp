@@ -268,6 +268,7 @@ class PacketUpload final : public Upload {
         request.pad(layout.padding, settings_->padding);
         request.place(layout.session, session_);
         request.place(layout.sequence, std::to_string(number));
+        if (number > 0) request.go_on();
         return lease_->post(std::move(request), is_in_body ? Bytes(*data) : Bytes(), context_);
     }
 

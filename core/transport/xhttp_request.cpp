@@ -244,7 +244,8 @@ http::Http2Request XhttpRequest::for_http2(bool has_body) const {
                                .scheme = "https",
                                .authority = host_,
                                .path = target(),
-                               .has_body = has_body};
+                               .has_body = has_body,
+                               .is_new = is_new_};
     for (const auto& [name, value] : headers_)
         if (!is_one_of(to_lower(name), {"host", "cookie"})) request.headers.add(name, value);
     for (const auto& cookie : cookies_)  // which need not be in one field, nor always fit there

@@ -26,6 +26,10 @@ class XhttpRequest {
     void place(const XhttpLayout::Place& place, const std::string& value);
     void pad(const XhttpLayout::Padding& padding, ValueRange length);
 
+    // It goes on with what others have begun, and waits as those do while the line stands still.
+    void go_on() { is_new_ = false; }
+    bool is_new() const { return is_new_; }
+
     // For HTTP/1, and for the others.
     Result<std::string> write_head(const http::BodyFraming& framing) const;
     http::Http2Request for_http2(bool has_body) const;
@@ -40,6 +44,7 @@ class XhttpRequest {
     TextMap headers_;
     TextMap cookies_;
     std::map<std::string, std::string> query_;
+    bool is_new_ = true;
 };
 
 // The names that a node gives its sessions.
