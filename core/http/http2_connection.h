@@ -46,10 +46,12 @@ class Http2Connection : public std::enable_shared_from_this<Http2Connection> {
   public:
     static constexpr std::chrono::seconds kStandstill{60};
 
-    // When the server is asked though there is nothing that it should answer.
+    // When the server is asked though there is nothing that it should answer. It has 15 s for a
+    // ping. Some end a connection after a few of them; settings are for those, as after a request.
     struct KeepAlive {
         std::chrono::seconds silence{0};  // 0: never
         bool only_with_streams = false;
+        bool by_ping = true;
     };
 
     // What this end says of itself at first, in this order. Browsers differ by it.

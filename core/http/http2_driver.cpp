@@ -22,6 +22,7 @@ using namespace std::chrono_literals;
 // again after 25 s, and then after 51 s.
 constexpr auto kUntilAsked = 2s, kUntilAvoided = 5s, kForNew = 7s;
 constexpr auto kForOthers = Http2Connection::kStandstill;
+constexpr auto kForPong = 15s;
 
 constexpr auto kTightness = 50ms;  // of a way that makes a writer wait
 constexpr auto kFirstWords = 2s;   // for a client to say its settings
@@ -59,6 +60,10 @@ Error error_of_reset(uint32_t code) {
         return Error(ErrorKind::BrokenPipe, std::make_shared<RequestUnseen>());
     return Error(ErrorKind::ConnectionReset,
                  fmt::format("the peer has reset the stream: {}", nghttp2_http2_strerror(code)));
+}
+
+std::unexpected<Error> server_is_gone() {
+    return fail(ErrorKind::TimedOut, "the HTTP/2 server doesn't answer any more");
 }
 
 Error error_of_library(ssize_t code) {
@@ -128,6 +133,10 @@ nghttp2_session_callbacks* Http2Driver::callbacks() {
                 if (is_message && (frame->hd.flags & NGHTTP2_FLAG_END_STREAM))
                     Self(self)->got_end(frame->hd.stream_id);
                 if (frame->hd.type == NGHTTP2_GOAWAY) Self(self)->room_.wake_all();
+                if (frame->hd.type == NGHTTP2_PING && (frame->hd.flags & NGHTTP2_FLAG_ACK)) {
+                    Self(self)->awaits_pong_ = false;
+                    Self(self)->pong_.wake_all();
+                }
                 if (frame->hd.type == NGHTTP2_SETTINGS && !(frame->hd.flags & NGHTTP2_FLAG_ACK)) {
                     Self(self)->knows_settings_ = true;
                     Self(self)->settled_.wake_all();
@@ -285,10 +294,29 @@ Task<Result<>> Http2Driver::keep_alive(Http2Connection::KeepAlive wanted) {
             quiet_since = is_quiet ? Clock::now() : last_read_;
             continue;
         }
-        ask_for_sign();
-        expect_sign();
-        quiet_since = Clock::now();
+        if (wanted.by_ping) {
+            CO_TRY(co_await ping());
+            quiet_since = last_read_;
+        } else {
+            ask_for_sign();
+            expect_sign();
+            quiet_since = Clock::now();
+        }
     }
+}
+
+Task<Result<>> Http2Driver::ping() {
+    awaits_pong_ = true;
+    nghttp2_submit_ping(session_, NGHTTP2_FLAG_NONE, nullptr);
+    wake_writer();
+    expect_sign();
+    if (doubt_ == Doubt::None) doubt_ = Doubt::Asked;
+    const auto answer = [](Http2Driver* self) -> Task<> {
+        while (self->awaits_pong_)
+            co_await self->pong_.wait();
+    };
+    if ((co_await race(answer(this), sleep(kForPong))).index() == 0) co_return Result<>{};
+    co_return server_is_gone();
 }
 
 // Its answers may take their time, but settings a server takes at once. So it does pings, but some
@@ -332,7 +360,7 @@ Task<Result<>> Http2Driver::watch_server() {
                 drop_unheard();
                 break;
             case Doubt::Abandoned:
-                co_return fail(ErrorKind::TimedOut, "the HTTP/2 server doesn't answer any more");
+                co_return server_is_gone();
         }
     }
 }

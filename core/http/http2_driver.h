@@ -82,6 +82,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     Task<> nothing_asked();  // for a while
     Task<Result<>> read_frames();
     Task<Result<>> write_frames();
+    Task<Result<>> ping();  // and wait for the answer
     void ask_for_sign();
     void expect_sign();
     void drop_unheard();  // requests that the server has said nothing since
@@ -131,6 +132,8 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     Clock::time_point last_read_ = Clock::now();
     std::optional<Clock::time_point> awaits_sign_;  // of a server, since then
     WaitList sign_awaited_;
+    bool awaits_pong_ = false;
+    WaitList pong_;
     WaitList silent_;
     enum class Doubt : uint8_t { None, Asked, Avoided, Abandoned } doubt_ = Doubt::None;
 };

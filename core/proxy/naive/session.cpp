@@ -67,7 +67,8 @@ Task<Result<std::shared_ptr<Session>>> connect(std::shared_ptr<const Way> way,
     if (secured.alpn != "h2") co_return fail(ErrorKind::Other, "naive server did not negotiate h2");
     co_return std::make_shared<OverHttp2>(http::Http2Connection::over(
         std::move(secured.stream), way->scope,
-        http::Http2Connection::KeepAlive{.silence = 10s, .only_with_streams = true},
+        http::Http2Connection::KeepAlive{
+            .silence = 10s, .only_with_streams = true, .by_ping = false},
         way->greeting));
 }
 
