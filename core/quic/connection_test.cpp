@@ -469,12 +469,15 @@ TEST(Quic, LetsUnreadStreamsNeitherStopOthersNorTakeAllMemory) {
     Runtime().run([]() -> Task<> {
         QuicEnds ends;
         ServerOptions options = ends.server_options();
-        options.transport.connection_window = 1'000'000;
+        options.transport.stream_window = options.transport.connection_window = 1'000'000;
         ends.listen(std::move(options));
         const auto client = must(co_await ends.dial());
         const auto server = must(co_await ends.listener->accept());
 
         std::vector<std::unique_ptr<QuicStream>> unread;
+        unread.push_back(must(co_await client->open()));
+        const std::string window(1'000'000, 'x');
+        EXPECT_TRUE(co_await timeout(5s, unread.back()->write(as_bytes(window))));
         const auto get_stuck = [](Connection* client, size_t count,
                                   std::vector<std::unique_ptr<QuicStream>>* unread) -> Task<> {
             const std::string much(2'000'000, 'x');
@@ -483,7 +486,7 @@ TEST(Quic, LetsUnreadStreamsNeitherStopOthersNorTakeAllMemory) {
                 EXPECT_FALSE(co_await timeout(100ms, unread->back()->write(as_bytes(much))));
             }
         };
-        co_await get_stuck(client.get(), 3, &unread);
+        co_await get_stuck(client.get(), 2, &unread);
         for (int i = 0; i < 3; ++i)
             unread.push_back(must(co_await server->accept()));
         const auto page = must(co_await client->open());

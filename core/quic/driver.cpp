@@ -178,9 +178,8 @@ ngtcp2_settings Driver::settings(const TransportOptions& options) {
 ngtcp2_transport_params Driver::params(const TransportOptions& options) {
     ngtcp2_transport_params params;
     ngtcp2_transport_params_default(&params);
-    params.initial_max_stream_data_bidi_local = options.stream_window;
-    params.initial_max_stream_data_bidi_remote = params.initial_max_stream_data_uni =
-        first_window(options.stream_window);
+    params.initial_max_stream_data_bidi_local = params.initial_max_stream_data_bidi_remote =
+        params.initial_max_stream_data_uni = options.stream_window;
     params.initial_max_data = options.connection_window;
     params.initial_max_streams_bidi = params.initial_max_streams_uni = options.most_streams;
     params.max_idle_timeout = Clock::duration(options.idle_timeout).count();

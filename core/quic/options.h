@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <chrono>
 #include <cstdint>
 
@@ -21,13 +20,6 @@ struct TransportOptions {
     size_t id_size = 0;            // of the ids of a client, whose socket has just one connection
     ControllerFactory controller;  // null: Cubic
 };
-
-// The window of a stream that the peer opens. It grows to the full one as the stream is read: a
-// peer may open many, and leave as much unread in each.
-constexpr uint64_t first_window(uint64_t stream_window) {
-    constexpr uint64_t kLeast = 64 * 1024;
-    return std::max(stream_window / 8, std::min(stream_window, kLeast));
-}
 
 // What a node with these receive windows may have on its way.
 uint64_t scaled_send_window(uint64_t stream_window, uint64_t connection_window);

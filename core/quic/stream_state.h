@@ -25,8 +25,7 @@ struct StreamState : std::enable_shared_from_this<StreamState> {
 
     std::deque<Buffer> received;
     bool has_ended = false;
-    uint64_t window = 0;      // that the peer may send ahead of the reader
-    uint64_t unreported = 0;  // bytes read, and growth of the window, that the peer isn't told yet
+    uint64_t unreported = 0;  // bytes read that the peer hasn't been told of
     std::optional<Error> read_failure;
     WaitList readable;
 

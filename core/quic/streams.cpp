@@ -17,7 +17,6 @@ constexpr uint64_t kMostWindowsUnread = 4;
 Streams::Streams(const TransportOptions& options, Bell& writer)
     : writer_(writer),
       send_window_(options.send_window),
-      stream_window_(options.stream_window),
       most_unread_(kMostWindowsUnread * std::min(options.connection_window, UINT64_MAX / 8)),
       report_after_(std::min(options.stream_window, options.connection_window) / 16) {}
 
@@ -33,7 +32,6 @@ void Streams::end(Error error) {
 
 std::shared_ptr<StreamState> Streams::add(int64_t id) {
     auto stream = all_[id] = std::make_shared<StreamState>(id);
-    stream->window = is_from_peer(*stream) ? first_window(stream_window_) : stream_window_;
     ngtcp2_conn_set_stream_user_data(conn_, id, stream.get());
     return stream;
 }
@@ -162,9 +160,7 @@ Task<Result<Buffer>> Streams::read(std::shared_ptr<StreamState> stream) {
     Buffer data = std::move(stream->received.front());
     stream->received.pop_front();
     have_read(*stream, data.size());
-    const uint64_t growth = std::min<uint64_t>(data.size(), stream_window_ - stream->window);
-    stream->window += growth;
-    stream->unreported += data.size() + growth;
+    stream->unreported += data.size();
     if (stream->unreported >= report_after_ && !stream->is_closed) {
         ngtcp2_conn_extend_max_stream_offset(conn_, stream->id,
                                              std::exchange(stream->unreported, 0));

@@ -73,7 +73,6 @@ class Streams {
     std::optional<Clock::time_point> full_since_;     // of streams
     std::optional<Clock::time_point> blocked_since_;  // all of them together
     const uint64_t send_window_;
-    const uint64_t stream_window_;
     const uint64_t most_unread_;
     const uint64_t report_after_;  // bytes read
     uint64_t unacked_ = 0;         // bytes sent
