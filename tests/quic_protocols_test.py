@@ -558,6 +558,17 @@ listeners:
                                    waits=False):
                 until(lambda: len(hellos) == 3, 10)
 
+    def test_a_user_hears_that_he_speaks_another_protocol(self):
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as cover:
+            cover.bind(("127.0.0.1", 0))
+            cover.settimeout(1)
+            port = self.start_server(cover.getsockname()[1])
+            with quic_peer.connect(port, "other", name="site.test", waits=False,
+                                   patch_hello=proof(b"a", b"secret")) as client:
+                self.assertEqual(client.why_closed()[0], 0x100 + 120)
+            with self.assertRaises(TimeoutError):
+                cover.recv(1)
+
     def test_half_a_beginning_from_everywhere_keeps_no_user_out(self):
         port, half = self.start_server(9), []
         quic_peer.Connection(half.append, "h3", patch_hello=lambda hello: hello[:100])

@@ -34,24 +34,26 @@ const RecordSuite* choose_suite(Bytes offered) {
     return nullptr;
 }
 
-// Absent: the two can't agree.
+// Absent: the two can't agree. QUIC can't do without.
 std::optional<std::string> choose_alpn(const std::vector<std::string>& known,
-                                       const std::vector<std::string_view>& offered) {
+                                       const std::vector<std::string_view>& offered,
+                                       bool is_needed) {
     const auto has = [](const auto& names, std::string_view name) {
         return std::ranges::find(names, name) != names.end();
     };
-    if (offered.empty() || known.empty()) return "";
+    if (known.empty() || (offered.empty() && !is_needed)) return "";
     for (const std::string& name : known)
         if (has(offered, name)) return name;
-    if (has(known, "h2") && has(offered, "http/1.1")) return "";
+    if (has(known, "h2") && has(offered, "http/1.1") && !is_needed) return "";
     return {};
 }
 
 }  // namespace
 
 std::optional<std::expected<JlsChoice, JlsChoice::Refusal>> JlsChoice::make(
-    const JlsListener& options, const ClientHello& hello) {
-    constexpr uint8_t kHandshakeFailure = 40, kIllegalParameter = 47, kNoProtocol = 120;
+    const JlsListener& options, const ClientHello& hello, Carrier carrier) {
+    constexpr uint8_t kHandshakeFailure = 40, kIllegalParameter = 47, kMissingExtension = 109,
+                      kNoProtocol = 120;
     constexpr KeyGroup kGroups[] = {KeyGroup::X25519MlKem768, KeyGroup::X25519, KeyGroup::P256};
     const auto refuse = [](uint8_t alert, const char* why) {
         return std::unexpected(Refusal{alert, why});
@@ -65,7 +67,7 @@ std::optional<std::expected<JlsChoice, JlsChoice::Refusal>> JlsChoice::make(
     if (user == options.users.end()) return {};
 
     const auto* suite = choose_suite(hello.suites);
-    if (!suite) return refuse(kHandshakeFailure, "no cipher suite supported by both sides");
+    if (!suite) return refuse(kHandshakeFailure, "JLS: no cipher suite supported by both sides");
     const auto group = std::ranges::find_if(
         kGroups, [&](KeyGroup known) { return hello.key_share(known).has_value(); });
     if (group == std::end(kGroups)) {
@@ -74,15 +76,18 @@ std::optional<std::expected<JlsChoice, JlsChoice::Refusal>> JlsChoice::make(
         if (std::ranges::any_of(kGroups,
                                 [&](KeyGroup known) { return lists(others, uint16_t(known)); }))
             return {};
-        return refuse(kHandshakeFailure, "no key exchange supported by both sides");
+        return refuse(kHandshakeFailure, "JLS: no key exchange supported by both sides");
     }
     auto share = answer_share(*group, *hello.key_share(*group));
-    if (!share) return refuse(kIllegalParameter, "invalid client key share");
-    auto alpn = choose_alpn(options.alpn, hello.protocols());
-    if (!alpn) return refuse(kNoProtocol, "no matching application protocol");
+    if (!share) return refuse(kIllegalParameter, "JLS: invalid client key share");
+    const bool is_quic = carrier == Carrier::Quic;
+    auto alpn = choose_alpn(options.alpn, hello.protocols(), is_quic);
+    if (!alpn) return refuse(kNoProtocol, "JLS: no matching application protocol");
+    if (is_quic && !hello.extensions.find(HelloExtension::QuicParameters))
+        return refuse(kMissingExtension, "JLS QUIC: missing quic_transport_parameters");
     const auto signatures = hello.extensions.find(HelloExtension::SignatureAlgorithms);
     if (!signatures || !lists(*signatures, kEcdsaP256Sha256))
-        return refuse(kHandshakeFailure, "no usable signature algorithm");
+        return refuse(kHandshakeFailure, "JLS: no usable signature algorithm");
     return JlsChoice{*user, suite, *group, std::move(*share), std::move(*alpn)};
 }
 

@@ -16,15 +16,17 @@ namespace torvale {
 
 // What a server and a client who has proved to be a user agree on, over TCP or QUIC.
 struct JlsChoice {
-    // Why the two can't agree, as the client is told.
+    // Why the two can't agree. Over QUIC the client is told; over TCP he sees the site.
     struct Refusal {
         uint8_t alert;
         const char* why;
     };
+    enum class Carrier : uint8_t { Tcp, Quic };
 
     // Absent: he is none, or wants a server that asks for another hello.
     static std::optional<std::expected<JlsChoice, Refusal>> make(const JlsListener& options,
-                                                                 const ClientHello& hello);
+                                                                 const ClientHello& hello,
+                                                                 Carrier carrier);
 
     std::vector<uint8_t> write_hello(const ClientHello& client) const;
 

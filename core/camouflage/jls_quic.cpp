@@ -149,6 +149,7 @@ class Server final : public JlsHandshake {
         : options_(std::move(options)), pair_(std::move(pair)) {}
 
     std::string peer_name() const override { return user_; }
+    uint8_t alert() const override { return alert_; }
 
   private:
     Result<> take_message(Bytes message, Carrier& carrier) override {
@@ -161,25 +162,29 @@ class Server final : public JlsHandshake {
 
     Result<> take_hello(Bytes message, Carrier& carrier) {
         const auto client = ClientHello::read(message);
-        const auto made = client ? JlsChoice::make(*options_, *client) : std::nullopt;
-        const JlsChoice* choice = made && *made ? &**made : nullptr;
-        const auto parameters =
-            choice ? client->extensions.find(HelloExtension::QuicParameters) : std::nullopt;
-        if (!parameters) return fail(ErrorKind::InvalidData, "JLS client unauthenticated");
-        peer_.assign(parameters->begin(), parameters->end());
-        user_ = choice->user.user;
-        alpn_ = choice->alpn;
-        suite_ = choice->suite;
+        const auto made =
+            client ? JlsChoice::make(*options_, *client, JlsChoice::Carrier::Quic) : std::nullopt;
+        if (!made) return fail(ErrorKind::InvalidData, "JLS client unauthenticated");
+        if (!*made) {
+            alert_ = made->error().alert;
+            return fail(ErrorKind::InvalidData, made->error().why);
+        }
+        const JlsChoice& choice = **made;
+        const Bytes parameters = *client->extensions.find(HelloExtension::QuicParameters);
+        peer_.assign(parameters.begin(), parameters.end());
+        user_ = choice.user.user;
+        alpn_ = choice.alpn;
+        suite_ = choice.suite;
 
-        const auto hello = choice->write_hello(*client);
-        keys_.emplace(*suite_, choice->share.secret, message, hello);
+        const auto hello = choice.write_hello(*client);
+        keys_.emplace(*suite_, choice.share.secret, message, hello);
         carrier.say(Level::Initial, hello);
         carrier.read_with(Level::Handshake, keys_->handshake_secret(TlsSide::Client));
         carrier.write_with(Level::Handshake, keys_->handshake_secret(TlsSide::Server));
 
         const Bytes certificate = pair_->certificate();
         const auto flight = write_server_flight(
-            &*keys_, choice->write_extensions(*client, own_),
+            &*keys_, choice.write_extensions(*client, own_),
             {{certificate.begin(), certificate.end()}, kEcdsaP256Sha256, pair_->key()});
         for (const auto& part : flight)
             carrier.say(Level::Handshake, part);
@@ -191,6 +196,7 @@ class Server final : public JlsHandshake {
     const std::shared_ptr<const JlsListener> options_;
     const std::shared_ptr<const CertifiedKey> pair_;
     std::string user_;
+    uint8_t alert_ = Handshake::alert();
     std::optional<Digest> client_data_;  // for when it has finished
 };
 

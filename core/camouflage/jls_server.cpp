@@ -36,11 +36,11 @@ class JlsDisguise final : public Disguise {
         auto site = site_.open(addresses, *context);
         auto flight = CO_TRY(co_await hear_client(client.get(), &site));
         const auto hello = flight ? ClientHello::read(flight->hello) : std::nullopt;
-        auto choice = hello ? JlsChoice::make(options_, *hello) : std::nullopt;
-        if (choice && !memory_->insert(hello->random)) choice.reset();
-        if (choice) {
+        auto choice =
+            hello ? JlsChoice::make(options_, *hello, JlsChoice::Carrier::Tcp) : std::nullopt;
+        const bool is_new = choice && memory_->insert(hello->random);
+        if (is_new && *choice) {
             site.reset();
-            if (!*choice) co_return co_await refuse(client.get(), choice->error());
             co_return Member{CO_TRY(co_await serve(std::move(client), std::move(flight->early),
                                                    *hello, std::move(**choice)))};
         }
@@ -52,16 +52,6 @@ class JlsDisguise final : public Disguise {
     }
 
   private:
-    static Task<Result<Member>> refuse(Stream* client, JlsChoice::Refusal refusal) {
-        constexpr uint8_t kFatal = 2;
-        TlsWriter out;
-        out.bytes(RecordHead::write(RecordType::Alert, 2));
-        out.number(1, kFatal);
-        out.number(1, refusal.alert);
-        CO_TRY(co_await client->write(out.take()));
-        co_return fail(ErrorKind::InvalidData, std::string("JLS: ") + refusal.why);
-    }
-
     // Nobody will honour it; but servers send one.
     static std::vector<uint8_t> write_ticket(const RecordSuite& suite) {
         constexpr uint32_t kWeek = 604800;

@@ -241,7 +241,7 @@ TEST(Jls, TellsMembersFromStrangers) {
     TlsClientOptions odd = member;
     odd.alpn = {"other"};
     expect_answers([&](const Scene& scene) { return must(build_disguise(listener, scene.memory)); },
-                   member, odd, "server sent tls alert 120");
+                   member, odd, "jls authentication failed");  // by the site
 }
 
 TEST(ShadowTls, TellsMembersFromStrangers) {

@@ -195,8 +195,10 @@ class Gate final : public quic::Guard {
                 const bool is_whole = knows_size && said->size() >= size;
                 if (!is_whole && (!knows_size || size <= quic::HelloReader::kLongest)) return {};
                 const auto hello = is_whole ? ClientHello::read(said->first(size)) : std::nullopt;
-                const auto choice = hello ? JlsChoice::make(*options, *hello) : std::nullopt;
-                if (choice && *choice && known_hellos->insert(hello->random)) return take(known);
+                // Whether the two can agree, the handshake finds out.
+                if (hello && JlsChoice::make(*options, *hello, JlsChoice::Carrier::Quic) &&
+                    known_hellos->insert(hello->random))
+                    return take(known);
             }
             hand_over(known);
             return {};
