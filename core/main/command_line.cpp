@@ -16,7 +16,6 @@ namespace {
 constexpr std::string_view kUsage =
     R"(Usage: torvale run [-c <file>]  Run the core with a profile; `torvale run --help` says more
        torvale -t -c <file>    Check a profile
-       torvale tidy            Take back the rules and routes that a killed core has left
        torvale <endpoint>      Serve the program that waits there and gives a session token on
                                standard input, as the GUI does
 )";
