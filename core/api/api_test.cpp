@@ -2,9 +2,7 @@
 
 #include "api/connection_watch.h"
 #include "api/event_queue.h"
-#include "api/traffic_watch.h"
 #include "async/runtime.h"
-#include "tunnel/testing.h"
 
 namespace torvale {
 namespace {
@@ -61,28 +59,6 @@ TEST(ConnectionWatchers, FollowMoreBusyConnectionsThanASlowReaderMayMiss) {
         watchers->traffic_changed(entries);
         EXPECT_EQ(drain(*watched.items).find(R"({"counters":[{"id":)"), 0);
         co_return;
-    }());
-}
-
-TEST(TrafficRates, AreThoseOfTheSecondThatWentByHoweverEarlyAReaderComes) {
-    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        using namespace std::chrono_literals;
-        const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
-        const auto table = std::make_shared<ConnectionTable>(scope);
-        const auto entry = std::make_shared<ConnectionEntry>(
-            InboundRequest{.inbound = std::make_shared<const InboundInfo>(InboundKind::Socks5),
-                           .destination = SocketAddress{}});
-        entry->decision.route.outbound = std::make_shared<testing::FakeOutbound>("A", nullptr);
-        const auto guard = table->add(entry, Token());
-        TrafficRates rates(*table);
-        rates.sample(TrafficScope::All);
-        int64_t speed = 1000;
-        for (const auto step : {1020ms, 980ms, 1000ms}) {
-            speed *= 2;
-            entry->add_download(step.count() * speed / 1000);
-            co_await sleep(step);
-            EXPECT_EQ(rates.sample(TrafficScope::All).down, speed);
-        }
     }());
 }
 

@@ -12,9 +12,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Whoever looks once a second comes a little early or late each time.
-constexpr auto kShortest = 900ms;
-
 uint64_t rate(uint64_t before, uint64_t now, std::chrono::milliseconds elapsed) {
     if (now < before) return 0;  // the totals were reset
     return uint64_t(__uint128_t(now - before) * 1000 / uint64_t(elapsed.count()));
@@ -58,7 +55,7 @@ ipc::Traffic TrafficRates::sample(TrafficScope scope) {
     Measured& measured = measured_[size_t(scope)];
     const TrafficTotals totals = table_.totals(scope);
     const auto now = Clock::now();
-    if (!measured.at || now - *measured.at >= kShortest) {
+    if (!measured.at || now - *measured.at >= 1s) {
         if (measured.at) {
             const auto elapsed =
                 std::chrono::duration_cast<std::chrono::milliseconds>(now - *measured.at);

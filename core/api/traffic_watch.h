@@ -11,7 +11,7 @@
 
 namespace torvale {
 
-// Bytes per second, over about the last second or more. All readers share one measurement.
+// Bytes per second, over the last whole second or more. All readers share one measurement.
 class TrafficRates {
   public:
     explicit TrafficRates(ConnectionTable& table) : table_(table) {}
