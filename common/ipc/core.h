@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/setting_words.h"
@@ -17,13 +18,11 @@ namespace torvale::ipc {
 // A listener or service that failed to start.
 struct ServiceFault {
     enum class Service : uint8_t { Mixed, Http, Socks, Redir, TProxy, Tun, Dns, Mesh, Listener };
-    enum class Reason : uint8_t {
-        AddressInUse,
-        AddressNotAvailable,
-        PermissionDenied,
-        PassedBy,
-        Other
-    };
+    enum class Reason : uint8_t { AddressInUse, AddressNotAvailable, PermissionDenied, Other };
+
+    // The message by which everybody knows that the device works and another VPN has the traffic.
+    static constexpr std::string_view kPassedBy =
+        "another program leads the traffic past the device";
 
     Service service = Service::Mixed;
     std::string name;
@@ -44,8 +43,8 @@ struct ServiceFault {
 constexpr std::array<std::string_view, 9> words(ServiceFault::Service) {
     return {"mixed", "http", "socks", "redir", "tproxy", "tun", "dns", "mesh", "listener"};
 }
-constexpr std::array<std::string_view, 5> words(ServiceFault::Reason) {
-    return {"address_in_use", "address_not_available", "permission_denied", "passed_by", "other"};
+constexpr std::array<std::string_view, 4> words(ServiceFault::Reason) {
+    return {"address_in_use", "address_not_available", "permission_denied", "other"};
 }
 
 struct EngineStatus {

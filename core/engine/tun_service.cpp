@@ -82,8 +82,8 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings) {
         if (is_passed)
             faults_ = {{.service = ServiceFault::Service::Tun,
                         .address = name,
-                        .reason = ServiceFault::Reason::PassedBy,
-                        .message = "another program leads the traffic past the device"}};
+                        .reason = ServiceFault::Reason::Other,
+                        .message = std::string(ServiceFault::kPassedBy)}};
         fault_came_();
     };
     auto device = co_await start_tun(options, services_, scope, failed, passed_by);

@@ -15,12 +15,11 @@ std::string reason_of(const ipc::ServiceFault& fault) {
             return texts::address_not_available();
         case ipc::ServiceFault::Reason::PermissionDenied:
             return texts::permission_denied();
-        case ipc::ServiceFault::Reason::PassedBy:
-            return texts::device_passed_by();
         case ipc::ServiceFault::Reason::Other:
             break;
     }
-    return fault.message;
+    return fault.message == ipc::ServiceFault::kPassedBy ? texts::device_passed_by()
+                                                         : fault.message;
 }
 
 }  // namespace

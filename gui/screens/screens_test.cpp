@@ -70,17 +70,16 @@ TEST(Screens, TellWhatTheBigButtonDoes) {
 
 TEST(Screens, TellWhatIsWrongWithTheNetworkDevice) {
     using enum ipc::ServiceFault::Reason;
-    const std::pair<ipc::ServiceFault::Reason, std::string_view> kCases[] = {
-        {AddressInUse, "The address is already in use."},
-        {AddressNotAvailable, "This address isn't available on this computer."},
-        {PermissionDenied, "Permission denied."},
-        {PassedBy, "Another VPN carries this computer's traffic. End it first."},
-        {Other, "try modprobe tun"}};
+    const std::pair<ipc::ServiceFault, std::string_view> kCases[] = {
+        {{.reason = AddressInUse}, "The address is already in use."},
+        {{.reason = AddressNotAvailable}, "This address isn't available on this computer."},
+        {{.reason = PermissionDenied}, "Permission denied."},
+        {{.message = "another program leads the traffic past the device"},
+         "Another VPN carries this computer's traffic. End it first."},
+        {{.message = "try modprobe tun"}, "try modprobe tun"}};
     const Sample sample;
-    for (const auto& [reason, text] : kCases) {
-        const ipc::ServiceFault fault{.reason = reason, .message = "try modprobe tun"};
+    for (const auto& [fault, text] : kCases)
         EXPECT_TRUE(explain(sample.app, {.device = fault}).ends_with(text)) << text;
-    }
 }
 
 // It's larger than at rest then, and elsewhere.
