@@ -30,7 +30,6 @@ struct Members {
     static void test(Entry& entry, int delay) {
         const Health::Measured measured{milliseconds(delay), true};
         entry.health.record(kUrl, delay ? std::optional(measured) : std::nullopt, false);
-        if (!delay) entry.health.confirm_failure(kUrl);
     }
     std::string pick(Choice& choice, const std::string* pinned = nullptr,
                      const FlowKey* flow = nullptr) const {

@@ -24,6 +24,9 @@ class Doubts {
 
     // Somebody has answered now, this long after he was asked.
     void answered(Clock::duration elapsed);
+    bool is_answered(Clock::time_point since) const {
+        return !answers_.empty() && answers_.back() >= since;
+    }
 
     void forget() { *this = {}; }
 

@@ -125,14 +125,8 @@ Result<EntryPtr> Group::choose(const FlowKey* flow) {
     const uint64_t health = *settings_.health_version;
     if (settles && settled_ && settled_->health == health && settled_->content == *collected_)
         return settled_->member;
-    // Whoever chose a member that dies gets it back only by choosing it again.
-    if (config_.kind == Kind::Fallback)
-        if (const auto chosen = pinned_member(); chosen && !chosen->health.is_alive(url()) &&
-                                                 chosen->health.version() != known_health_) {
-            pinned_.reset();
-            if (settings_.choice_lost) settings_.choice_lost();
-        }
-    const EntryPtr& member = usable_[choice_->choose(input(flow))];
+    const EntryPtr member =
+        is_choice_in_doubt() ? pinned_member() : usable_[choice_->choose(input(flow))];
     if (settles) settled_ = {health, *collected_, member};
     return member;
 }
@@ -170,10 +164,28 @@ EntryPtr Group::pinned_member() const {
 
 void Group::pin(std::optional<std::string> member) {
     pinned_ = std::move(member);
-    const auto chosen = pinned_member();
-    known_health_ = chosen ? chosen->health.version() : 0;
     settled_.reset();
     choice_->forget();
+}
+
+EntryPtr Group::failed_choice() const {
+    if (config_.kind != Kind::Fallback) return nullptr;
+    const auto chosen = pinned_member();
+    return chosen && !chosen->unsupported() && !chosen->health.is_alive(url()) ? chosen : nullptr;
+}
+
+bool Group::is_choice_in_doubt() const {
+    const auto chosen = failed_choice();
+    if (!chosen) return false;
+    const auto since = chosen->health.failing_since(url());
+    return since && std::ranges::none_of(usable_, [&](const EntryPtr& one) {
+               return one != chosen && one->health.has_answered_since(url(), *since);
+           });
+}
+
+void Group::give_up_choice() {
+    pin({});
+    if (settings_.choice_lost) settings_.choice_lost();
 }
 
 void Group::used() {
@@ -204,6 +216,10 @@ void Group::dial_failed() {
     if (!failures_) first_failure_ = now;
     if (++failures_ < (config_.max_failed_times ? config_.max_failed_times : 5)) return;
     failures_ = 0;
+    test_now();
+}
+
+void Group::test_now() {
     if (settings_.check) settings_.check->run_now();
     for (const auto& provider : settings_.providers)
         provider->check->run_now();

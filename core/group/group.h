@@ -68,10 +68,19 @@ class Group {
     EntryPtr pinned_member() const;  // null: nobody has chosen, or there is none of that name
     void pin(std::optional<std::string> member);
 
+    // Of one that takes its members in order: the chosen member, as long as it has failed.
+    EntryPtr failed_choice() const;
+
+    // Without a network, all fail. So it stays the one that the group uses until another one has
+    // answered since it began to fail, and the chosen one until it has failed after that, too.
+    bool is_choice_in_doubt() const;
+    void give_up_choice();
+
     // What dials through it show. After several failures its members are tested at once.
     void used();
     void dial_failed();
     void dial_succeeded() { failures_ = 0; }
+    void test_now();
 
   private:
     ChoiceInput input(const FlowKey* flow) const;
@@ -96,7 +105,6 @@ class Group {
     std::unique_ptr<Choice> choice_;
     SmartChoice* const smart_;  // the same, or null
     std::optional<std::string> pinned_;
-    uint64_t known_health_ = 0;  // of that member, when it was chosen
 
     // Choices that only health and people decide stay for as long as neither changes.
     struct Settled {

@@ -13,7 +13,6 @@
 #include "async/sync.h"
 #include "async/task_scope.h"
 #include "base/core_events.h"
-#include "group/doubts.h"
 #include "group/group.h"
 #include "group/type_names.h"
 #include "options/warning.h"
@@ -118,9 +117,8 @@ class ProfileOutbounds final : public OutboundRegistry,
     Result<EntryPtr> add_group(const GroupConfigs& configs, const std::string& name);
     EntryPtr find(std::string_view name) const;
     EntryPtr find_own(std::string_view name) const;  // not among the nodes of providers
-    void teach(const EntryPtr& entry, const std::string& url) const;
-    void learn(const EntryPtr& entry, const std::string& url,
-               const Result<Health::Measured>& result, Clock::time_point began);
+    void learn_answer(const EntryPtr& entry, const std::string& url, Clock::duration elapsed) const;
+    void learn_failures(const HealthCheck::Round& round);
     std::vector<Group*> testers_of(const EntryPtr& entry, const std::string& url) const;
     std::shared_ptr<HealthCheck> make_check(std::function<HealthCheck::Members()> members,
                                             HealthCheck::Settings settings);
@@ -136,6 +134,9 @@ class ProfileOutbounds final : public OutboundRegistry,
     Task<> watch_choices();
     EntryPtr downloaded_node(const Route& route) const;  // null: the node is somebody else's
     Task<Result<Health::Measured>> test(EntryPtr entry, Probe probe, bool remember);
+    Task<Result<Health::Measured>> test_alone(EntryPtr entry, Probe probe, bool remember);
+    void doubt_choices(const EntryPtr& tested, const std::string& url, Clock::time_point began);
+    Task<> judge_choice(std::string group);
     static Task<Result<Health::Measured>> test_member(std::shared_ptr<ProfileOutbounds> all,
                                                       EntryPtr member, Probe probe);
     void tell_change() const;
@@ -148,8 +149,8 @@ class ProfileOutbounds final : public OutboundRegistry,
     std::vector<std::shared_ptr<ProxyProvider>> providers_;
     std::shared_ptr<uint64_t> health_version_ = std::make_shared<uint64_t>(0);
     std::vector<std::shared_ptr<HealthCheck>> checks_;
-    Doubts tests_;             // that have failed
-    bool has_warned_ = false;  // of a name that isn't there
+    std::set<std::string> judged_;  // groups that test their chosen member again
+    bool has_warned_ = false;       // of a name that isn't there
     std::vector<ProfileWarning> warnings_;
     std::optional<TaskScope> scope_;  // once started
 

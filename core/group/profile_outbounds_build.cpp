@@ -128,8 +128,11 @@ std::shared_ptr<HealthCheck> ProfileOutbounds::make_check(
         [weak](EntryPtr member, Probe probe) {
             return test_member(weak.lock(), std::move(member), std::move(probe));
         },
-        [weak] {
-            if (const auto all = weak.lock()) all->tell_change();
+        [weak](const HealthCheck::Round& round) {
+            const auto all = weak.lock();
+            if (!all) return;
+            all->learn_failures(round);
+            all->tell_change();
         }));
     return checks_.back();
 }

@@ -209,8 +209,9 @@ std::vector<Group*> ProfileOutbounds::testers_of(const EntryPtr& entry,
     return testers;
 }
 
-// Smart groups learn from every test of their own address that tells of the member.
-void ProfileOutbounds::teach(const EntryPtr& entry, const std::string& url) const {
+// Smart groups learn from every test of their own address.
+void ProfileOutbounds::learn_answer(const EntryPtr& entry, const std::string& url,
+                                    Clock::duration elapsed) const {
     for (const Group* group : testers_of(entry, url)) {
         SmartBook* book = group->book();
         if (!book) continue;
@@ -219,31 +220,48 @@ void ProfileOutbounds::teach(const EntryPtr& entry, const std::string& url) cons
         else
             book->failed(entry->name);
     }
+    for (const EntryPtr& group : groups_)
+        if (SmartBook* book = group->group()->book()) book->network_works(elapsed);
 }
 
-// What a test has shown counts at once if it answered. If not, the network may be down.
-void ProfileOutbounds::learn(const EntryPtr& entry, const std::string& url,
-                             const Result<Health::Measured>& result, Clock::time_point began) {
-    const auto now = Clock::now();
-    if (result) {
-        teach(entry, url);
-        tests_.answered(now - began);
-        for (const EntryPtr& group : groups_)
-            if (SmartBook* book = group->group()->book()) book->network_works(now - began);
-        return;
+// Without a network, everybody fails. So failures count if anybody has answered meanwhile, also
+// somebody of another subscription: of one that has ended, nobody ever does.
+void ProfileOutbounds::learn_failures(const HealthCheck::Round& round) {
+    const bool is_answered = std::ranges::any_of(groups_, [&](const EntryPtr& group) {
+        const SmartBook* book = group->group()->book();
+        return book && book->has_seen_answer_since(round.began);
+    });
+    if (!is_answered) return;
+    for (const EntryPtr& entry : groups_) {
+        const Group& group = *entry->group();
+        for (const auto& [member, url] : round.failures)
+            if (group.book() && group.url() == url && group.has(member))
+                group.book()->failed(member->name);
     }
-    const auto count = [this, weak = std::weak_ptr(entry), url] {
-        const auto failed = weak.lock();
-        if (!failed) return;
-        failed->health.confirm_failure(url);
-        ++*health_version_;
-        teach(failed, url);
-        choices_stirred_.wake_all();
-    };
-    if (is_connection_refused(result.error()))
-        count();
-    else
-        tests_.failed(began, now, count);
+    choices_stirred_.wake_all();
+}
+
+// Others answer again, or for the first time since the chosen member of a group has failed: now it
+// has to, too.
+void ProfileOutbounds::doubt_choices(const EntryPtr& tested, const std::string& url,
+                                     Clock::time_point began) {
+    for (const EntryPtr& entry : groups_) {
+        Group* group = entry->group();
+        const EntryPtr chosen = group->failed_choice();
+        if (!chosen || group->url() != url || !group->has(tested) || !scope_) continue;
+        const std::string& name = entry->name;
+        if (!group->is_choice_in_doubt()) {
+            if (judged_.insert(name).second)
+                scope_->spawn_until_cancelled(holding(shared_from_this(), judge_choice(name)));
+        } else if (tested == chosen && chosen->health.failing_since(url) == began) {
+            group->test_now();
+        }
+    }
+}
+
+Task<> ProfileOutbounds::judge_choice(std::string group) {
+    (void)co_await revive_chosen(group);
+    judged_.erase(group);
 }
 
 // Tests the members of a smart group that have failed, for as long as there are any.
@@ -269,28 +287,32 @@ Task<> ProfileOutbounds::test_with_another(Group* group, std::set<std::string> s
     const auto others = group->others_than({suspects.begin(), suspects.end()});
     if (!others.empty()) asked.push_back(others.front());
 
+    HealthCheck::Round round;
     TaskSet<Result<Health::Measured>> tests;
     for (const EntryPtr& member : asked)
         tests.start(test(member, group->probe(), false));
-    bool is_answered = false;
-    while (tests.is_owed())
-        is_answered |= (co_await tests.next()).second.has_value();
+    while (tests.is_owed()) {
+        const auto [place, result] = co_await tests.next();
+        if (!result) round.failures.push_back({asked[place], group->url()});
+    }
+    learn_failures(round);
+    const bool is_answered = round.failures.size() < asked.size();
     if (!is_answered && others.size() > 1) co_await group->sweep()->run_once();
 }
 
 void ProfileOutbounds::forget_lessons() {
     for (const EntryPtr& entry : groups_)
         if (SmartBook* book = entry->group()->book()) book->forget();
-    tests_.forget();
 }
 
 Task<bool> ProfileOutbounds::revive_chosen(std::string group_name) {
     const EntryPtr entry = find(group_name);
-    const Group* group = entry ? entry->group() : nullptr;
-    if (!group || group->config().kind != GroupConfig::Kind::Fallback) co_return false;
-    const EntryPtr member = group->pinned_member();
-    if (!member || member->health.is_alive(group->url())) co_return false;
-    const auto result = co_await test(member, group->probe(), false);
+    Group* group = entry ? entry->group() : nullptr;
+    const EntryPtr member = group ? group->failed_choice() : nullptr;
+    if (!member) co_return false;
+    const bool is_last_chance = !group->is_choice_in_doubt();
+    const auto result = co_await test_alone(member, group->probe(), false);
+    if (is_last_chance && group->failed_choice() == member) group->give_up_choice();
     tell_change();
     co_return result.has_value();
 }
@@ -331,9 +353,10 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
     Result<Health::Measured> result = fail(ErrorKind::Unsupported, "PASS cannot be tested");
     if (outbound) result = co_await measure_delay(outbound, dialing, services_.nodes.tls, probe);
     if (probe.through_stranger && !result && is_refused_as_own(result.error())) co_return result;
-    entry->health.record(url, result ? std::optional(*result) : std::nullopt, remember);
+    entry->health.record(url, result ? std::optional(*result) : std::nullopt, remember, began);
     ++*health_version_;
-    learn(entry, url, result, began);
+    if (result) learn_answer(entry, url, Clock::now() - began);
+    doubt_choices(entry, url, began);
     if (const auto* way = std::get_if<Route>(&route);
         way && (result || tells_of_member(result.error())))
         count_dial(way->chain, result.has_value());
@@ -348,6 +371,14 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
         }
         services_.upkeep.events->deliver(std::move(event));
     }
+    co_return result;
+}
+
+Task<Result<Health::Measured>> ProfileOutbounds::test_alone(EntryPtr entry, Probe probe,
+                                                            bool remember) {
+    HealthCheck::Round round{.failures = {{entry, probe.url}}};
+    auto result = co_await test(std::move(entry), std::move(probe), remember);
+    if (!result) learn_failures(round);
     co_return result;
 }
 
@@ -373,7 +404,7 @@ Task<Result<Millis>> ProfileOutbounds::test_delay(DelayTest wanted) {
             longest = std::max(longest, group->config().timeout);
         if (longest) probe.timeout = Millis(longest);
     }
-    const auto result = co_await test(entry, std::move(probe), true);
+    const auto result = co_await test_alone(entry, std::move(probe), true);
     tell_change();
     if (!result) co_return fail(result.error());
     co_return result->delay;

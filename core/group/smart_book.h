@@ -56,6 +56,7 @@ class SmartBook {
 
     // Somebody has answered, whoever it was, this long after he was asked.
     void network_works(Clock::duration elapsed) { doubts_.answered(elapsed); }
+    bool has_seen_answer_since(Clock::time_point then) const { return doubts_.is_answered(then); }
 
     void forget() {
         members_.clear();

@@ -16,20 +16,16 @@ void add(std::deque<DelayRecord>& history, std::chrono::milliseconds delay) {
     history.push_back({Clock::wall(), delay});
 }
 
-// By the last test; what was never tested counts as working.
-bool has_worked(const std::deque<DelayRecord>& history) {
-    return history.empty() || history.back().delay.count() > 0;
-}
-
 std::vector<DelayRecord> list_of(const std::deque<DelayRecord>& history) {
     return {history.begin(), history.end()};
 }
 
 }  // namespace
 
-void Health::record(const std::string& url, std::optional<Measured> result, bool remember) {
+void Health::record(const std::string& url, std::optional<Measured> result, bool remember,
+                    Clock::time_point began) {
     const std::chrono::milliseconds failed{0};
-    if (result) is_alive_ = true;
+    is_alive_ = result.has_value();
     add(history_, result ? result->delay : failed);
 
     const auto known = std::ranges::find(recent_, url);
@@ -44,32 +40,35 @@ void Health::record(const std::string& url, std::optional<Measured> result, bool
         recent_.push_back(url);
     }
     ForUrl& one = by_url_[url];
-    const bool is_accepted = result && result->accepted;
-    add(one.history, is_accepted ? result->delay : failed);
-    if (result) {
-        one.is_alive = is_accepted;
-        one.delay = is_accepted ? uint32_t(result->delay.count()) : kNoDelay;
-        ++version_;
+    if (result && result->accepted) {
+        add(one.history, result->delay);
+        one.answered = Clock::now();
+        one.failing_since.reset();
+    } else {
+        add(one.history, failed);
+        if (!one.failing_since) one.failing_since = began;
     }
-}
-
-void Health::confirm_failure(const std::string& url) {
-    if (!has_worked(history_)) is_alive_ = false;
-    const auto found = by_url_.find(url);
-    if (found == by_url_.end() || has_worked(found->second.history)) return;
-    found->second.is_alive = false;
-    found->second.delay = kNoDelay;
-    ++version_;
 }
 
 bool Health::is_alive(const std::string& url) const {
     const auto found = by_url_.find(url);
-    return found == by_url_.end() ? is_alive_ : found->second.is_alive;
+    return found == by_url_.end() ? is_alive_ : !found->second.failing_since;
+}
+
+std::optional<Clock::time_point> Health::failing_since(const std::string& url) const {
+    const auto found = by_url_.find(url);
+    return found == by_url_.end() ? std::nullopt : found->second.failing_since;
+}
+
+bool Health::has_answered_since(const std::string& url, Clock::time_point then) const {
+    const auto found = by_url_.find(url);
+    return found != by_url_.end() && found->second.answered >= then;
 }
 
 uint32_t Health::last_delay(const std::string& url) const {
     const auto found = by_url_.find(url);
-    return found == by_url_.end() ? kNoDelay : found->second.delay;
+    if (found == by_url_.end() || found->second.failing_since) return kNoDelay;
+    return uint32_t(found->second.history.back().delay.count());
 }
 
 std::optional<double> Health::usual_delay(const std::string& url) const {
@@ -85,10 +84,10 @@ std::optional<double> Health::usual_delay(const std::string& url) const {
 }
 
 void Health::show(ProxyState& state) const {
-    state.alive = has_worked(history_);
+    state.alive = is_alive_;
     state.history = list_of(history_);
     for (const auto& [url, one] : by_url_)
-        state.extra.push_back({url, has_worked(one.history), list_of(one.history)});
+        state.extra.push_back({url, !one.failing_since, list_of(one.history)});
 }
 
 }  // namespace torvale

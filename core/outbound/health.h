@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 
+#include "base/clock.h"
 #include "outbound/proxy_control.h"
 
 namespace torvale {
@@ -23,34 +24,33 @@ class Health {
     static constexpr uint32_t kNoDelay = 65535;  // slower than any
 
     // Absent: the test failed. Tests that somebody asked for keep their address remembered longer.
-    void record(const std::string& url, std::optional<Measured> result, bool remember);
-
-    // It wasn't the network that made the last test of this address fail. Lists show failures at
-    // once, but what follows counts them only from now on.
-    void confirm_failure(const std::string& url);
+    void record(const std::string& url, std::optional<Measured> result, bool remember,
+                Clock::time_point began = Clock::now());
 
     // By the last test of this address, else of any. What was never tested counts as alive.
     bool is_alive(const std::string& url) const;
+
+    // When the first of the latest tests of this address began that were all in vain.
+    std::optional<Clock::time_point> failing_since(const std::string& url) const;
+    bool has_answered_since(const std::string& url, Clock::time_point then) const;
 
     // Only tests of the same address can be compared.
     uint32_t last_delay(const std::string& url) const;
     std::optional<double> usual_delay(const std::string& url) const;  // the median
 
-    uint64_t version() const { return version_; }  // rises with every result that counts
     void show(ProxyState& state) const;
 
   private:
     struct ForUrl {
         std::deque<DelayRecord> history;
-        bool is_alive = true;
-        uint32_t delay = kNoDelay;
+        std::optional<Clock::time_point> failing_since;
+        std::optional<Clock::time_point> answered;
     };
 
     bool is_alive_ = true;
     std::deque<DelayRecord> history_;
     std::deque<std::string> recent_;  // addresses, the oldest first
     std::map<std::string, ForUrl, std::less<>> by_url_;
-    uint64_t version_ = 0;
 };
 
 }  // namespace torvale

@@ -76,14 +76,16 @@ Task<> HealthCheck::run_once() {
             co_return;
         std::erase_if(members.list, [](const EntryPtr& one) { return one->unsupported(); });
         const auto targets = targets_;
+        Round round;
         for (const Target& target : targets)
-            co_await test_all(&target, &members.list);
+            co_await test_all(&target, &members.list, &round);
         last_run_ = {Clock::now(), members.version};
-        finished_();
+        finished_(round);
     }
 }
 
-Task<> HealthCheck::test_all(const Target* target, const std::vector<EntryPtr>* members) {
+Task<> HealthCheck::test_all(const Target* target, const std::vector<EntryPtr>* members,
+                             Round* round) {
     std::vector<EntryPtr> chosen = *members;
     if (!target->filter.empty()) chosen = co_await choose(target, members);
     TaskSet<Result<Health::Measured>> running;
@@ -92,8 +94,9 @@ Task<> HealthCheck::test_all(const Target* target, const std::vector<EntryPtr>* 
     while (started < std::min(chosen.size(), kAtOnce))
         start();
     for (size_t finished = 0; finished < chosen.size(); ++finished) {
-        (void)co_await running.next();  // it is in the member's health
-        co_await Yield{};               // without a network, all fail at once
+        const auto [place, result] = co_await running.next();
+        if (!result) round->failures.push_back({chosen[place], target->probe.url});
+        co_await Yield{};  // without a network, all fail at once
         if (started < chosen.size()) start();
     }
 }

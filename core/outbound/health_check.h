@@ -3,6 +3,7 @@
 #include <chrono>
 #include <functional>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "async/sync.h"
@@ -31,9 +32,19 @@ class HealthCheck {
     };
     using Test = std::function<Task<Result<Health::Measured>>(EntryPtr, Probe)>;
 
-    // `finished` is called after each round of tests.
+    // Tests of several members, as far as they were in vain.
+    struct Round {
+        struct Failure {
+            EntryPtr member;
+            std::string url;
+        };
+        Clock::time_point began = Clock::now();
+        std::vector<Failure> failures;
+    };
+
+    // `finished` is called after each round.
     HealthCheck(std::function<Members()> members, Settings settings, Test test,
-                std::function<void()> finished)
+                std::function<void(const Round&)> finished)
         : members_(std::move(members)),
           settings_(settings),
           test_(std::move(test)),
@@ -55,12 +66,12 @@ class HealthCheck {
 
   private:
     bool is_due() const;
-    Task<> test_all(const Target* target, const std::vector<EntryPtr>* members);
+    Task<> test_all(const Target* target, const std::vector<EntryPtr>* members, Round* round);
 
     const std::function<Members()> members_;
     Settings settings_;
     const Test test_;
-    const std::function<void()> finished_;
+    const std::function<void(const Round&)> finished_;
     std::vector<Target> targets_;
     std::optional<Clock::time_point> last_use_;
     struct Run {
