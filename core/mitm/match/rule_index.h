@@ -15,6 +15,7 @@ namespace torvale::mitm {
 template <class Rule>
 struct ActiveRule : Rule {
     std::string module;
+    size_t line = 0;  // of its text
 };
 
 struct ActiveScript : ActiveRule<Script> {
