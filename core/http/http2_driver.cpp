@@ -148,6 +148,8 @@ nghttp2_session_callbacks* Http2Driver::callbacks() {
             list, [](nghttp2_session*, const nghttp2_frame* frame, void* self) {
                 if (frame->hd.type == NGHTTP2_HEADERS)
                     Self(self)->in_batch_.push_back(frame->hd.stream_id);
+                if (frame->hd.type == NGHTTP2_GOAWAY)
+                    Self(self)->has_complained_ |= frame->goaway.error_code != NGHTTP2_NO_ERROR;
                 return 0;
             });
         // A head that is longer than the library sends. Its stream would never end.
@@ -240,8 +242,10 @@ Task<Result<>> Http2Driver::read_frames() {
         while (serve_ && nghttp2_session_get_outbound_queue_size(session_) > kMostUnsent)
             co_await batch_written_.wait();
         const Buffer data = CO_TRY(co_await below_->read());
-        if (data.empty())
+        if (data.empty()) {
+            has_ended_well_ = true;
             co_return fail(ErrorKind::ConnectionReset, "the peer has closed the HTTP/2 connection");
+        }
         last_read_ = Clock::now();
         awaits_sign_.reset();
         doubt_ = Doubt::None;
@@ -259,8 +263,10 @@ Task<Result<>> Http2Driver::write_frames() {
     for (unsigned round = 1;; ++round) {
         if (round % 32 == 0) co_await Yield{};
         if (!nghttp2_session_want_write(session_)) {
-            if (!nghttp2_session_want_read(session_))
+            if (!nghttp2_session_want_read(session_)) {
+                has_ended_well_ = !has_complained_;
                 co_return fail(ErrorKind::BrokenPipe, "the HTTP/2 connection has ended");
+            }
             co_await to_write_.wait();
             continue;
         }

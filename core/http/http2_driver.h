@@ -47,6 +47,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     std::optional<size_t> most_streams() const;  // that the peer admits; absent: not known yet
     bool has_room() const { return streams_.size() < most_streams().value_or(1); }
     const std::optional<Error>& failure() const { return failure_; }
+    bool has_ended_well() const { return has_ended_well_; }  // the peer has left, or both have
     WaitList& room() { return room_; }
     Task<> falls_silent();
 
@@ -112,6 +113,8 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     bool is_stranger_;                 // the client that it serves
     nghttp2_session* session_ = nullptr;
     std::optional<Error> failure_;
+    bool has_complained_ = false;  // to the peer, of what it did
+    bool has_ended_well_ = false;
     std::unordered_map<int32_t, Http2Body*> streams_;
     std::unordered_map<int32_t, Head> heads_;
     size_t size_of_heads_ = 0;                             // of requests that are under way

@@ -21,7 +21,7 @@ Task<> serve_http2(std::unique_ptr<Stream> stream, ServeHttp2 serve, Http2Limits
     const auto driver =
         std::make_shared<Http2Driver>(std::move(stream), std::move(serve), std::move(limits));
     co_await Http2Driver::run(driver, driver->until_idle());
-    if (ended) ended(*driver->failure());
+    if (ended && !driver->has_ended_well()) ended(*driver->failure());
 }
 
 }  // namespace torvale::http

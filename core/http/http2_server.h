@@ -49,7 +49,7 @@ struct Http2Limits {
     // Once cancelled, the connection ends with the requests that there are.
     std::optional<Token> stop = {};
 
-    std::function<void(const Error&)> ended = {};  // hears why
+    std::function<void(const Error&)> ended = {};  // hears of an error at the end
 };
 
 // Serves HTTP/2 on one connection, preface included, until it ends or nothing is asked for half a

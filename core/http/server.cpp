@@ -176,6 +176,9 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
     StreamReader reader(*stream);
     // Clients that mean another server send it whole uploads before they listen.
     const size_t most_to_skip = limits.passes_on ? 32 << 20 : 256 << 10;
+    const auto tell = [&limits](const Error& error) {
+        if (limits.ended) limits.ended(error);
+    };
     for (;;) {
         auto head = co_await next_head(&reader, &limits);
         std::optional<BodyFraming> framing;
@@ -185,9 +188,10 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
         if (head && (limits.passes_on ? may_pass_on(*head) : fault_of(*head).empty()))
             if (auto read = request_framing(*head)) framing = std::move(*read);
         if (!framing) {
-            if (limits.ended)
-                limits.ended(head ? Error(ErrorKind::InvalidData, "a malformed request")
-                                  : head.error());
+            const bool has_left =
+                !head && head.error().kind == ErrorKind::UnexpectedEof && reader.buffered().empty();
+            if (!has_left)
+                tell(head ? Error(ErrorKind::InvalidData, "a malformed request") : head.error());
             const bool is_http2 = as_text(reader.buffered()).starts_with("PRI * HTTP/2.0");
             const bool is_too_long = !head && reader.buffered().size() >= limits.head;
             const bool stays_silent = is_http2 || (is_too_long && !limits.passes_on);
@@ -212,7 +216,7 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
             reply = co_await handler(&request);
         } else {
             auto first = co_await race(handler(&request), client_left(&reader));
-            if (first.index() == 1) co_return;
+            if (first.index() == 1) co_return tell(ErrorKind::ConnectionReset);
             reply = std::get<0>(std::move(first));
         }
 
@@ -229,7 +233,10 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
         if (!reply.content) keep_alive &= is_read;
         const auto written = co_await write_reply(stream.get(), &reader, &body, &reply,
                                                   &request.head, &reply_framing, keep_alive);
-        if (!written) co_return co_await stream->break_off(std::chrono::seconds(1));
+        if (!written) {
+            tell(written.error());
+            co_return co_await stream->break_off(std::chrono::seconds(1));
+        }
         if (reply.upgrade) {
             auto rest = reader.take_rest();
             co_return co_await reply.upgrade(with_prefix(std::move(rest), std::move(stream)));

@@ -63,7 +63,7 @@ struct ServerLimits {
     // Once cancelled, the connection ends with the answer that is on its way.
     std::optional<Token> stop = {};
 
-    // Hears why the connection ended, if not by an answer that was the last one.
+    // Hears of an error that has ended the connection.
     std::function<void(const Error&)> ended = {};
 
     // Requests go on to another server, as far as `may_pass_on` allows. None has to name its host.

@@ -21,6 +21,12 @@ namespace {
 
 using http::Headers;
 
+// Idle clients are sent away, and all once interception stops.
+void tell_end(const Error& error) {
+    if (error.kind == ErrorKind::TimedOut || error.kind == ErrorKind::Cancelled) return;
+    log_debug("[MITM] client connection ended: {}", error.text());
+}
+
 // With a date, which servers should give, and without a length unless it is wanted.
 Headers complete(const Headers& headers, bool with_length) {
     Headers all;
@@ -44,6 +50,7 @@ struct Http1Upload final : BodySource {
 
     Task<Result<Buffer>> read() override {
         auto piece = co_await body.read();
+        if (!piece) tell_end(piece.error());
         end->is_malformed = !piece && piece.error().kind == ErrorKind::InvalidData;
         if (body.is_over()) {
             end->is_there = true;
@@ -116,7 +123,10 @@ Task<http::Reply> answer(std::shared_ptr<Session> session, http::Request* reques
         auto first = co_await race(run_exchange(std::move(session), std::move(asked)),
                                    client_left(end, request));
         if (end->is_malformed) co_return http::Reply{.status = 400};
-        if (first.index() == 0) answer = std::get<0>(std::move(first));
+        if (first.index() == 0)
+            answer = std::get<0>(std::move(first));
+        else
+            tell_end(ErrorKind::ConnectionReset);
     }
     co_return answer ? reply_with(*std::move(answer), to_head) : hand_over(close);
 }
@@ -168,14 +178,6 @@ Task<> run(std::shared_ptr<Session> session, Http2Client client) {
 // A stream without a whole answer is reset when it goes.
 Task<> run_until_broken(std::shared_ptr<Session> session, Http2Client client) {
     (void)co_await race(run(std::move(session), client), client->broken());
-}
-
-// Clients may leave at any time, and idle ones are sent away.
-void tell_end(const Error& error) {
-    using enum ErrorKind;
-    for (const ErrorKind usual : {UnexpectedEof, ConnectionReset, BrokenPipe, TimedOut, Cancelled})
-        if (error.kind == usual) return;
-    log_debug("[MITM] client connection ended: {}", error.text());
 }
 
 }  // namespace
