@@ -6,8 +6,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <system_error>
+#include <utility>
 
 #include "base/hex.h"
 #include "base/number.h"
@@ -22,6 +24,22 @@ constexpr std::string_view kFolder = R"(\\.\pipe\)", kName = "QuillmontCore_", k
 bool is_own_folder(const std::string& path) {
     struct stat facts{};
     return stat(path.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode) && facts.st_uid == getuid();
+}
+
+std::string search_runtime_folder(const std::string& shared) {
+    constexpr int kMostNames = 100;
+    std::string free;
+    for (int i = 0; i < kMostNames; ++i) {
+        std::string name = fmt::format("{}/quillmont-{}", shared, getuid());
+        if (i > 0) name += fmt::format("-{}", i);
+        struct stat facts{};
+        if (lstat(name.c_str(), &facts) != 0) {
+            if (free.empty()) free = name;
+        } else if (S_ISDIR(facts.st_mode) && facts.st_uid == getuid()) {
+            return name;
+        }
+    }
+    return free;
 }
 
 }  // namespace
@@ -64,19 +82,24 @@ std::string usual_runtime_folder() {
 }
 
 std::string runtime_folder_in(const std::string& shared) {
-    constexpr int kMostNames = 100;
-    std::string free;
-    for (int i = 0; i < kMostNames; ++i) {
-        std::string name = fmt::format("{}/quillmont-{}", shared, getuid());
-        if (i > 0) name += fmt::format("-{}", i);
-        struct stat facts{};
-        if (lstat(name.c_str(), &facts) != 0) {
-            if (free.empty()) free = name;
-        } else if (S_ISDIR(facts.st_mode) && facts.st_uid == getuid()) {
-            return name;
-        }
-    }
-    return free;
+    // The core asks before each connection to loopback. So what was found holds until something
+    // comes or goes there, for which the clock has to be past the last change.
+    struct Found {
+        std::string shared;
+        std::pair<time_t, long> changed;
+        std::string folder;
+    };
+    thread_local Found last;
+    const auto moment = [](const timespec& time) { return std::pair(time.tv_sec, time.tv_nsec); };
+    timespec now{};
+    clock_gettime(CLOCK_REALTIME_COARSE, &now);  // which the file system's times come from
+    struct stat facts{};
+    stat(shared.c_str(), &facts);
+    const auto changed = moment(facts.st_ctim);
+    if (last.shared == shared && last.changed == changed) return last.folder;
+    std::string folder = search_runtime_folder(shared);
+    if (changed < moment(now)) last = {shared, changed, folder};
+    return folder;
 }
 
 std::string guard_of_port(uint16_t port) {

@@ -1,5 +1,8 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 
@@ -11,6 +14,13 @@
 #include "ipc/message.h"
 #include "ipc/methods.h"
 #include "ipc/proxies.h"
+
+static int looks = 0;  // at files by their names
+
+extern "C" int lstat(const char* path, struct stat* facts) noexcept {
+    ++looks;
+    return fstatat(AT_FDCWD, path, facts, AT_SYMLINK_NOFOLLOW);
+}
 
 namespace torvale::ipc {
 namespace {
@@ -116,6 +126,25 @@ TEST(RuntimeFolder, GetsAnotherNameWhereTheUsualOneIsTaken) {
     std::filesystem::create_directory(other);
     std::filesystem::remove(usual);
     EXPECT_EQ(runtime_folder_in(shared), other);
+    std::filesystem::remove_all(shared);
+}
+
+TEST(RuntimeFolder, IsSearchedAgainOnlyAfterChanges) {
+    char shared[] = "/tmp/ipc_test.XXXXXX";
+    ASSERT_TRUE(mkdtemp(shared));
+    const auto looks_for_one = [&] {
+        const int before = looks;
+        runtime_folder_in(shared);
+        return looks - before;
+    };
+    EXPECT_GT(looks_for_one(), 0);
+    // Just after a change, another one could bear the same time.
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (looks_for_one() > 0 && std::chrono::steady_clock::now() < end) {
+    }
+    EXPECT_EQ(looks_for_one(), 0);
+    std::filesystem::create_directory(std::string(shared) + "/new");
+    EXPECT_GT(looks_for_one(), 0);
     std::filesystem::remove_all(shared);
 }
 
