@@ -5,8 +5,13 @@
 #include "async/fd.h"
 #include "async/task.h"
 #include "base/error.h"
+#include "platform/owned_fd.h"
 
 namespace torvale {
+
+// For those who ask rather than wait.
+Result<OwnedFd> open_network_notices();
+bool take_network_notices(int socket);  // whether there were any
 
 // Hears from the kernel whenever interfaces, addresses, routes or rules change.
 class NetworkNotices {
@@ -17,7 +22,7 @@ class NetworkNotices {
     Task<> next();
 
   private:
-    explicit NetworkNotices(int socket) : socket_(socket) {}
+    explicit NetworkNotices(OwnedFd socket) : socket_(socket.release()) {}
 
     Fd socket_;
 };

@@ -1,7 +1,9 @@
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 
+#include <atomic>
 #include <filesystem>
 
 #include "async/runtime.h"
@@ -9,6 +11,7 @@
 #include "base/sockaddr.h"
 #include "platform/dns_servers.h"
 #include "platform/machine.h"
+#include "platform/own_addresses.h"
 #include "platform/owned_fd.h"
 #include "platform/ping.h"
 #include "platform/routes.h"
@@ -16,6 +19,13 @@
 #include "platform/system_process_finder.h"
 #include "platform/testing.h"
 #include "platform/uplink_watch.h"
+
+static std::atomic<int> binds = 0;
+
+extern "C" int bind(int socket, const sockaddr* address, socklen_t size) noexcept {
+    ++binds;
+    return int(syscall(SYS_bind, socket, address, size));
+}
 
 namespace torvale {
 namespace {
@@ -75,6 +85,25 @@ TEST(UplinkWatch, TellsOfEachNewWay) {
             shell("ip addr add 10.1.0.3/24 dev radio && ip route replace default via 10.1.0.2");
             EXPECT_EQ((co_await watch->next()).interface, "radio");
         }());
+    });
+    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
+}
+
+TEST(OwnAddresses, AreAskedForOnceUntilTheyChange) {
+    const bool is_allowed = in_own_network([] {
+        const IpAddress ip = *IpAddress::parse("192.0.2.7");
+        OwnAddresses own;
+        for (const char* change :
+             {"", "ip addr add 192.0.2.7/32 dev lo", "ip addr del 192.0.2.7/32 dev lo",
+              "ip route add local 192.0.2.0/24 dev lo"}) {
+            shell(change);
+            const bool is_own = own.contains(ip);
+            EXPECT_EQ(is_own, is_own_address(ip)) << change;
+            const int before = binds;
+            for (int i = 0; i < 100; ++i)
+                EXPECT_EQ(own.contains(ip), is_own);
+            EXPECT_EQ(binds, before) << change;
+        }
     });
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }

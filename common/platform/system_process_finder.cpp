@@ -16,7 +16,7 @@
 
 #include "async/runtime.h"
 #include "base/number.h"
-#include "platform/machine.h"
+#include "platform/own_addresses.h"
 #include "platform/socket_owner.h"
 
 namespace torvale {
@@ -94,7 +94,7 @@ class SystemProcessFinder::Places {
         const auto& [network, source, counterpart] = question;
         // Sockets here that take datagrams on every address seem to have those of other machines,
         // too.
-        if (!is_own_address(source.ip)) return nullptr;
+        if (!own_addresses_.contains(source.ip)) return nullptr;
         auto owner = counterpart && counterpart->ip.family == source.ip.family
                          ? find_socket(network, source, *counterpart)
                          : std::nullopt;
@@ -195,7 +195,8 @@ class SystemProcessFinder::Places {
         if (recent_.size() > kMostRecent) recent_.pop_back();
     }
 
-    std::mutex mutex_;           // one search may still run when its callers have gone
+    std::mutex mutex_;  // one search may still run when its callers have gone
+    OwnAddresses own_addresses_;
     std::vector<Place> recent_;  // the last socket that was asked for of each program, latest first
     std::unordered_map<uint32_t, Place> seen_;  // by the number of the socket
 

@@ -6,7 +6,6 @@
 
 #include "dial/mesh_route_view.h"
 #include "dial/refusal.h"
-#include "platform/machine.h"
 
 namespace torvale {
 namespace {
@@ -43,8 +42,7 @@ void DialContext::keep_out_of_mesh(std::shared_ptr<HostResolver> resolver) {
 }
 
 Result<> DialContext::refuse_own_services(const IpAddress& to) const {
-    const bool is_here = to.is_loopback() || to.is_unspecified();
-    if (!for_stranger || !is_here || (source && is_own_address(source->ip))) return {};
+    if (!for_stranger || !(to.is_loopback() || to.is_unspecified())) return {};
     return fail(refuse_dial(DialRefusal::Reason::Loopback, to.text()));
 }
 

@@ -206,7 +206,7 @@ TEST(Dialer, KeepsStrangersFromWhatListensHereAlone) {
         DatagramBatch batch;
         batch.push_back({Buffer::copy_of(as_bytes("stranger")), SocketAddress{kLoopback, udp}});
         must(co_await session->send(std::move(batch)));
-        context.source->ip = kLoopback;  // the machine's own programs may
+        context.for_stranger = false;
         EXPECT_TRUE(co_await dial_directly(f.node, context, SocketAddress{kLoopback, port}));
         const auto own =
             must(co_await open_direct_udp(f.node, context, SocketAddress{kLoopback, udp}));

@@ -305,6 +305,21 @@ TEST(UdpNat, BoundsTheMemoryOfWhatWaits) {
     });
 }
 
+// So that nobody has to ask for each datagram.
+TEST(UdpNat, KnowsFromTheStartWhoseClientsAreStrangers) {
+    with_tunnel([](TestTunnel* test, FakeOutbound* out) -> Task<> {
+        Client own, other_machine, member;
+        own.description.source.ip = *IpAddress::parse("127.0.0.1");
+        member.description.source.port = 6000;
+        member.description.inbound =
+            std::make_shared<InboundInfo>(InboundKind::Socks5, "", "user", true);
+        for (Client* client : {&own, &other_machine, &member})
+            client->send(*test, at("127.0.0.1"), {"x"});
+        co_await sleep(1s);
+        EXPECT_THAT(out->for_strangers, ElementsAre(false, true, false));
+    });
+}
+
 TEST(UdpNat, CarriesNothingInACircleOrPastTheInterceptor) {
     struct Refuser : Interceptor {
         bool concerns(const Metadata&) const override { return true; }

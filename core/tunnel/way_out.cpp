@@ -138,7 +138,8 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
         context.services = std::make_shared<const DialServices>(std::move(services));
     }
     if (!metadata.is_inner()) context.source = metadata.request.source;
-    context.for_stranger = is_open_to_all(*metadata.request.inbound);
+    context.for_stranger = is_open_to_all(*metadata.request.inbound) &&
+                           !context.services->own_addresses->contains(metadata.request.source.ip);
     context.inbound_address = metadata.client_peer();
     context.resolved = target.resolved;
     context.trace = metadata.trace;
