@@ -7,7 +7,6 @@
 #include "async/task_set.h"
 #include "async/wait_for.h"
 #include "base/unless_empty.h"
-#include "dial/refusal.h"
 #include "group/connection_lesson.h"
 #include "group/profile_outbounds.h"
 #include "group/smart_book.h"
@@ -45,11 +44,6 @@ GroupView view(const Group& group, std::optional<std::string> now, const std::st
     if (group.members().empty() && !config.is_refused) show(*group.empty_fallback());
     if (group.can_be_pinned() && !is_by_hand) shown.fixed = group.pinned().value_or("");
     return shown;
-}
-
-bool is_refused_as_own(const Error& error) {
-    const auto* refusal = error.find<DialRefusal>();
-    return refusal && refusal->reason == DialRefusal::Reason::Loopback;
 }
 
 ListedNode view(const Entry& node) {
@@ -352,7 +346,6 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
     const auto began = Clock::now();
     Result<Health::Measured> result = fail(ErrorKind::Unsupported, "PASS cannot be tested");
     if (outbound) result = co_await measure_delay(outbound, dialing, services_.nodes.tls, probe);
-    if (probe.through_stranger && !result && is_refused_as_own(result.error())) co_return result;
     entry->health.record(url, result ? std::optional(*result) : std::nullopt, remember, began);
     ++*health_version_;
     if (result) learn_answer(entry, url, Clock::now() - began);

@@ -74,8 +74,10 @@ size_t ProxyProvider::list_matching(std::vector<Pattern> patterns) {
 
 void ProxyProvider::install(Entries entries) {
     for (const EntryPtr& entry : entries.all)
-        if (const auto before = find(entry->name))
+        if (const auto before = find(entry->name)) {
             entry->health = std::move(before->health);  // until the tests that follow
+            entry->was_used = before->was_used;
+        }
     entries_ = std::move(entries);
     by_name_.clear();
     for (const EntryPtr& entry : entries_.all)

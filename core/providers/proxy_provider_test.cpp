@@ -91,9 +91,11 @@ TEST(ProxyProvider, TakesNoLongerForNodesThatWereTestedOften) {
         for (const EntryPtr& entry : provider->entries())
             for (int i = 0; i < kUrls; ++i)
                 entry->health.record(std::to_string(i), Health::Measured{1ms}, true);
+        provider->entries().back()->was_used = true;
         const auto tested = co_await time_to_update(2);
         EXPECT_LT(tested, 15 * usual);
         EXPECT_EQ(provider->entries().back()->health.last_delay("7"), 1);
+        EXPECT_TRUE(provider->entries().back()->was_used);
     }());
 }
 
