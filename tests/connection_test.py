@@ -95,10 +95,6 @@ class ConnectionTest(MachineWithInternet):
         self.gui.wait_for("connected")
         for host in ("web.example", "203.0.113.7", "[2001:db8::7]"):
             self.assertIn(b"tun_test.py", self.fetch(f"http://{host}/"))
-        # Firefox leaves names to the system then.
-        self.assertIn("NXDOMAIN", shell("dig use-application-dns.net"))
-        # A browser that asks for names itself takes IPv6 first, which the node may not have.
-        self.fetch("http://web.example/", "--resolve", "web.example:80:[2001:db8::99]")
 
         # Another network, after a while without any.
         shell("ip -6 route del default && ip route del default && ip addr del 10.77.0.2/24 dev cable")

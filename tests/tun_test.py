@@ -281,14 +281,17 @@ class NetworkDevice(MachineWithInternet):
                 self.fetch("http://web.example/")
 
     def test_neighbours_who_route_through_this_machine(self):
-        """They are served where the profile doesn't say otherwise, but for what listens on 127.0.0.1."""
+        """They are served, but for what listens on 127.0.0.1. The window's core is for this machine alone."""
         shell("echo 1 > /proc/sys/net/ipv4/ip_forward")
         with self.outside():
             shell("ip route add 198.18.0.0/16 via 10.77.0.2 && ip route add 198.51.100.0/24 via 10.77.0.2")
         usual = PROFILE.replace("MODE", "fake-ip")
         with socket.create_server(("127.0.0.1", 8081)) as own_service:
-            for profile, is_served in ((usual, True), (usual.replace("tun: {", "tun: {only-this-machine: true, "), False)):
-                with self.subTest(is_served=is_served), Core(profile) as core:
+            for is_served in (True, False):
+                with self.subTest(is_served=is_served), Core(usual) if is_served else HostedCore() as core:
+                    if not is_served:
+                        core.run(usual)
+                        core.call("engine.start")
                     web, inner = (shell(f"dig +short {name}.example @198.18.0.2").strip() for name in ("web", "inner"))
                     socket.create_connection((inner, 8081), 10).close()
                     own_service.accept()[0].close()
@@ -301,7 +304,8 @@ class NetworkDevice(MachineWithInternet):
                                 neighbour.connect((address, port))
                                 neighbour.sendall(b"GET / HTTP/1.0\r\n\r\n")
                                 self.assertEqual(b" 200 " in neighbour.recv(100), is_served and address == web)
-                    self.assertEqual("10.77.0.1:" in core.log, is_served)
+                    if is_served:
+                        self.assertIn("10.77.0.1:", core.log)
                     own_service.setblocking(False)
                     with self.assertRaises(BlockingIOError):
                         own_service.accept()

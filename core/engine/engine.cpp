@@ -74,7 +74,9 @@ Engine::Engine(TaskScope scope, ProfileOwner owner)
                                          [this] { notify(); })),
       interception_(tunnel_),
       providers_([this] { return applied(); }) {
-    if (owner == ProfileOwner::Host) host_.controller.emplace();
+    if (owner == ProfileOwner::CommandLine) return;
+    host_.controller.emplace();
+    host_.only_this_machine = true;
 }
 
 Engine::~Engine() = default;

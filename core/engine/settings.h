@@ -48,6 +48,7 @@ struct HostSettings {
     std::optional<ControllerSettings> controller;           // absent: the profile's count
     std::optional<Credential> credential;                   // for the ports
     std::optional<std::vector<SocketAddress>> dns_servers;  // the system's, as the host knows them
+    bool only_this_machine = false;  // no neighbours who send their traffic through it
 };
 
 struct TunPatch {

@@ -18,8 +18,9 @@ IpNetwork device_v4(const DnsConfig& dns) {
     return {fake ? fake->address : *IpAddress::parse("198.18.0.1"), kPrefixLength};
 }
 
-TunOptions options_for(const AppliedProfile& applied) {
+TunOptions options_for(const AppliedProfile& applied, const HostSettings& host) {
     TunOptions options{applied.profile->tun};
+    options.only_this_machine = host.only_this_machine;
     const TunState& settings = applied.settings->tun;
     options.config.enable = settings.enable;
     options.config.device = settings.device;
@@ -53,9 +54,9 @@ std::vector<IpAddress> addresses_of_device(const DnsConfig& dns) {
     return addresses;
 }
 
-Task<> TunService::reconcile(AppliedProfile applied, HostSettings) {
+Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
     if (!applied.settings->tun.enable) co_return co_await stop();
-    TunOptions options = options_for(applied);
+    TunOptions options = options_for(applied, host);
     if (running_ && !running_->token.is_cancelled() && running_->options == options) co_return;
     std::optional<PacketFilter> hold;
     if (running_ && running_->options.config.auto_route) {

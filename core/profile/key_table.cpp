@@ -44,8 +44,7 @@ constexpr Section kSections[] = {
     {.path = "dns.fallback-filter", .read = "geoip geoip-code geosite ipcidr domain"},
     {.path = "tun",
      .read = "enable device auto-route auto-detect-interface dns-hijack route-address "
-             "route-exclude-address strict-route only-this-machine mtu congestion-controller "
-             "udp-timeout "
+             "route-exclude-address strict-route mtu congestion-controller udp-timeout "
              "disable-icmp-forwarding gso include-interface exclude-interface include-uid "
              "exclude-uid exclude-src-port exclude-dst-port inet4-route-address "
              "inet6-route-address inet4-route-exclude-address inet6-route-exclude-address",

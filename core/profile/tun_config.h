@@ -19,8 +19,7 @@ struct TunConfig {
     std::vector<IpNetwork> route_addresses;
     std::vector<IpNetwork> route_exclude_addresses;
     bool strict_route = false;
-    bool only_this_machine = false;  // and what runs on it, rather than neighbours, too
-    uint32_t mtu = 0;                // 0: the default
+    uint32_t mtu = 0;  // 0: the default
     std::string congestion_controller;
     int64_t udp_timeout = 0;  // 0: the default
     bool disable_icmp_forwarding = false;

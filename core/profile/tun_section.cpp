@@ -107,7 +107,6 @@ TunConfig read_tun_section(const YamlMapping& tun) {
         reader,
         {"route-exclude-address", "inet4-route-exclude-address", "inet6-route-exclude-address"});
     config.strict_route = reader.flag("strict-route");
-    config.only_this_machine = reader.flag("only-this-machine");
     config.mtu = reader.number<uint32_t>("mtu");
     config.congestion_controller = reader.text("congestion-controller");
     config.udp_timeout = reader.number<int64_t>("udp-timeout");

@@ -345,13 +345,13 @@ std::vector<RoutingRule> plan_rules(const TunOptions& options, const Surrounding
                 rules.push_back(past);
                 rules.back().mark = mark;
             }
-            if (options.config.only_this_machine)
+            if (options.only_this_machine)
                 for (const std::string& interface : around.passing.ways_out) {
                     rules.push_back(past);
                     rules.back().from_interface = interface;
                 }
         }
-        if (options.config.only_this_machine)
+        if (options.only_this_machine)
             for (const std::string& interface : around.passing.ways_out) {
                 rules.push_back({family, first_answer_priority + kNotForNeighbours, kNowhere});
                 rules.back().destination = own;
@@ -437,7 +437,7 @@ std::vector<FilterRule> pass_senders(const TunConfig& config, const std::set<uin
 
 std::vector<FilterRule> pass_neighbours(const TunOptions& options, const Surroundings& around) {
     std::vector<FilterRule> rules;
-    if (options.config.only_this_machine)
+    if (options.only_this_machine)
         for (const std::string& interface : around.passing.ways_out)
             rules.push_back(FilterRule().where_from(interface).accept());
     for (const auto& [bridge, address] : around.passing.bridges)

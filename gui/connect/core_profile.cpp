@@ -14,8 +14,7 @@ namespace {
 
 using json::Value;
 
-// What is the same in every profile. Browsers that ask for names themselves prefer IPv6, which the
-// node may not have: it is told the names that they then say to the servers.
+// What is the same in every profile.
 constexpr std::string_view kFrame = R"({
     "mode": "rule",
     "log-level": "silent",
@@ -38,19 +37,11 @@ constexpr std::string_view kFrame = R"({
         "proxy-server-nameserver": ["system"],
         "respect-rules": false
     },
-    "sniffer": {
-        "enable": true,
-        "parse-pure-ip": true,
-        "override-destination": true,
-        "skip-dst-address": ["0.0.0.0/0"],
-        "sniff": {"HTTP": {"ports": [80]}, "TLS": {"ports": [443]}, "QUIC": {"ports": [443]}}
-    },
     "tun": {
         "enable": true,
         "auto-route": true,
         "auto-detect-interface": true,
         "strict-route": true,
-        "only-this-machine": true,
         "dns-hijack": ["any:53", "tcp://any:53"],
         "route-exclude-address": []
     },
@@ -73,10 +64,6 @@ constexpr std::array<std::string_view, 9> kLocalIpv4 = {
     "172.16.0.0/12", "192.168.0.0/16", "224.0.0.0/4",   "255.255.255.255/32"};
 constexpr std::array<std::string_view, 4> kLocalIpv6 = {"::1/128", "fc00::/7", "fe80::/10",
                                                         "ff00::/8"};
-
-// Firefox asks whether it exists before it takes to DNS over HTTPS by itself, where the rules for
-// names would not see it.
-constexpr std::string_view kCanary = "use-application-dns.net";
 
 Value text(std::string_view text) {
     return {std::string(text)};
@@ -154,10 +141,7 @@ std::string write_profile(const ProfileRequest& request) {
     std::ranges::copy(kLocalIpv6, std::back_inserter(local));
 
     Value profile = json::read<Value>(kFrame).value();
-    std::vector<std::string> not_faked = real_names(request);
-    not_faked.emplace_back(kCanary);
-    profile["dns"]["fake-ip-filter"] = list(not_faked);
-    profile["dns"]["nameserver-policy"][kCanary] = text("rcode://name_error");
+    profile["dns"]["fake-ip-filter"] = list(real_names(request));
     profile["tun"]["route-exclude-address"] = list(local);
     if (!request.authority.empty())
         profile["tls"]["custom-certificates"] =

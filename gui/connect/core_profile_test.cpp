@@ -66,7 +66,7 @@ TEST(CoreProfile, ReachesNodeAndServiceByTheirRealAddresses) {
     const std::string profile = write_profile(request);
     EXPECT_THAT(profile,
                 AllOf(HasSubstr(R"("server":"203.0.113.7")"),
-                      HasSubstr(R"("localhost","a.example","node.example","api.example",)"),
+                      HasSubstr(R"("localhost","a.example","node.example","api.example"])"),
                       HasSubstr(R"("rules":["DOMAIN,api.example,DIRECT",)"
                                 R"("DOMAIN,node.example,DIRECT","DOMAIN-SUFFIX,lan,DIRECT")"),
                       HasSubstr(R"("IP-CIDR6,::/0,quillmont,no-resolve","MATCH,quillmont"])"),
