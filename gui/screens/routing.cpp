@@ -40,10 +40,9 @@ std::string find_name_error(std::string_view name) {
 std::string about(const RoutingProfile& profile) {
     if (profile.kind == RoutingKind::Custom) return texts::custom();
     if (profile.kind != RoutingKind::Subscription) return "";
-    constexpr const char* dot = "\u00A0· ";  // no line begins with it
     std::string text = texts::from_link();
-    if (const std::string time = updated(profile.updated_at); !time.empty()) text += dot + time;
-    if (profile.skipped > 0) text += dot + texts::entries_skipped(profile.skipped);
+    if (const std::string time = updated(profile.updated_at); !time.empty()) text += " · " + time;
+    if (profile.skipped > 0) text += " · " + texts::entries_skipped(profile.skipped);
     return text;
 }
 

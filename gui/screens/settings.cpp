@@ -119,7 +119,7 @@ View log_out_row(App& app) {
     const auto ask = [&app] {
         app.floats.show(Dialog{
             .title = texts::log_out(),
-            .text = app.connection->is_on() ? texts::ask_log_out_connected() : texts::ask_log_out(),
+            .text = texts::ask_log_out(),
             .actions = {{texts::cancel()}, {texts::log_out(), app.log_out, /*destroys=*/true}},
         });
     };
@@ -152,7 +152,7 @@ View settings(App& app) {
                 [&app] { return update_row(app); },
                 [&app] { return about_row(app); },
             }},
-            Gap{12},  // so that the dock leaves it in sight in a new window
+            Gap{35},
             log_out_row(app),
         },
     };

@@ -7,8 +7,8 @@ namespace torvale::texts {
 
 inline constexpr Text log_in{"Log in", "登录"};
 inline constexpr Text why_log_in{
-    "Log in to use quillmont. Every account gets 500\u00A0MB of free data a day.",
-    "登录后才能使用。每个账号每天有 500\u00A0MB 免费流量。"};
+    "Log in to use quillmont. Every account gets 500 MB of free data a day.",
+    "登录后才能使用。每个账号每天有 500 MB 免费流量。"};
 inline constexpr Text trial_log_in{"This is a trial: any email and password let you in.",
                                    "这是试用：任何邮箱和密码都可以登录。"};
 inline constexpr Text email{"Email", "邮箱"};
@@ -30,8 +30,8 @@ inline constexpr Text signed_out{"You've been logged out. Please log in again.",
                                  "登录已失效，请重新登录。"};
 
 inline constexpr Text sign_up{"Sign up", "注册"};
-inline constexpr Text why_sign_up{"500\u00A0MB of free data every day. No card needed.",
-                                  "每天 500\u00A0MB 免费流量，不用绑卡。"};
+inline constexpr Text why_sign_up{"500 MB of free data every day. No card needed.",
+                                  "每天 500 MB 免费流量，不用绑卡。"};
 inline constexpr Text first_password{"Password (at least 8 characters)", "密码（至少 8 位）"};
 inline constexpr Text invite_code{"Invite code (optional)", "邀请码（选填）"};
 inline constexpr Text by_signing_up{"By signing up, you agree to the ", "注册即表示同意"};

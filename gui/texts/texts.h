@@ -204,9 +204,6 @@ inline constexpr Text account{"Account", "账号"};
 inline constexpr Text dashboard{"Dashboard", "用户中心"};
 inline constexpr Text log_out{"Log out", "退出登录"};
 inline constexpr Text ask_log_out{
-    "Log out of this account? You will need to log in again to connect.",
-    "退出这个账号？退出后需要重新登录才能连接。"};
-inline constexpr Text ask_log_out_connected{
     "Log out of this account? You will be disconnected and need to log in again to connect.",
     "退出这个账号？退出后会断开连接，需要重新登录才能连接。"};
 inline constexpr Text general{"General", "常规"};
