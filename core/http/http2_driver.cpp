@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 // again after 25 s, and then after 51 s.
 constexpr auto kUntilAsked = 2s, kUntilAvoided = 5s, kForNew = 7s;
 constexpr auto kForOthers = Http2Connection::kStandstill;
-constexpr auto kForPong = 15s;
+constexpr std::chrono::seconds kForPong{15};
 
 constexpr auto kTightness = 50ms;  // of a way that makes a writer wait
 constexpr auto kFirstWords = 2s;   // for a client to say its settings
@@ -312,6 +312,7 @@ Task<Result<>> Http2Driver::keep_alive(Http2Connection::KeepAlive wanted) {
 }
 
 Task<Result<>> Http2Driver::ping() {
+    const auto patience = awaits_sign_ ? kForOthers : kForPong;  // others may wait already
     awaits_pong_ = true;
     nghttp2_submit_ping(session_, NGHTTP2_FLAG_NONE, nullptr);
     wake_writer();
@@ -321,7 +322,7 @@ Task<Result<>> Http2Driver::ping() {
         while (self->awaits_pong_)
             co_await self->pong_.wait();
     };
-    if ((co_await race(answer(this), sleep(kForPong))).index() == 0) co_return Result<>{};
+    if ((co_await race(answer(this), sleep(patience))).index() == 0) co_return Result<>{};
     co_return server_is_gone();
 }
 

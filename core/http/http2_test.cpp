@@ -157,21 +157,24 @@ TEST(Http2, NoticesThatTheServerHasGoneSilent) {
 }
 
 TEST(Http2, EndsWhenNobodyAnswersAPing) {
-    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        Http2Server server;
-        auto [near, far] = make_pipe();
-        scope().spawn_until_cancelled(server.serve(std::move(far)));
-        const Token dies;
-        const auto connection =
-            Http2Connection::over(std::make_unique<DyingWay>(std::move(near), dies), scope(),
-                                  Http2Connection::KeepAlive{30s});
-        const auto stream = must(connection->ask(tunnel()));
-        must(co_await stream->head());
-        dies.cancel();
-        const auto start = Clock::now();
-        EXPECT_FALSE(co_await stream->read());
-        EXPECT_NEAR((Clock::now() - start) / 1.0s, 30 + 15, 1);
-    }());
+    for (const bool is_busy : {false, true})
+        Runtime(0, Loop::Time::Virtual).run([](bool is_busy) -> Task<> {
+            Http2Server server;
+            auto [near, far] = make_pipe();
+            scope().spawn_until_cancelled(server.serve(std::move(far)));
+            const Token dies;
+            const auto connection =
+                Http2Connection::over(std::make_unique<DyingWay>(std::move(near), dies), scope(),
+                                      Http2Connection::KeepAlive{30s});
+            const auto stream = must(connection->ask(tunnel()));
+            must(co_await stream->head());
+            dies.cancel();
+            co_await sleep(1ms);
+            const auto start = Clock::now();
+            if (is_busy) must(co_await stream->write(as_bytes("a")));
+            EXPECT_FALSE(co_await stream->read());
+            EXPECT_NEAR((Clock::now() - start) / 1.0s, is_busy ? 60 : 30 + 15, 1);
+        }(is_busy));
 }
 
 // Counts the pings that a server gets.
