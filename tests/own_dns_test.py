@@ -56,6 +56,7 @@ rules: ['DOMAIN,direct.example,DIRECT', 'MATCH,node']
 # Whom the server on this machine asks.
 ALL_ZONES = 'stub-zone: name: "." stub-addr: 203.0.113.99'
 ANOTHER = 'forward-zone: name: "." forward-addr: 203.0.113.7'
+WITHOUT_SIGNATURES = 'forward-zone: name: "." forward-addr: 203.0.113.53'
 NEIGHBOUR = 'forward-zone: name: "." forward-addr: 10.77.0.1'
 
 # Whom the core asks.
@@ -94,7 +95,8 @@ class OwnDnsServer(MachineWithInternet):
         self.start_outside(PROGRAM, "run", "-d", folder, "-c", folder / "node.yaml")
 
         for mode, asks, servers, udp in (("fake-ip", ALL_ZONES, OWN, "true"), ("redir-host", ALL_ZONES, OWN, "false"),
-                                         ("fake-ip", ANOTHER, OWN, "true"), ("fake-ip", NEIGHBOUR, BEYOND_NODE, "true")):
+                                         ("fake-ip", ANOTHER, OWN, "true"), ("fake-ip", NEIGHBOUR, BEYOND_NODE, "true"),
+                                         ("fake-ip", WITHOUT_SIGNATURES, BEYOND_NODE, "true")):
             profile = PROFILE.replace("MODE", mode).replace("SERVERS", servers).replace("UDP", udp)
             own = subprocess.Popen(dns_server(folder, "127.0.0.1", asks), stderr=subprocess.DEVNULL)
             with self.subTest(mode=mode, asks=asks, udp=udp), own, contextlib.ExitStack() as end, \

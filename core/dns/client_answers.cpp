@@ -8,7 +8,6 @@
 #include "base/text.h"
 #include "dns/plain_upstream.h"
 #include "dns/record_data.h"
-#include "platform/machine.h"
 
 namespace torvale::dns {
 namespace {
@@ -50,17 +49,19 @@ void remember_name(DnsParts& parts, const std::vector<IpAddress>& addresses,
         parts.given_names->insert(ip, {name, report});
 }
 
-bool has_fake_answer(Type type) {
-    return is_service(type) || type == Type::A || type == Type::Aaaa;
-}
-
 MaybeMessage answer_with_fake_ip(FakeIps& fake_ips, const Message& query, std::string_view name) {
     const Type type = query.questions[0].type;
-    if (!has_fake_answer(type)) return {};
     if (is_service(type)) return respond_empty(query);
+    if (type != Type::A && type != Type::Aaaa) return {};
     const auto& pool = type == Type::A ? fake_ips.v4 : fake_ips.v6;
     if (!pool || name.empty()) return respond_empty(query);  // nobody connects to the root
     return answer_with(query, {pool->address_for(name)}, fake_ips.ttl);
+}
+
+// Fake addresses have no signatures, as those of most names. Another server that misses one asks
+// again, to check for himself, and gets the whole truth.
+bool wants_truth(const DnsParts& parts, const Message& query, const Asker& asker) {
+    return parts.mode == Mode::FakeIp && asker.caught_for && query.checking_disabled;
 }
 
 bool tells_ipv6(const DnsParts& parts) {
@@ -70,24 +71,18 @@ bool tells_ipv6(const DnsParts& parts) {
 Task<Result<Message>> answer_by_servers(PartsPtr parts, Message query, std::string name,
                                         Asker asker) {
     const Question question = query.questions[0];
+    const bool is_whole = tells_ipv6(*parts) || wants_truth(*parts, query, asker);
     const Answer found = CO_TRY(co_await parts->main->answer(query, std::move(asker)));
     Message answer = found.copy();
     address_to(query, answer);
     answer.authoritative = true;
-    if (is_service(question.type) && !tells_ipv6(*parts))
-        strip_hints(answer, {{ServiceKey::Ipv6Hint}});
+    if (is_service(question.type) && !is_whole) strip_hints(answer, {{ServiceKey::Ipv6Hint}});
     if (asks_for_address(question)) {
         std::vector<IpAddress> addresses = addresses_in(answer.answers);
         std::erase_if(addresses, [](const IpAddress& ip) { return !ip.is_of_one_host(); });
         remember_name(*parts, addresses, name, found.report);
     }
     co_return answer;
-}
-
-bool is_neighbour(const IpAddress& ip) {
-    return std::ranges::any_of(interface_addresses(), [&](const InterfaceAddress& own) {
-        return IpNetwork(own.ip, own.prefix_length).contains(ip);
-    });
 }
 
 // To the server that was asked: directly, or the way that the name itself would go.
@@ -115,25 +110,16 @@ Task<Result<Message>> answer_by_others(PartsPtr parts, Message query, std::strin
                                        Asker asker) {
     if (CO_TRY(co_await belongs_to_mesh(parts->mesh, name)))
         co_return co_await ask_mesh(parts->mesh, std::move(query));
-    // Other servers need the truth, from whom they ask: those that go from zone to zone, and those
-    // that check signatures. Fake addresses have none, which is no matter until somebody misses
-    // them and wants to check by himself.
+    // Servers that go from zone to zone need the truth from whom they ask.
+    if (asker.caught_for && !query.recursion_desired)
+        co_return co_await pass_on(std::move(parts), way_for_programs(asker.caught_for->ip),
+                                   std::move(query), *asker.caught_for);
     const Type type = query.questions[0].type;
-    const bool is_iterating = asker.caught_for && !query.recursion_desired;
-    const bool is_checking =
-        asker.caught_for && parts->mode == Mode::FakeIp &&
-        (has_fake_answer(type) ? query.checking_disabled : query.edns && query.edns->dnssec_ok);
-    if (is_iterating || is_checking) {
-        const bool is_near = is_neighbour(asker.caught_for->ip);  // no node reaches it
-        if (is_iterating || !is_near)
-            co_return co_await pass_on(
-                std::move(parts),
-                is_near ? UpstreamDialer::Way::Direct : UpstreamDialer::Way::Rules,
-                std::move(query), *asker.caught_for);
-    }
+    if (wants_truth(*parts, query, asker))
+        co_return co_await answer_by_servers(std::move(parts), std::move(query), std::move(name),
+                                             std::move(asker));
     if (type == Type::Aaaa && !tells_ipv6(*parts)) co_return respond_empty(query);
-    const bool is_spared =
-        parts->mode == Mode::FakeIp && (is_checking || parts->fake_ips.filter.spares(name));
+    const bool is_spared = parts->mode == Mode::FakeIp && parts->fake_ips.filter.spares(name);
     if (parts->mode == Mode::FakeIp && !is_spared)
         if (auto answer = answer_with_fake_ip(parts->fake_ips, query, name))
             co_return std::move(*answer);
@@ -218,8 +204,11 @@ Task<Result<Message>> answer_client(PartsPtr parts, Message query, Asker asker) 
                                    local.until_it_waits_for(&query));
         if (auto* answer = std::get_if<0>(&first)) co_return std::move(*answer);
     }
-    co_return co_await pass_on(std::move(parts), UpstreamDialer::Way::Direct, std::move(query),
-                               *server);
+    // Where it only checks signatures for a program, that isn't for the core's sake.
+    const bool is_checking = parts->mode == Mode::FakeIp && query.edns && query.edns->dnssec_ok;
+    const bool is_for_program = is_checking && !local.waits_for(query, false);
+    const auto way = is_for_program ? way_for_programs(server->ip) : UpstreamDialer::Way::Direct;
+    co_return co_await pass_on(std::move(parts), way, std::move(query), *server);
 }
 
 }  // namespace torvale::dns

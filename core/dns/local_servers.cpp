@@ -24,11 +24,11 @@ bool has_fake_address(const FakeIps& fake_ips, const Message& query, const Messa
 }
 
 std::shared_ptr<Upstream> past_device(std::shared_ptr<const DialEnvironment> environment,
-                                      const SocketAddress& server) {
+                                      const SocketAddress& server, UpstreamDialer::Way way,
+                                      std::string name) {
     return std::make_shared<PlainUpstream>(
         server, Network::Udp,
-        std::make_shared<UpstreamDialer>(std::move(environment), UpstreamDialer::Way::Direct, "",
-                                         nullptr));
+        std::make_shared<UpstreamDialer>(std::move(environment), way, std::move(name), nullptr));
 }
 
 class LocalUpstream final : public Upstream {
@@ -49,8 +49,12 @@ class LocalUpstream final : public Upstream {
         // It has asked before, for a program, and remembers what it got.
         UpstreamGroup behind;
         if (has_fake_address(parts->fake_ips, query, answer))
-            for (const SocketAddress& way : servers.ways_of(question))
-                behind.push_back(past_device(environment_, way));
+            for (const SocketAddress& next : servers.ways_of(question)) {
+                const auto way = asker.purpose == ResolvePurpose::App ? way_for_programs(next.ip)
+                                                                      : UpstreamDialer::Way::Direct;
+                behind.push_back(past_device(environment_, next, way,
+                                             normalize_domain_name(question.name.text())));
+            }
         if (behind.empty()) co_return answer;
         co_return CO_TRY(co_await ask_group(std::move(behind), std::move(query), std::move(asker)))
             .message;
@@ -65,10 +69,17 @@ class LocalUpstream final : public Upstream {
 
 }  // namespace
 
+UpstreamDialer::Way way_for_programs(const IpAddress& server) {
+    const bool is_near = std::ranges::any_of(interface_addresses(), [&](const auto& own) {
+        return IpNetwork(own.ip, own.prefix_length).contains(server);
+    });
+    return is_near ? UpstreamDialer::Way::Direct : UpstreamDialer::Way::Rules;
+}
+
 std::shared_ptr<LocalServers::Wait> LocalServers::begin(const Question& question,
                                                         ResolvePurpose purpose) {
     std::erase_if(waits_, [](const auto& wait) { return wait.expired(); });
-    auto wait = std::make_shared<Wait>(question, purpose == ResolvePurpose::ProxyServer);
+    auto wait = std::make_shared<Wait>(question, purpose);
     add_name(*wait, normalize_domain_name(question.name.text()));
     waits_.push_back(wait);
     changed_.wake_all();
@@ -80,15 +91,16 @@ Task<> LocalServers::until_it_waits_for(const Message* query) {
         (void)co_await race(wait_for(&changed_), sleep(kPatience));
 }
 
-bool LocalServers::waits_for(const Message& query) const {
+bool LocalServers::waits_for(const Message& query, bool for_programs) const {
     const std::string name = normalize_domain_name(query.questions[0].name.text());
     return std::ranges::any_of(waits_, [&](const auto& one) {
         const auto wait = one.lock();
-        if (!wait) return false;
+        if (!wait || (!for_programs && wait->purpose == ResolvePurpose::App)) return false;
         // A server may remember name servers from before the core began, but not their addresses.
         // Nothing tells its questions for those from what programs want to know, and without a node
         // they have no other way.
-        const bool is_stuck = wait->is_for_node && Clock::now() - wait->begun >= kPatience;
+        const bool is_stuck =
+            wait->purpose == ResolvePurpose::ProxyServer && Clock::now() - wait->begun >= kPatience;
         return wait->names.contains(name) || (is_stuck && !query.recursion_desired);
     });
 }

@@ -25,7 +25,7 @@ class LocalServers {
   public:
     struct Wait {
         Question question;
-        bool is_for_node;  // its address is looked up
+        ResolvePurpose purpose;
         Clock::time_point begun = Clock::now();
         std::unordered_set<std::string> names = {};  // for which a server may have to ask
         std::optional<uint32_t> seconds_to_live;     // of the answer, once it has passed by
@@ -36,7 +36,8 @@ class LocalServers {
 
     // Whether such a server may ask this for the core's sake: the name itself, those above it,
     // which hold the keys for its signature, and those to which answers have led on the way.
-    bool waits_for(const Message& query) const;
+    // Programs have the core wait, too, where it asks such a server for them.
+    bool waits_for(const Message& query, bool for_programs = true) const;
     Task<> until_it_waits_for(const Message* query);
 
     // Notes where the records lead: from a zone to its servers, and from an alias to its name.
@@ -65,6 +66,10 @@ class LocalServers {
     Cache<std::string, std::vector<std::string>> next_{kKnownNames};  // where names lead
     Cache<std::string, std::string> aliases_{kKnownNames};            // by what they stand for
 };
+
+// How the names that programs want get to another server: by the rules, but for one on the link,
+// which no node reaches.
+UpstreamDialer::Way way_for_programs(const IpAddress& server);
 
 // The same server, with all of this where its address is one of this machine.
 std::shared_ptr<Upstream> with_local_server(std::shared_ptr<Upstream> server,
