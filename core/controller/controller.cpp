@@ -7,6 +7,7 @@
 #include "async/race.h"
 #include "async/task_scope.h"
 #include "async/wait_for.h"
+#include "base/host_port.h"
 #include "controller/endpoints.h"
 #include "controller/front.h"
 #include "dial/context.h"
@@ -34,8 +35,9 @@ ControllerSettings wanted_settings(const ApiContext& api) {
 }
 
 Task<Result<std::unique_ptr<TcpListener>>> listen_at(std::string address) {
-    const auto parts = read_controller_address(address);
-    if (!parts) co_return fail(parts.error());
+    if (address.starts_with(':')) address = "0.0.0.0" + address;
+    const auto parts = parse_host_port(address);
+    if (!parts) co_return fail(ErrorKind::InvalidInput, "invalid address " + address);
     if (const auto ip = IpAddress::parse(parts->host))
         co_return TcpListener::open({*ip, parts->port}, kListenOptions);
     const uint16_t port = parts->port;
@@ -184,13 +186,6 @@ Task<> serve_settings(std::shared_ptr<ApiContext> api, ControllerSettings settin
 }
 
 }  // namespace
-
-Result<HostPort> read_controller_address(std::string_view text) {
-    auto address = parse_host_port(text);
-    if (!address) return fail(ErrorKind::InvalidInput, "invalid address " + std::string(text));
-    if (address->host.empty()) address->host = "0.0.0.0";
-    return *address;
-}
 
 Task<> run_controller(std::shared_ptr<ApiContext> api) {
     for (;;)

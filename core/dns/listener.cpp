@@ -17,7 +17,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr IpAddress kAll{IpAddress::Family::V6};
 constexpr size_t kMostWaiting = 10'000;  // queries that came over UDP
 
 // Answers that are ready at once leave together.
@@ -89,19 +88,16 @@ Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler>
     }
 }
 
-Result<SocketAddress> DnsListener::read_address(std::string_view where) {
-    if (const auto address = parse_bind_address(where, kAll)) return *address;
-    return fail(ErrorKind::InvalidInput, "invalid input parameter");
-}
-
 Result<std::shared_ptr<DnsListener>> DnsListener::open(std::string_view where) {
-    SocketAddress address = TRY(read_address(where));
-    const bool is_for_all = address.ip == kAll;
-    auto udp = QuerySocket::open(address);
+    constexpr IpAddress kAll{IpAddress::Family::V6};
+    auto address = parse_bind_address(where, kAll);
+    if (!address) return fail(ErrorKind::InvalidInput, "invalid input parameter");
+    const bool is_for_all = address->ip == kAll;
+    auto udp = QuerySocket::open(*address);
     if (!udp && is_for_all && udp.error().kind != ErrorKind::AddressInUse &&
         udp.error().kind != ErrorKind::PermissionDenied) {
-        address.ip = IpAddress();  // a system without IPv6
-        udp = QuerySocket::open(address);
+        address->ip = IpAddress();  // a system without IPv6
+        udp = QuerySocket::open(*address);
     }
     auto listener = std::make_shared<DnsListener>();
     listener->udp_ = TRY(std::move(udp));

@@ -20,7 +20,6 @@ namespace torvale {
 class DnsListener {
   public:
     // `where` is the text of a profile: "127.0.0.1:53", "localhost:53", or ":53" for all addresses.
-    static Result<SocketAddress> read_address(std::string_view where);
     static Result<std::shared_ptr<DnsListener>> open(std::string_view where);
 
     SocketAddress address() const { return udp_->address(); }

@@ -7,6 +7,7 @@
 
 #include "async/runtime.h"
 #include "engine/service_fault.h"
+#include "inbound/listener_plan.h"
 #include "tls/acceptor.h"
 #include "tls/connector.h"
 
@@ -33,8 +34,10 @@ ServiceFault::Service service_of(ListenerId::Origin origin) {
 
 }  // namespace
 
-Task<ListenerPlan> ListenerService::plan(AppliedProfile applied) {
-    if (!acceptors_ || home_ != applied.home) {
+Task<> ListenerService::reconcile(AppliedProfile applied, HostSettings host) {
+    const GeneralSettings& settings = applied.settings->general;
+    access_->replace(std::make_shared<AccessPolicy>(settings, host.credential));
+    if (home_ != applied.home) {
         home_ = applied.home;
         acceptors_ = std::make_shared<TlsAcceptors>(home_, scope_);
     }
@@ -50,16 +53,10 @@ Task<ListenerPlan> ListenerService::plan(AppliedProfile applied) {
                             .kept = kept_,
                             .listener = {}};
     // Certificates take their time.
-    co_return co_await run_blocking([profile = applied.profile, chosen = applied.settings,
-                                     supplies = std::move(supplies)]() mutable {
+    ListenerPlan plan = co_await run_blocking([profile = applied.profile, chosen = applied.settings,
+                                               supplies = std::move(supplies)]() mutable {
         return plan_listeners(chosen->general, profile->listeners, std::move(supplies));
     });
-}
-
-Task<> ListenerService::reconcile(AppliedProfile applied, HostSettings host) {
-    const GeneralSettings& settings = applied.settings->general;
-    access_->replace(std::make_shared<AccessPolicy>(settings, host.credential));
-    ListenerPlan plan = co_await this->plan(applied);
     const SocketOptions options{.keep_alive = settings.keep_alive,
                                 .keep_alive_idle = settings.keep_alive_idle,
                                 .keep_alive_interval = settings.keep_alive_interval};

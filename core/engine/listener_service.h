@@ -7,7 +7,6 @@
 #include "base/slot.h"
 #include "crypto/replay_filter.h"
 #include "engine/engine_service.h"
-#include "inbound/listener_plan.h"
 #include "inbound/listener_set.h"
 #include "server/access.h"
 #include "server/kept_states.h"
@@ -32,9 +31,6 @@ class ListenerService final : public EngineService {
     Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
     std::vector<ServiceFault> faults() const override { return faults_; }
-
-    // What the settings ask for. Nothing is opened.
-    Task<ListenerPlan> plan(AppliedProfile applied);
 
   private:
     const TaskScope scope_;

@@ -10,12 +10,12 @@
 #include <vector>
 
 #include "async/runtime.h"
-#include "main/check.h"
 #include "main/command_line.h"
 #include "main/hosted.h"
 #include "main/standalone.h"
 #include "platform/machine.h"
 #include "platform/signals.h"
+#include "profile/check.h"
 #include "tun/capture.h"
 
 // Tells the allocator to give back what a burst has held, bit by bit and on a thread of its own, so
@@ -38,19 +38,17 @@ int run(Task<int> work) {
     return status;
 }
 
-Task<int> check(CheckRequest request) {
-    const CheckReport report = co_await check_profile(request.profile, request.target);
-    fmt::print("{}\n", report.json);
-    co_return report.is_good ? 0 : 1;
-}
-
 struct Start {
     int operator()(const PrintAndExit& text) const {
         fmt::print("{}", text.out);
         fmt::print(stderr, "{}", text.error);
         return text.status;
     }
-    int operator()(const CheckRequest& request) const { return run(check(request)); }
+    int operator()(const CheckRequest& request) const {
+        const CheckReport report = check_profile(request.profile, request.target);
+        fmt::print("{}\n", report.json);
+        return report.is_good ? 0 : 1;
+    }
     int operator()(const StandaloneArgs& arguments) const {
         Signals::block({SIGHUP});
         return run(run_standalone(arguments));

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "platform/testing.h"
 #include "profile/capabilities.h"
+#include "profile/check.h"
 #include "profile/defaults.h"
 #include "profile/profile.h"
 #include "profile/raw_profile.h"
@@ -638,6 +639,34 @@ tunnels: ["tcp,127.0.0.1:5000,a:1,DIRECT", "tcp,127.0.0.1:80,a:1,DIRECT"]
     const Profile desktop = load_profile(text).value();
     EXPECT_EQ(desktop.general.mixed_port, 443);
     EXPECT_EQ(desktop.dns.listen, ":53");
+}
+
+TEST(CheckProfile, PrintsOneLine) {
+    const testing::TemporaryFolder folder;
+    const std::string path = folder.path / "profile.yaml";
+    auto check = [&](std::string_view text) {
+        std::ofstream(path) << text;
+        return check_profile(path).json;
+    };
+    EXPECT_EQ(check("mode: rule"), R"({"warnings":[]})");
+    EXPECT_EQ(check("port: -1\nproxies: [{name: a, type: sudoku}]"),
+              R"({"warnings":[{"level":"warning","code":"out_of_range","path":"port","message":)"
+              R"("port is ignored: -1 is out of range","key":"port"},{"level":"warning","code":)"
+              R"("proxy_quarantined","path":"proxies.a","message":"a: proxy type 'sudoku' is not )"
+              R"(supported by this core","subject":{"kind":"node","name":"a"}}]})");
+    EXPECT_THAT(check("proxies: [{name: \"\\x9B\\x7Fé\", type: sudoku}]"),
+                ::testing::HasSubstr(R"("name":"\u009b\u007fé")"));
+    EXPECT_THAT(check("geox-url: {mmdb: ''}\nrules: ['AND,((GEOIP,CN),(NETWORK,tcp)),DIRECT']"),
+                ::testing::HasSubstr("needs the database MMDB"));
+    for (const char* good : {"geox-url: {mmdb: 'http://a.test/'}\nrules: ['GEOIP,CN,DIRECT']",
+                             "rules: ['GEOIP,LAN,DIRECT', 'SRC-GEOIP,!lan,DIRECT']"})
+        EXPECT_EQ(check(good), R"({"warnings":[]})") << good;
+    EXPECT_EQ(check("["), R"({"error":"yaml: line 2: did not find expected node content"})");
+    std::filesystem::resize_file(path, 4ull << 30);
+    EXPECT_THAT(check_profile(path).json, ::testing::HasSubstr("length limit exceeded"));
+    std::remove(path.c_str());
+    EXPECT_EQ(check_profile(path).json,
+              R"({"error":"open )" + path + R"(: no such file or directory"})");
 }
 
 }  // namespace

@@ -39,10 +39,10 @@ Error with_advice(const Error& error, const char* module) {
     return advised;
 }
 
-std::vector<SocketAddress> hijacked_dns(const TunOptions& options) {
+Result<std::vector<SocketAddress>> hijacked_dns(const TunOptions& options) {
     std::vector<SocketAddress> targets;
     for (const std::string& entry : options.config.dns_hijack)
-        targets.push_back(parse_dns_hijack(entry).value());
+        targets.push_back(TRY(parse_dns_hijack(entry)));
     for (const auto& own : {options.v4, options.v6})
         if (const auto next = own ? dns_address(*own) : std::nullopt)
             targets.push_back({*next, 53});
@@ -69,21 +69,12 @@ Task<> run(std::shared_ptr<PacketDriver> driver, Result<PacketFilter>,
 
 }  // namespace
 
-Result<> check_tun(const TunConfig& config) {
-    for (const std::string& entry : config.dns_hijack)
-        if (const auto target = parse_dns_hijack(entry); !target)
-            return fail(at_stage("dns-hijack rules", target.error()));
-    if (const auto name = check_device_name(config.device); !name)
-        return fail(at_stage("tun device", name.error()));
-    return {};
-}
-
 Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, TaskScope scope,
                                    std::function<void(Error)> failed,
                                    std::function<void(bool)> passed_by) {
     const TunConfig& config = options.config;
-    CO_TRY(check_tun(config));
-    std::vector<SocketAddress> hijacked = hijacked_dns(options);
+    auto hijacked = hijacked_dns(options);
+    if (!hijacked) co_return fail(at_stage("dns-hijack rules", hijacked.error()));
 
     const uint32_t mtu = std::clamp(config.mtu ? config.mtu : kUsualMtu, 576u, 65'535u);
     auto device =
@@ -97,7 +88,7 @@ Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, Tas
         .stack = {.mtu = mtu,
                   .link = (*device)->abilities(),
                   .congestion = netstack::congestion_of(config.congestion_controller)},
-        .hijacked_dns = hijacked,
+        .hijacked_dns = *hijacked,
         .forwards_pings = !config.disable_icmp_forwarding};
     std::string networks;
     for (const auto& own : {options.v4, options.v6}) {
@@ -114,7 +105,7 @@ Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, Tas
                     guard.error().text());
     std::unique_ptr<Capture> capture;
     if (config.auto_route) {
-        auto started = co_await Capture::start(options, interface, std::move(hijacked),
+        auto started = co_await Capture::start(options, interface, *std::move(hijacked),
                                                std::move(services.marks), std::move(passed_by));
         if (!started) co_return fail(at_stage("routes", with_advice(started.error(), "nf_tables")));
         capture = *std::move(started);

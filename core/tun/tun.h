@@ -27,9 +27,6 @@ struct StartedTun {
     std::function<std::optional<ipc::TunStats>()> stats;  // absent once it has ended
 };
 
-// Whether these can be had of any device.
-Result<> check_tun(const TunConfig& config);
-
 // Makes the device and leads the machine's traffic into it. It runs in `scope` until that is
 // cancelled or the device fails, and leaves nothing behind; `failed` hears of the latter, and
 // `passed_by` when another program begins or ceases to lead the traffic elsewhere.

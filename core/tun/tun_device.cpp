@@ -25,6 +25,14 @@ namespace {
 constexpr unsigned kUdpSegments4 = 0x20;
 constexpr unsigned kUdpSegments6 = 0x40;
 
+Result<> check_name(const std::string& name) {
+    if (name.size() < IFNAMSIZ && name.find_first_of("/ \t\n") == name.npos) return {};
+    return fail(ErrorKind::InvalidInput,
+                "\"" + name +
+                    "\" can't be an interface's name: it may have 15 bytes, and neither "
+                    "slashes nor blanks");
+}
+
 Result<> change(uint16_t type, uint16_t flags, Bytes message, const char* what) {
     auto done = ask_netlink(NETLINK_ROUTE, type, uint16_t(NLM_F_ACK | flags), message,
                             [](const nlmsghdr&) {});
@@ -102,16 +110,8 @@ Result<> set_up_device(uint32_t interface, const std::optional<IpNetwork>& v4,
     return switch_on(interface);
 }
 
-Result<> check_device_name(const std::string& name) {
-    if (name.size() < IFNAMSIZ && name.find_first_of("/ \t\n") == name.npos) return {};
-    return fail(ErrorKind::InvalidInput,
-                "\"" + name +
-                    "\" can't be an interface's name: it may have 15 bytes, and neither "
-                    "slashes nor blanks");
-}
-
 Result<std::unique_ptr<TunDevice>> TunDevice::open(const Settings& settings) {
-    TRY(check_device_name(settings.name));
+    TRY(check_name(settings.name));
     OwnedFd file(::open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC));
     if (!file) return fail(Error::from_errno(errno).while_doing("open /dev/net/tun"));
     ifreq request{};

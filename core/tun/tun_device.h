@@ -46,8 +46,6 @@ class TunDevice final : public netstack::Link {
     uint64_t refused_ = 0;
 };
 
-Result<> check_device_name(const std::string& name);  // whether one can be called so
-
 // Gives the device the addresses that it lacks, and switches it on.
 Result<> set_up_device(uint32_t interface, const std::optional<IpNetwork>& v4,
                        const std::optional<IpNetwork>& v6);

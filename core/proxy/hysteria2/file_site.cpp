@@ -295,7 +295,7 @@ class FileSite final : public WebSite {
 
 Result<std::shared_ptr<const WebSite>> make_file_site(std::shared_ptr<const Home> home,
                                                       const std::string& folder) {
-    if (!home) return fail(ErrorKind::NotFound, "there is no home for files here");
+    if (!home) return fail(ErrorKind::Unsupported, "there is no home for files here");
     const HomePath path = TRY(home->resolve_for_profile(folder));
     if (const auto found = home->open_folder(path); !found)
         return fail(found.error().while_doing(folder));
