@@ -113,6 +113,11 @@ class Apply(unittest.TestCase):
             self.assertEqual(core.stop(), 0)
             self.assertEqual(sorted(os.listdir(core.home)), ["config.yaml", "profile.yaml"])
 
+    def test_warnings_about_the_profile_come_before_the_start(self):
+        with Core("foo: 1\n") as core:
+            self.assertIn("[WARNING] foo: unknown key\n", core.log.partition("[INFO] started")[0])
+            core.wait_for_log("[INFO] [Config] foo: unknown key\n")
+
     def test_a_second_core_is_told_what_it_lacks(self):
         port = free_port()
         with Core(f"mixed-port: {port}\n") as first:

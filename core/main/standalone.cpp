@@ -159,7 +159,10 @@ class Standalone {
         api_->own_profile = request.profile;
         const auto applied = with_kind(co_await engine_->apply(std::move(request)));
         if (!applied) co_return fail(applied.error().while_doing(path));
-        co_return Result<>{};  // its warnings are in the log
+        for (const ProfileWarning& warning : *(*applied)->warnings)
+            fmt::print(stderr, "[WARNING] {}: {}\n", escape_controls(warning.path),
+                       escape_controls(warning.message));
+        co_return Result<>{};
     }
 
     const StandaloneArgs arguments_;
