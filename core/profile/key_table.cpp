@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/text.h"
 #include "options/notes.h"
 #include "options/values.h"
 
@@ -91,16 +90,6 @@ bool is_among(std::string_view words, std::string_view key) {
     return false;
 }
 
-// The setting of the whole profile that a misspelt key means, as "Rule" does "rules"; or none.
-std::string find_meant(std::string_view key) {
-    std::string name = to_lower(key);
-    std::ranges::replace_if(name, [](char c) { return c == '_' || c == ' '; }, '-');
-    const std::string stem = name.substr(0, name.size() - name.ends_with('y'));
-    for (const std::string& candidate : {name, name + "s", stem + "ies"})
-        if (is_among(kSections[0].read, candidate)) return candidate;
-    return {};
-}
-
 const Section* find_section(std::string_view path) {
     auto found = std::ranges::find(kSections, path, &Section::path);
     return found == std::end(kSections) ? nullptr : found;
@@ -144,13 +133,10 @@ std::optional<KeyClass> check_key(std::vector<ProfileWarning>& warnings, std::st
     const auto key_class = class_of_key(section, key);
     std::string path = join(section, key);
     if (!key_class) {
-        const std::string meant = section.empty() ? find_meant(key) : "";
-        using enum ProfileWarning::Level;
-        warnings.push_back(
-            {.level = meant.empty() ? Info : Warning,
-             .code = std::string(kUnknownKey),
-             .path = std::move(path),
-             .message = meant.empty() ? "unknown key" : "unknown key: it is written " + meant});
+        warnings.push_back({.level = ProfileWarning::Level::Info,
+                            .code = std::string(kUnknownKey),
+                            .path = std::move(path),
+                            .message = "unknown key"});
     } else if (key_class == KeyClass::Unsupported && is_set(value)) {
         std::string_view message = kUnsupportedKey;
         if (path == "global-client-fingerprint")

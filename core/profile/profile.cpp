@@ -13,7 +13,6 @@
 #include "profile/dns_section.h"
 #include "profile/general_section.h"
 #include "profile/groups.h"
-#include "profile/key_table.h"
 #include "profile/mitm_section.h"
 #include "profile/module_overlay.h"
 #include "profile/option_result.h"
@@ -78,7 +77,6 @@ class Converter {
         std::ranges::move(mitm_warnings, std::back_inserter(warnings_));
         read_rules_section(module_files);
         check_lists();
-        warn_of_foreign_profile();
         read_listeners_section();
         remove_unknown_scripts();
         profile_.store_selected = read_flag(raw_.profile, "store-selected");
@@ -186,16 +184,6 @@ class Converter {
             accept(lists->ip_rule_set(name), "sniffer.skip-src-address");
         for (const std::string& name : sniffer.skip_destinations.rule_sets)
             accept(lists->ip_rule_set(name), "sniffer.skip-dst-address");
-    }
-
-    // What another program wrote may hold nothing but keys that are unknown here.
-    void warn_of_foreign_profile() {
-        const bool has_unknown = std::ranges::any_of(
-            raw_.other, [](const auto& entry) { return !class_of_key("", entry.first); });
-        if (has_unknown && raw_.proxies.empty() && raw_.proxy_providers.empty() &&
-            profile_.rules.rules.empty())
-            warn(Level::Warning, "nothing_to_route", "",
-                 "there are no nodes and no rules that are known: all connections go out directly");
     }
 
     void read_listeners_section() {

@@ -65,9 +65,6 @@ TEST(RawProfile, ReportsOddKeysAndWrongShapes) {
         {"iptables: {enable: false}\nlgbm-url: ''\ngeodata-mode: true\nfoo: 1",
          "info unsupported_key iptables: key is not supported by this core and is ignored\n"
          "info unknown_key foo: unknown key"},
-        {"Rule: [x]\nallow_lan: true",
-         "warning unknown_key Rule: unknown key: it is written rules\n"
-         "warning unknown_key allow_lan: unknown key: it is written allow-lan"},
         {"global-client-fingerprint: chrome",
          "info unsupported_key global-client-fingerprint: key was removed and is ignored; set "
          "client-fingerprint on each node instead"},
@@ -348,12 +345,6 @@ TEST(Profile, ReportsFaultsOfProvidersAndRules) {
          "info not_applied rule-providers.r.path-in-bundle: BundleORS.7z is not read by this core; "
          "the provider loads from its path or url"},
 
-        {"outbounds: [{tag: a}]",
-         "info unknown_key outbounds: unknown key\n"
-         "warning nothing_to_route : there are no nodes and no rules that are known: all "
-         "connections go out directly"},
-        {"rules:\n-\n- DOMAIN,a,direct",
-         "rules[0] [DOMAIN,a,direct] error: proxy [direct] not found @3"},
         {"rules:\n- MATCH,DIRECT\n- DOMAIN,a,direct",
          "rules[1] [DOMAIN,a,direct] error: proxy [direct] not found @3"},
         {"rules: ['AND,((RULE-SET,x),(NETWORK,TCP)),DIRECT']",

@@ -166,11 +166,6 @@ class Reader {
             profile_.rules = {};
             for (const std::string& rule : read_text_list(value, key))
                 profile_.rules.add(rule);
-            size_t index = 0;
-            if (const auto* items = value.sequence())
-                std::erase_if(profile_.lines.rules, [&](uint32_t) {
-                    return index < items->size() && (*items)[index++].is_null();
-                });
         } else if (key == "sub-rules") {
             for (const auto& [name, rules] : read_mapping(value, key))
                 profile_.sub_rules.emplace_back(
@@ -208,7 +203,6 @@ std::vector<std::string> read_text_list(const YamlValue& value, std::string_view
     std::vector<std::string> texts;
     texts.reserve(items->size());
     for (const YamlValue& item : *items) {
-        if (item.is_null()) continue;  // a stray "-"
         auto text = scalar_text(item);
         if (!text) refuse(item, fmt::format("string ({})", name));
         texts.push_back(std::move(*text));
