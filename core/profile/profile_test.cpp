@@ -51,10 +51,13 @@ TEST(RawProfile, ReportsOddKeysAndWrongShapes) {
         {"dns: 5", "yaml: unmarshal errors: cannot unmarshal number into dns"},
         {"rules: MATCH", "yaml: unmarshal errors: cannot unmarshal string into []string (rules)"},
         {"rules: [{a: 1}]", "yaml: unmarshal errors: cannot unmarshal map into string (rules)"},
+        {"rules:\n- MATCH,DIRECT\n-",
+         "yaml: unmarshal errors: cannot unmarshal null into string (rules)"},
         {"sub-rules: {a: {x: 1}}",
          "yaml: unmarshal errors: cannot unmarshal map into []string (sub-rules[a])"},
         {"proxies:\n- {name: a}\n- text",
-         "warning not_applied proxies[1]: proxies[1] is ignored: it is a string and no map"},
+         "yaml: unmarshal errors: proxies[1]: cannot unmarshal string into map[string]interface {} "
+         "@3"},
         {"proxy-providers: {p: []}",
          "proxy-providers[p]: yaml: unmarshal errors: cannot unmarshal sequence into "
          "proxy-providers"},

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "crypto/age.h"
-#include "options/notes.h"
 #include "options/section_reader.h"
 #include "profile/defaults.h"
 #include "profile/general_section.h"
@@ -52,30 +51,19 @@ YamlMapping read_mapping(const YamlValue& value, std::string_view name) {
     return *value.mapping();
 }
 
-// A stray "-" or text among them is left out, as is its line.
 YamlSequence read_mapping_list(const YamlValue& value, std::string_view name,
-                               std::vector<uint32_t>& lines,
-                               std::vector<ProfileWarning>& warnings) {
+                               const std::vector<uint32_t>& lines) {
     if (value.is_null()) return {};
     auto* items = value.sequence();
     if (!items) refuse(value, fmt::format("[]map[string]interface {{}} ({})", name));
-    YamlSequence mappings;
-    std::vector<uint32_t> their_lines;
     for (size_t i = 0; i < items->size(); ++i) {
-        const YamlValue& item = (*items)[i];
-        if (item.mapping()) {
-            mappings.push_back(item);
-            if (const auto line = line_at(lines, i)) their_lines.push_back(*line);
-        } else {
-            std::string place = fmt::format("{}[{}]", name, i);
-            warnings.push_back({.code = std::string(kNotApplied),
-                                .path = place,
-                                .message = fmt::format("{} is ignored: it is a {} and no map",
-                                                       place, kind_of(item))});
-        }
+        if ((*items)[i].mapping()) continue;
+        throw OptionError(fmt::format("yaml: unmarshal errors: {}[{}]: cannot unmarshal {} into "
+                                      "map[string]interface {{}}",
+                                      name, i, kind_of((*items)[i])),
+                          line_at(lines, i));
     }
-    lines = std::move(their_lines);
-    return mappings;
+    return *items;
 }
 
 YamlMapping read_named_mappings(const YamlValue& value, std::string_view name) {
@@ -153,11 +141,9 @@ class Reader {
 
     bool read_list(const std::string& key, const YamlValue& value) {
         if (key == "proxies") {
-            profile_.proxies =
-                read_mapping_list(value, key, profile_.lines.proxies, profile_.warnings);
+            profile_.proxies = read_mapping_list(value, key, profile_.lines.proxies);
         } else if (key == "proxy-groups") {
-            profile_.proxy_groups =
-                read_mapping_list(value, key, profile_.lines.proxy_groups, profile_.warnings);
+            profile_.proxy_groups = read_mapping_list(value, key, profile_.lines.proxy_groups);
         } else if (key == "proxy-providers") {
             profile_.proxy_providers = read_named_mappings(value, key);
         } else if (key == "rule-providers") {
