@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include <ranges>
 #include <set>
 #include <utility>
 
@@ -26,6 +25,11 @@ std::vector<IpAddress> own_addresses() {
     for (const InterfaceAddress& own : interface_addresses())
         if (own.ip.is_of_one_host()) addresses.push_back(own.ip);
     return addresses;
+}
+
+std::unexpected<Error> refuse(const HostsRecord& record, std::string message) {
+    return fail(Error(ErrorKind::InvalidInput,
+                      std::make_shared<HostsFault>(record.name, std::move(message))));
 }
 
 }  // namespace
@@ -88,51 +92,48 @@ Result<Hosts> Hosts::build(const std::vector<HostsRecord>& records,
                            std::shared_ptr<HostsFile> file) {
     Hosts hosts;
     hosts.file_ = std::move(file);
-    const auto refuse = [](const HostsRecord& record, std::string message) {
-        return fail(Error(ErrorKind::InvalidInput,
-                          std::make_shared<HostsFault>(record.name, std::move(message))));
-    };
     for (const HostsRecord& record : records)
-        if (auto added = hosts.add(record); !added)
-            return refuse(record, "hosts[" + record.name + "]: " + added.error().text());
-    if (const HostsRecord* closing = hosts.find_circle(records))
-        return refuse(*closing, closing->name + ", there is a cycle in domain name mapping");
+        TRY(hosts.add(record));
     for (const HostsRecord& record : records)
-        if (const auto* alias = std::get_if<HostAlias>(&record.value))
-            if (!alias->name.contains('.'))
-                return refuse(record, "hosts[" + record.name + "]: invalid value");
+        TRY(check_target(record));
     return hosts;
 }
 
 Result<> Hosts::add(const HostsRecord& record) {
-    if (const auto* alias = std::get_if<HostAlias>(&record.value))
-        return names_.insert(record.name, HostAlias{normalize_domain_name(alias->name)});
-    if (const auto* script = std::get_if<HostScript>(&record.value))
-        return names_.insert(record.name, *script);
-    if (const auto* addresses = std::get_if<std::vector<IpAddress>>(&record.value))
-        return names_.insert(record.name, *addresses);
-    return names_.insert(record.name, own_addresses());
+    Value value;
+    if (const auto* alias = std::get_if<HostAlias>(&record.value)) {
+        if (lead_back(alias->name, record.name))
+            return refuse(record, record.name + ", there is a cycle in domain name mapping");
+        value = HostAlias{normalize_domain_name(alias->name)};
+    } else if (const auto* script = std::get_if<HostScript>(&record.value)) {
+        value = *script;
+    } else if (const auto* addresses = std::get_if<std::vector<IpAddress>>(&record.value)) {
+        value = *addresses;
+    } else {
+        value = own_addresses();
+    }
+    if (auto added = names_.insert(record.name, std::move(value)); !added)
+        return refuse(record, "hosts[" + record.name + "]: " + added.error().text());
+    return {};
 }
 
-// The last record of the first names that lead from one to the next and back. Names that only a
-// pattern brings into such a circle do no harm: whoever follows them stops at a repeated one.
-const HostsRecord* Hosts::find_circle(const std::vector<HostsRecord>& records) const {
-    std::unordered_map<std::string, size_t> walk_of;  // so that each name is walked once
-    for (size_t walk = 0; walk < records.size(); ++walk) {
-        const std::string first = normalize_domain_name(records[walk].name);
-        const std::string* name = &first;
-        while (name && walk_of.emplace(*name, walk).second) {
-            const std::string* next = find_alias(*name);
-            name = next && *next != *name ? next : nullptr;
-        }
-        if (!name || walk_of[*name] != walk) continue;
-        std::set<std::string_view> circle;
-        while (circle.insert(*name).second)
-            name = find_alias(*name);
-        for (const HostsRecord& record : records | std::views::reverse)
-            if (circle.contains(normalize_domain_name(record.name))) return &record;
+Result<> Hosts::check_target(const HostsRecord& record) {
+    const auto* alias = std::get_if<HostAlias>(&record.value);
+    if (!alias || alias->name.contains('.')) return {};
+    return refuse(record, "hosts[" + record.name + "]: invalid value");
+}
+
+// Whether the names so far lead from one to the other. Names that do so by a later one do no harm:
+// whoever follows them stops at a repeated one.
+bool Hosts::lead_back(std::string_view from, std::string_view to) {
+    const std::string end = normalize_domain_name(to);
+    std::set<std::string_view> seen;
+    const std::string* next = find_alias(normalize_domain_name(from));
+    for (; next && *next != end && steps_left_ > 0; next = find_alias(*next)) {
+        if (!seen.insert(*next).second) return false;
+        --steps_left_;
     }
-    return nullptr;
+    return next && *next == end;
 }
 
 std::optional<HostsEntry> Hosts::find(const std::string& name) const {

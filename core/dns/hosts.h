@@ -56,6 +56,10 @@ class Hosts {
     static Result<Hosts> build(const std::vector<HostsRecord>& records,
                                std::shared_ptr<HostsFile> file);
 
+    // Fails with a `HostsFault`, also when names that were added before lead back to this one.
+    Result<> add(const HostsRecord& record);
+    static Result<> check_target(const HostsRecord& record);  // which may be added later
+
     std::optional<HostsEntry> find(const std::string& name) const;
 
     const std::string* find_alias(const std::string& name) const;   // the next one only
@@ -68,10 +72,10 @@ class Hosts {
   private:
     using Value = std::variant<std::vector<IpAddress>, HostAlias, HostScript>;
 
-    Result<> add(const HostsRecord& record);
-    const HostsRecord* find_circle(const std::vector<HostsRecord>& records) const;
+    bool lead_back(std::string_view from, std::string_view to);
 
     DomainMap<Value> names_;
+    size_t steps_left_ = 1'000'000;  // from name to name in search of circles
     std::shared_ptr<HostsFile> file_;
 };
 

@@ -27,7 +27,16 @@ ProfileWarning warn_invalid(const std::string& name, std::string message) {
 std::vector<HostsRecord> read_hosts(const YamlMapping& hosts,
                                     std::vector<ProfileWarning>& warnings) {
     std::vector<HostsRecord> records;  // a later one of the same name takes its place
-    records.push_back({"localhost", std::vector{*IpAddress::parse("127.0.0.1")}});
+    dns::Hosts known;
+    const auto accept = [](const Result<>& judged) {
+        if (!judged)
+            throw HostsError(judged.error().find<dns::HostsFault>()->name, judged.error().text());
+    };
+    const auto add = [&](HostsRecord record) {
+        accept(known.add(record));
+        records.push_back(std::move(record));
+    };
+    add({"localhost", std::vector{*IpAddress::parse("127.0.0.1")}});
     for (const auto& [name, written] : hosts) {
         auto value = read_host_value(to_texts(written));
         if (!value)
@@ -45,10 +54,10 @@ std::vector<HostsRecord> read_hosts(const YamlMapping& hosts,
                 "DNS"));
             continue;
         }
-        records.push_back({name, std::move(*value)});
+        add({name, std::move(*value)});
     }
-    if (auto judged = dns::Hosts::build(records, nullptr); !judged)
-        throw HostsError(judged.error().find<dns::HostsFault>()->name, judged.error().text());
+    for (const HostsRecord& record : records)
+        accept(dns::Hosts::check_target(record));
     return records;
 }
 
