@@ -99,7 +99,7 @@ class Converter {
         profile_.tun = in_section("tun", [&] { return read_tun_section(raw_.tun); });
         warn_unsupported_tun_keys(warnings_, raw_.tun, profile_.tun, raw_.general, target_);
         profile_.sniffer =
-            in_section("sniffer", [&] { return read_sniffer_section(raw_.sniffer, notes); });
+            in_section("sniffer", [&] { return read_sniffer_section(raw_.sniffer); });
         profile_.ntp = read_ntp_section(raw_.ntp, notes);
         add_section_notes(warnings_, "", notes);
 

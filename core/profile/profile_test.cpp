@@ -207,11 +207,9 @@ TEST(Profile, ReportsFaultsOfDnsAndHosts) {
          "dns.fake-ip-filter[0]: rule-set a not found"},
         {"dns: {enable: true, nameserver-policy: {'geosite:a': 1.1.1.1, 'rule-set:b': 1.1.1.1}}",
          "dns.nameserver-policy[1]: rule-set b not found"},
-        {"sniffer: {force-domain: [a..b], skip-domain: ['rule-set:c']}",
-         "sniffer.skip-domain[0]: rule-set c not found"},
+        {"sniffer: {skip-domain: ['rule-set:c']}", "sniffer.skip-domain[0]: rule-set c not found"},
         {"sniffer: {force-domain: [a..b]}",
-         "warning not_applied sniffer.force-domain[0]: sniffer.force-domain[0] is ignored: invalid "
-         "domain a..b: label 2 is empty"},
+         "sniffer.force-domain[0]: invalid domain a..b: label 2 is empty"},
         {"{sniffer: {skip-dst-address: ['rule-set:d']}, rule-providers: {d: {type: inline, "
          "behavior: domain}}}",
          "sniffer.skip-dst-address: rule provider type error, expect ipcidr,actual domain"},

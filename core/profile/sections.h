@@ -26,7 +26,7 @@ void warn_unsupported_tun_keys(std::vector<ProfileWarning>& warnings, const Yaml
                                const TunConfig& config, const YamlMapping& general,
                                ProfileTarget target);
 
-SnifferConfig read_sniffer_section(const YamlMapping& sniffer, std::vector<OptionNote>& notes);
+SnifferConfig read_sniffer_section(const YamlMapping& sniffer);
 NtpConfig read_ntp_section(const YamlMapping& ntp, std::vector<OptionNote>& notes);
 GeoUrls read_geo_urls(const YamlMapping& geox_url);
 std::optional<MeshConfig> read_mesh_section(const YamlMapping& mesh);  // absent: it is off

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "options/section_reader.h"
-#include "profile/name_list.h"
 #include "profile/sections.h"
 
 namespace torvale {
@@ -68,15 +67,16 @@ std::vector<SniffProtocol> read_protocols(const YamlMapping& sniff, bool overrid
 
 }  // namespace
 
-SnifferConfig read_sniffer_section(const YamlMapping& sniffer, std::vector<OptionNote>& notes) {
+SnifferConfig read_sniffer_section(const YamlMapping& sniffer) {
+    std::vector<OptionNote> notes;
     SectionReader reader(sniffer, notes, "sniffer");
     SnifferConfig config;
     config.enable = reader.flag("enable");
     config.override_destination = reader.flag("override-destination");
     config.force_dns_mapping = reader.flag("force-dns-mapping");
     config.parse_pure_ip = reader.flag("parse-pure-ip");
-    config.force_domains = read_name_list(reader, "force-domain");
-    config.skip_domains = read_name_list(reader, "skip-domain");
+    config.force_domains = reader.texts("force-domain");
+    config.skip_domains = reader.texts("skip-domain");
     config.skip_sources = read_exceptions(reader, "skip-src-address");
     config.skip_destinations = read_exceptions(reader, "skip-dst-address");
     if (const YamlMapping* sniff = reader.mapping("sniff"))
