@@ -9,7 +9,6 @@
 #include "options/section_reader.h"
 #include "profile/option_result.h"
 #include "regex/name_filter.h"
-#include "yaml/scalar.h"
 
 namespace torvale {
 namespace {
@@ -215,7 +214,7 @@ std::vector<GroupConfig> read_groups(const YamlSequence& entries,
         at_line(lines, i, [&] {
             const YamlMapping& entry = *entries[i].mapping();
             const YamlValue* name = entry.find("name");
-            if (!name || !scalar_text(*name))
+            if (!name || !name->text())
                 throw OptionError(fmt::format("proxy group {}: missing name", i));
             std::vector<OptionNote> notes;
             groups.push_back(with_prefix(fmt::format("proxy group[{}]: ", i),

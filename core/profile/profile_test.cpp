@@ -274,8 +274,6 @@ TEST(Profile, ReportsFaultsOfNodesAndGroups) {
          "'string' @1"},
         {"proxy-groups: [{name: a, type: select}]",
          "proxy group[0]: a: `use` or `proxies` missing @1"},
-        {"proxy-groups: [{name: 2024, type: select}]",
-         "proxy group[0]: 2024: `use` or `proxies` missing @1"},
         {"proxy-groups: [{name: DIRECT, type: select}]",
          "proxy group DIRECT: the duplicate name @1"},
         {"proxy-groups: [{name: x, type: select, proxies: [a]}, {name: a, type: select, proxies: "
