@@ -47,7 +47,7 @@ HttpHeadSettings read_http_head(SectionReader& node) {
 
 NodeTransport read_chosen(SectionReader& reader, std::string_view network, const Endpoint& server,
                           const NodeTls& tls) {
-    if (is_one_of(network, {"mkcp", "kcp", "mekya", "quic"}))
+    if (network == "mkcp" || network == "kcp" || network == "mekya")
         throw OptionRefusal(fmt::format("network '{}' is not supported by this core", network));
     if (network == "grpc") return read_grpc(reader);
     if (network == "h2") return read_h2(reader);
