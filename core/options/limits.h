@@ -13,10 +13,8 @@ struct Limit {
     uint64_t least = 0;
     uint64_t most = UINT64_MAX;
 
-    template <class Number>
-    uint64_t nearest(Number number) const {
-        if (number == 0) return 0;
-        return number > most ? most : std::max(least, uint64_t(number));
+    uint64_t nearest(uint64_t number) const {
+        return number == 0 ? 0 : std::clamp(number, least, most);
     }
 };
 

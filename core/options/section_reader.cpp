@@ -122,20 +122,14 @@ uint32_t SectionReader::clamped_number(std::string_view key) {
     return static_cast<uint32_t>(std::clamp<int64_t>(number<int64_t>(key), 0, kMax));
 }
 
-void SectionReader::note_limit(std::string_view key, std::string_view what_counts,
-                               std::string_view written) {
-    note(kLimited, key, fmt::format("counts as {}: {} is out of bounds", what_counts, written),
+void SectionReader::note_limit(std::string_view key, std::string_view what_counts) {
+    note(kLimited, key, fmt::format("counts as {}: {} is out of bounds", what_counts, text(key)),
          ProfileWarning::Level::Warning);
 }
 
-uint64_t SectionReader::limited_number(std::string_view key, Limit limit) {
-    const Int128 number = integer(key, "int").value_or(0);
-    if (number < 0) {
-        note(kOutOfRange, key, to_string(number) + " is out of range");
-        return 0;
-    }
+uint64_t SectionReader::apply(Limit limit, std::string_view key, uint64_t number) {
     const uint64_t within = limit.nearest(number);
-    if (within != number) note_limit(key, std::to_string(within), to_string(number));
+    if (within != number) note_limit(key, std::to_string(within));
     return within;
 }
 
@@ -146,7 +140,7 @@ std::string SectionReader::limited_range(std::string_view key, Limit limit) {
     const ValueRange within{limit.nearest(range->low), limit.nearest(range->high)};
     if (within == *range) return written;
     std::string counts = fmt::format("{}-{}", within.low, within.high);
-    note_limit(key, counts, written);
+    note_limit(key, counts);
     return counts;
 }
 

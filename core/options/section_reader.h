@@ -77,10 +77,15 @@ class SectionReader {
     std::optional<std::string> optional_text(std::string_view key);
     std::vector<std::string> texts(std::string_view key);
 
-    // A number beyond the type's range is an error; `clamped_number` takes the nearest one.
+    // A number beyond the type's range is an error; `clamped_number` takes the nearest one. What
+    // goes beyond a limit besides counts as the limit, with a warning, here and below.
     template <std::integral T>
     T number(std::string_view key) {
         return optional_number<T>(key).value_or(0);
+    }
+    template <std::integral T>
+    T number(std::string_view key, Limit limit) {
+        return static_cast<T>(apply(limit, key, number<T>(key)));
     }
     template <std::integral T>
     std::optional<T> optional_number(std::string_view key) {
@@ -90,6 +95,9 @@ class SectionReader {
         return static_cast<T>(*value);
     }
     uint32_t clamped_number(std::string_view key);
+    uint32_t clamped_number(std::string_view key, Limit limit) {
+        return static_cast<uint32_t>(apply(limit, key, clamped_number(key)));
+    }
 
     // A number beyond the type's range leaves a note and the fallback.
     template <std::integral T>
@@ -98,11 +106,13 @@ class SectionReader {
             number_or_note(key, std::numeric_limits<T>::min(), std::numeric_limits<T>::max());
         return value ? static_cast<T>(*value) : fallback;
     }
+    template <std::integral T>
+    T lenient_number(std::string_view key, Limit limit) {
+        return static_cast<T>(apply(limit, key, lenient_number<T>(key)));
+    }
 
-    // What goes beyond a limit counts as the limit, with a warning. A number is 0 when it is absent
-    // or negative; a range is a text such as "100-1000", and one that is none stays as it is; of a
-    // list, the first entries count.
-    uint64_t limited_number(std::string_view key, Limit limit);
+    // A range is a text such as "100-1000", and one that is none stays as it is. Of a list, the
+    // first entries count.
     std::string limited_range(std::string_view key, Limit limit);
     std::vector<std::string> limited_texts(std::string_view key, Limit limit);
 
@@ -174,7 +184,8 @@ class SectionReader {
     std::optional<Int128> number_within(std::string_view key, std::string_view word, Int128 min,
                                         Int128 max);
     std::optional<Int128> number_or_note(std::string_view key, Int128 min, Int128 max);
-    void note_limit(std::string_view key, std::string_view what_counts, std::string_view written);
+    uint64_t apply(Limit limit, std::string_view key, uint64_t number);
+    void note_limit(std::string_view key, std::string_view what_counts);
     const YamlValue* given(std::string_view key);
 
     std::vector<Slot> slots_;  // by `normal`

@@ -23,7 +23,7 @@ std::shared_ptr<const NodeOptions> read_anytls_options(SectionReader& reader) {
     if (options.tls.shadow_tls) remark_on_shadow_tls(reader);
     options.idle_check_interval = seconds(reader.clamped_number("idle-session-check-interval"));
     options.idle_timeout = seconds(reader.clamped_number("idle-session-timeout"));
-    options.min_idle_sessions = reader.limited_number("min-idle-session", kIdleSessions);
+    options.min_idle_sessions = reader.clamped_number("min-idle-session", kIdleSessions);
     options.client_metadata = reader.text("client-metadata");
     options.reuse = !reader.flag("disable-reuse");
     return std::make_shared<AnyTlsOptions>(std::move(options));

@@ -226,11 +226,21 @@ TEST(ReadNode, SaysWhatIsWrongWithOptionsOfAKind) {
         {"openvpn", "udp: false", "udp: an OpenVPN node always carries UDP, as in talvok"},
 
         // What would cost too much.
-        {"hysteria2", "max-stream-receive-window: 0x10000000000000000, cwnd: -1",
+        {"hysteria2", "max-stream-receive-window: 18446744073709551615, cwnd: -1",
          "cwnd: -1 is out of range\n"
-         "max-stream-receive-window: counts as 134217728: 18446744073709551616 is out of bounds"},
-        {"tuic", "recv-window: 134217728, heartbeat-interval: 1, max-open-streams: 0",
-         "heartbeat-interval: counts as 500: 1 is out of bounds"},
+         "max-stream-receive-window: counts as 134217728: 18446744073709551615 is out of bounds"},
+        {"hysteria2", "max-stream-receive-window: -1",
+         "error: cannot parse 'max-stream-receive-window' as int: value out of range"},
+        {"masque", "cwnd: -1", "error: cannot parse 'cwnd' as int: value out of range"},
+        {"naive", "insecure-concurrency: -3", ""},
+        {"naive", "insecure-concurrency: 65",
+         "insecure-concurrency: counts as 64: 65 is out of bounds"},
+        {"anytls", "min-idle-session: -1", ""},
+        {"tuic", "recv-window: 134217729, heartbeat-interval: 1, max-open-streams: 0",
+         "recv-window: counts as 134217728: 134217729 is out of bounds"},
+        {"wireguard", "amnezia-wg-option: {version: 3, jmax: 1281}",
+         "amnezia-wg-option.jmax: counts as 1280: 1281 is out of bounds"},
+        {"wireguard", "amnezia-wg-option: {jmin: 1281, jmax: 65534}", ""},
         {"vless",
          "network: xhttp, xhttp-opts: {x-padding-bytes: 1-900000000, session-length: 16, "
          "sc-max-each-post-bytes: abc}",
@@ -306,6 +316,8 @@ TEST(BuildNode, RefusesWhatCouldServeNoConnection) {
         {"ss", "cipher: xchacha20, password: ''", "missing password"},
         {"ss", "cipher: none, password: ''", ""},
         {"ss", "cipher: aes-128-cfb, password: ''", ""},
+        {"wireguard", "amnezia-wg-option: {jmax: 65535}",
+         "amnezia-wg-option: jmax 65535 should be smaller than 65535"},
     };
     for (const auto& [type, rest, reason] : cases) {
         const NodeEntry entry = read_node(entry_of(type, rest));

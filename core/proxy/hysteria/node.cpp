@@ -21,8 +21,8 @@ std::shared_ptr<const NodeOptions> read_hysteria_options(SectionReader& reader) 
     options.auth = reader.text("auth");
     options.auth_text = reader.text("auth-str");
     options.obfuscation = reader.text("obfs");
-    options.stream_window = reader.limited_number("recv-window-conn", kReceiveWindow);
-    options.connection_window = reader.limited_number("recv-window", kReceiveWindow);
+    options.stream_window = reader.lenient_number<uint32_t>("recv-window-conn", kReceiveWindow);
+    options.connection_window = reader.lenient_number<uint32_t>("recv-window", kReceiveWindow);
     options.mtu_discovery = !reader.flag("disable-mtu-discovery");
     options.fast_open = reader.flag("fast-open");
     options.hop_interval = std::chrono::seconds(reader.lenient_number<uint32_t>("hop-interval"));

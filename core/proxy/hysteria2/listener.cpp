@@ -87,7 +87,7 @@ std::shared_ptr<const ListenerOptions> read_hysteria2_listener(SectionReader& re
     options.ignores_client_rates = reader.flag("ignore-client-bandwidth");
     options.alpn = reader.texts("alpn");
     options.udp_mtu = reader.lenient_number<uint32_t>("udp-mtu");
-    options.congestion_window = reader.limited_number("cwnd", kFirstPackets);
+    options.congestion_window = reader.lenient_number<uint32_t>("cwnd", kFirstPackets);
     options.bbr_profile = reader.text("bbr-profile");
     options.windows = read_hysteria_windows(reader);
     return std::make_shared<Hysteria2ListenerOptions>(std::move(options));

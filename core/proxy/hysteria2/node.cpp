@@ -40,7 +40,7 @@ std::shared_ptr<const NodeOptions> read_hysteria2_options(SectionReader& reader)
     options.obfuscation_password = reader.text("obfs-password");
     options.min_packet_size = reader.lenient_number<uint32_t>("obfs-min-packet-size");
     options.max_packet_size = reader.lenient_number<uint32_t>("obfs-max-packet-size");
-    options.congestion_window = reader.limited_number("cwnd", kFirstPackets);
+    options.congestion_window = reader.lenient_number<uint32_t>("cwnd", kFirstPackets);
     options.bbr_profile = reader.text("bbr-profile");
     options.udp_mtu = reader.lenient_number<uint32_t>("udp-mtu");
     options.handshake_timeout =

@@ -7,8 +7,8 @@ namespace {
 
 uint64_t read_window(SectionReader& reader, std::string_view initial_key, std::string_view max_key,
                      uint64_t fallback) {
-    const auto initial = reader.limited_number(initial_key, kReceiveWindow);
-    const auto highest = reader.limited_number(max_key, kReceiveWindow);
+    const auto initial = reader.number<uint64_t>(initial_key, kReceiveWindow);
+    const auto highest = reader.number<uint64_t>(max_key, kReceiveWindow);
     return std::max(initial == 0 ? fallback : initial, highest == 0 ? fallback : highest);
 }
 

@@ -21,7 +21,7 @@ std::shared_ptr<const NodeOptions> read_masque_options(SectionReader& reader) {
     options.skip_cert_verify = reader.flag("skip-cert-verify");
     options.network = reader.text("network");
     options.congestion_controller = reader.text("congestion-controller");
-    options.congestion_window = reader.limited_number("cwnd", kFirstPackets);
+    options.congestion_window = reader.number<uint32_t>("cwnd", kFirstPackets);
     options.bbr_profile = reader.text("bbr-profile");
     options.remote_dns = reader.flag("remote-dns-resolve");
     options.dns = reader.limited_texts("dns", kServersAsked);

@@ -45,11 +45,11 @@ std::shared_ptr<const NodeOptions> read_naive_options(SectionReader& reader) {
     options.headers = reader.text_map("headers");
     options.quic = reader.flag("quic");
     options.concurrency =
-        std::max<uint64_t>(reader.limited_number("insecure-concurrency", kConcurrency), 1);
+        std::max<uint64_t>(reader.clamped_number("insecure-concurrency", kConcurrency), 1);
     options.udp_over_tcp = read_udp_over_stream(reader, "udp-over-tcp");
-    options.stream_window = reader.limited_number("stream-receive-window", kReceiveWindow);
+    options.stream_window = reader.number<uint64_t>("stream-receive-window", kReceiveWindow);
     options.connection_window =
-        reader.limited_number("quic-session-receive-window", kReceiveWindow);
+        reader.number<uint64_t>("quic-session-receive-window", kReceiveWindow);
     return std::make_shared<NaiveOptions>(std::move(options));
 }
 

@@ -65,11 +65,12 @@ std::shared_ptr<const ListenerOptions> read_shadowquic_listener(SectionReader& r
     options.ignores_client_rates = reader.flag("ignore-client-bandwidth");
     options.max_idle_time =
         to_duration<std::chrono::milliseconds>(reader.lenient_number<uint64_t>("max-idle-time"));
-    options.max_datagram_frame = reader.limited_number("max-datagram-frame-size", kDatagramFrame);
-    options.stream_window = reader.limited_number("recv-window-conn", kReceiveWindow);
-    options.connection_window = reader.limited_number("recv-window", kReceiveWindow);
+    options.max_datagram_frame =
+        reader.lenient_number<uint64_t>("max-datagram-frame-size", kDatagramFrame);
+    options.stream_window = reader.lenient_number<uint64_t>("recv-window-conn", kReceiveWindow);
+    options.connection_window = reader.lenient_number<uint64_t>("recv-window", kReceiveWindow);
     options.mtu_discovery = !reader.flag("disable-mtu-discovery");
-    options.congestion_window = reader.limited_number("cwnd", kFirstPackets);
+    options.congestion_window = reader.lenient_number<uint32_t>("cwnd", kFirstPackets);
     options.bbr_profile = reader.text("bbr-profile");
     options.mux = read_listener_mux(reader);
     check_logins(options.users, "shadowquic");

@@ -12,18 +12,19 @@ std::shared_ptr<const NodeOptions> read_shadowquic_options(SectionReader& reader
     options.alpn = reader.texts("alpn");
     options.quic_versions = reader.texts("quic-versions");
     options.udp_over_stream = reader.flag("udp-over-stream");
-    options.keep_alive_interval =
-        std::chrono::milliseconds(reader.limited_number("keep-alive-interval", kKeepAlive));
+    options.keep_alive_interval = std::chrono::milliseconds(
+        reader.lenient_number<uint32_t>("keep-alive-interval", kKeepAlive));
     options.congestion_controller = reader.text("congestion-controller");
     options.rates.up = parse_bandwidth(reader.text("up"));
     options.rates.down = parse_bandwidth(reader.text("down"));
-    options.congestion_window = reader.limited_number("cwnd", kFirstPackets);
+    options.congestion_window = reader.lenient_number<uint32_t>("cwnd", kFirstPackets);
     options.bbr_profile = reader.text("bbr-profile");
-    options.stream_window = reader.limited_number("recv-window-conn", kReceiveWindow);
-    options.connection_window = reader.limited_number("recv-window", kReceiveWindow);
+    options.stream_window = reader.lenient_number<uint32_t>("recv-window-conn", kReceiveWindow);
+    options.connection_window = reader.lenient_number<uint32_t>("recv-window", kReceiveWindow);
     options.mtu_discovery = !reader.flag("disable-mtu-discovery");
-    options.max_datagram_frame = reader.limited_number("max-datagram-frame-size", kDatagramFrame);
-    options.max_open_streams = reader.limited_number("max-open-streams", kOpenStreams);
+    options.max_datagram_frame =
+        reader.lenient_number<uint32_t>("max-datagram-frame-size", kDatagramFrame);
+    options.max_open_streams = reader.lenient_number<uint32_t>("max-open-streams", kOpenStreams);
     return std::make_shared<ShadowQuicOptions>(std::move(options));
 }
 

@@ -6,8 +6,10 @@
 #include "async/race.h"
 #include "crypto/blake3.h"
 #include "datagram/over_stream.h"
+#include "log/log.h"
 #include "net/answered_stream.h"
 #include "net/headed_stream.h"
+#include "options/limits.h"
 #include "outbound/node_stack.h"
 #include "outbound/quic_session.h"
 #include "proxy/tuic/node.h"
@@ -181,6 +183,11 @@ Result<std::shared_ptr<Outbound>> build_tuic(const NodeConfig& node, const NodeS
     settings.waits_for_answer = !options.fast_open;
     const uint32_t streams = options.max_open_streams;
     settings.users = streams == 0 || streams == 100 ? kUsualStreams : streams;
+    const uint64_t written = options.heartbeat_interval.count();
+    const uint64_t heartbeat = kKeepAlive.nearest(written);
+    if (heartbeat != written)
+        log_warning("tuic {}: heartbeat-interval counts as {}: {} is out of bounds", node.name,
+                    heartbeat, written);
 
     NodeTls tls = options.tls;
     tls.enabled = true;
@@ -198,8 +205,7 @@ Result<std::shared_ptr<Outbound>> build_tuic(const NodeConfig& node, const NodeS
         .tls = stack.server.tls,
         .transport = {
             .most_streams = settings.users + (settings.users + 9) / 10,
-            .keep_alive = options.heartbeat_interval.count() ? options.heartbeat_interval
-                                                             : std::chrono::seconds(10),
+            .keep_alive = std::chrono::milliseconds(or_usual(heartbeat, 10'000)),
             .stream_window = stream_window,
             .connection_window = connection_window,
             .send_window = quic::scaled_send_window(stream_window, connection_window),

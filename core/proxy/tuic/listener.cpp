@@ -36,7 +36,7 @@ std::shared_ptr<const ListenerOptions> read_tuic_listener(SectionReader& reader)
     check_passwords(options);
     options.alpn = reader.texts("alpn");
     options.congestion_controller = reader.text("congestion-controller");
-    options.congestion_window = reader.limited_number("cwnd", kFirstPackets);
+    options.congestion_window = reader.lenient_number<uint32_t>("cwnd", kFirstPackets);
     options.max_idle_time =
         to_duration<std::chrono::milliseconds>(reader.lenient_number<uint64_t>("max-idle-time"));
     options.authentication_timeout = to_duration<std::chrono::milliseconds>(

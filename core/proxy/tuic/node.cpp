@@ -14,18 +14,18 @@ std::shared_ptr<const NodeOptions> read_tuic_options(SectionReader& reader) {
     options.password = reader.text("password");
     options.ip = reader.text("ip");
     options.heartbeat_interval =
-        milliseconds(reader.limited_number("heartbeat-interval", kKeepAlive));
+        milliseconds(reader.lenient_number<uint32_t>("heartbeat-interval"));
     options.request_timeout = milliseconds(reader.lenient_number<uint32_t>("request-timeout"));
     options.udp_relay_mode = reader.text("udp-relay-mode");
     options.congestion_controller = reader.text("congestion-controller");
     options.tls.hides_server_name = reader.flag("disable-sni");
     options.max_udp_packet = reader.lenient_number<uint32_t>("max-udp-relay-packet-size");
     options.fast_open = reader.flag("fast-open");
-    options.max_open_streams = reader.limited_number("max-open-streams", kOpenStreams);
-    options.congestion_window = reader.limited_number("cwnd", kFirstPackets);
+    options.max_open_streams = reader.lenient_number<uint32_t>("max-open-streams", kOpenStreams);
+    options.congestion_window = reader.lenient_number<uint32_t>("cwnd", kFirstPackets);
     options.bbr_profile = reader.text("bbr-profile");
-    options.stream_window = reader.limited_number("recv-window-conn", kReceiveWindow);
-    options.connection_window = reader.limited_number("recv-window", kReceiveWindow);
+    options.stream_window = reader.lenient_number<uint32_t>("recv-window-conn", kReceiveWindow);
+    options.connection_window = reader.lenient_number<uint32_t>("recv-window", kReceiveWindow);
     options.mtu_discovery = !reader.flag("disable-mtu-discovery");
     options.max_datagram_frame = reader.lenient_number<uint32_t>("max-datagram-frame-size");
     options.udp_over_stream = read_udp_over_stream(reader, "udp-over-stream");

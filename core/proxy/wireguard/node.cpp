@@ -10,7 +10,7 @@ namespace {
 
 // What comes before each handshake. Servers drop it: nobody misses what a profile overdoes.
 constexpr Limit kJunkPackets{.most = 128};
-constexpr Limit kJunkSize{.most = 1280};
+constexpr Limit kJunkSize{.most = 1280};  // of version 3, which has no bounds of its own
 
 std::vector<uint8_t> read_reserved(SectionReader& reader) {
     const YamlValue* value = reader.has("reserved") ? reader.find("reserved") : nullptr;
@@ -86,9 +86,10 @@ std::optional<AmneziaOptions> read_amnezia(SectionReader& node) {
     if (!reader) return {};
     AmneziaOptions options;
     options.version = reader->number<uint32_t>("version");
-    options.jc = reader->limited_number("jc", kJunkPackets);
-    options.jmin = reader->limited_number("jmin", kJunkSize);
-    options.jmax = reader->limited_number("jmax", kJunkSize);
+    options.jc = reader->lenient_number<uint32_t>("jc", kJunkPackets);
+    const Limit junk_size = options.version == 3 ? kJunkSize : Limit();
+    options.jmin = reader->lenient_number<uint32_t>("jmin", junk_size);
+    options.jmax = reader->lenient_number<uint32_t>("jmax", junk_size);
     for (size_t n = 0; n < options.s.size(); ++n)
         options.s[n] = reader->lenient_number<uint32_t>(fmt::format("s{}", n + 1));
     read_numbered_texts(*reader, 'h', options.h);

@@ -162,7 +162,12 @@ Result<> read_older_version(const AmneziaOptions& options, DisguiseSettings& set
     constexpr uint32_t kLastPlainType = 4;
     if (!options.needs_version_3.empty())
         return refuse(fmt::format("{} needs version 3", options.needs_version_3));
-    if (settings.junk_count && settings.least_junk == settings.most_junk) ++settings.most_junk;
+    if (settings.junk_count && settings.least_junk == settings.most_junk &&
+        settings.most_junk != UINT32_MAX)
+        ++settings.most_junk;
+    if (settings.most_junk >= kLongest)
+        return refuse(
+            fmt::format("jmax {} should be smaller than {}", settings.most_junk, kLongest));
     TRY(check_junk(settings));
     for (size_t n = 0; n < options.h.size(); ++n) {
         if (options.h[n].empty()) continue;
