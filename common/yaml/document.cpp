@@ -92,6 +92,7 @@ enum class Key : uint8_t { None, Text, Merge, TaggedMerge };
 struct Frame {
     bool is_mapping = false;
     bool keeps_texts = false;  // scalars stay as they are written
+    bool lists_users = false;  // of a listener, with passwords behind their names
     uint32_t line = 0;
     uint32_t anchor = 0;
     std::shared_ptr<AnchorTree> anchors_inside = {};
@@ -243,8 +244,10 @@ class Loader {
         ++nodes_;
         count_value(kCollectionWeight);
         record_item_line();
-        return frames_.emplace_back(
-            Frame{.keeps_texts = keeps_texts(), .line = line_, .anchor = define_anchor(anchor)});
+        return frames_.emplace_back(Frame{.keeps_texts = keeps_texts(),
+                                          .lists_users = lists_users(),
+                                          .line = line_,
+                                          .anchor = define_anchor(anchor)});
     }
 
     void open_sequence(const yaml_event_t& event) {
@@ -376,8 +379,16 @@ class Loader {
         const Frame& frame = frames_.back();
         return frame.keeps_texts ||
                (frame.is_mapping &&
-                is_one_of(frame.key_text, {"short-id", "password", "username", "psk",
-                                           "obfs-password", "token", "auth-str", "secret"}));
+                (frame.lists_users ||
+                 is_one_of(frame.key_text, {"short-id", "password", "username", "psk",
+                                            "obfs-password", "token", "auth-str", "secret"})));
+    }
+
+    // For the collection that is being opened.
+    bool lists_users() const {
+        if (frames_.empty()) return false;
+        const Frame& frame = frames_.back();
+        return frame.lists_users || (frame.is_mapping && frame.key_text == "users");
     }
 
     // For the sequence that has just been opened.

@@ -64,6 +64,8 @@ TEST(Yaml, ReadsTheDialect) {
          "{a: ['', 'null', '1', '1', 'yes', 1, 5]}"},
         {"short-id: [0123, true, null, {a: 5}]", "{short-id: ['0123', 'true', null, {a: '5'}]}"},
         {"{password: True, b: True}", "{password: 'True', b: true}"},
+        {"{a: {users: {a: True, b: 012}}, users: [5, {name: True}]}",
+         "{a: {users: {a: 'True', b: '012'}}, users: [5, {name: 'True'}]}"},
         {"a:\n- 1\n\t\n  \t\n- 2\n\t", "{a: [1, 2]}"},
 
         {"ü: [127.0.0.1/8, ::1/128]\nb: {a: ::1, b: ?x='1, c: [::ffff:0:0/96], d: 'e:f'}",
