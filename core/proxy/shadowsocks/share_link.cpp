@@ -34,7 +34,8 @@ Result<LinkUrl> parse_old_url(const LinkUrl& url) {
 
 // The method and the password, which may stand in base64 together.
 Result<std::pair<std::string, std::string>> read_login(const LinkUrl& url) {
-    const std::string written = url.user_info();
+    if (url.password) return std::pair(*url.username, *url.password);
+    const std::string written = url.username.value_or("");
     for (const std::string& text : {written, decode_link_base64(written).value_or("")})
         if (const auto parts = split_once(text, ":"))
             return std::pair(repair_utf8(std::string(parts->first)),

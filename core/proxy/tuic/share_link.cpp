@@ -13,13 +13,16 @@ Result<> decode_tuic_link(std::string_view link, LinkNodes& nodes) {
                      {"server", url.host},
                      {"port", url.port},
                      {"udp", true}};
-    const std::string written = url.user_info();
-    const auto login = split_once(written, ":");
-    if (login && (url.password || Uuid::parse(login->first))) {  // some escape the ":"
+    const std::string username = url.username.value_or("");
+    const auto login = split_once(username, ":");
+    if (url.password) {
+        node.set("uuid", username);
+        node.set("password", *url.password);
+    } else if (login && Uuid::parse(login->first)) {  // some escape the ":"
         node.set("uuid", login->first);
         node.set("password", login->second);
     } else {
-        node.set("token", url.username.value_or(""));
+        node.set("token", username);
     }
     set_if_given(node, "congestion-controller", url.query.first("congestion_control"));
     set_list_if_given(node, "alpn", url.query.first("alpn"));
