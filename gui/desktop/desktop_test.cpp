@@ -12,7 +12,6 @@
 #include <cstring>
 #include <filesystem>
 
-#include "async/race.h"
 #include "async/runtime.h"
 #include "async/task_scope.h"
 #include "desktop/browser.h"
@@ -97,11 +96,10 @@ Task<> open_a_browser_that_has_much_to_say() {
                                folder.path.string()));
     const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
     EXPECT_TRUE(open_in_browser(scope, "http://web.example/", [] { ADD_FAILURE(); }));
-    const auto shown = [&]() -> Task<> {
-        while (!std::filesystem::exists(folder.path / "shown"))
-            co_await sleep(std::chrono::milliseconds(5));
-    };
-    EXPECT_TRUE(co_await timeout(std::chrono::seconds(10), shown()));
+    const auto is_shown = [&] { return std::filesystem::exists(folder.path / "shown"); };
+    for (int i = 0; i < 1000 && !is_shown(); ++i)
+        co_await sleep(std::chrono::milliseconds(10));
+    EXPECT_TRUE(is_shown());
 }
 
 TEST(Browser, MayWriteAnyAmountOfWarnings) {
