@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
 #include <ranges>
 #include <span>
 
@@ -194,13 +195,14 @@ class Judge {
     std::unique_ptr<RuleResources> lists_;
 };
 
-// Leaves out a host, or all of its module. False: no module has this name.
+// Leaves out a host that is meant, or all of its module. False: no module has one.
 bool refuse_host(std::vector<mitm::ListedModule>& modules, const HostsError& error,
-                 bool with_others, std::vector<ProfileWarning>& warnings) {
+                 const std::function<bool(const ipc::MitmDomainEntry&)>& is_meant, bool with_others,
+                 std::vector<ProfileWarning>& warnings) {
     for (mitm::ListedModule& listed : modules | std::views::reverse) {
         if (!listed.is_active()) continue;
         auto& hosts = listed.module.view.network.hosts;
-        const auto host = std::ranges::find(hosts, error.name, &ipc::MitmDomainEntry::domain);
+        const auto host = std::ranges::find_if(hosts, is_meant);
         if (host == hosts.end()) continue;
         warnings.push_back(listed.warn_of_line(host->line, error.message));
         if (with_others) {
@@ -232,8 +234,13 @@ void merge_hosts(YamlMapping& hosts, std::vector<mitm::ListedModule>& modules,
             read_hosts(hosts, told_later);
             is_good = true;
         } catch (const HostsError& error) {
+            // Whatever closed the circle, a host of a module may lead into it. Else the fault is
+            // the profile's own.
             const bool are_many = ++faults >= kMostFaults;
-            is_good = !refuse_host(modules, error, are_many, warnings);  // the profile's own fault
+            const auto has_name = [&](const auto& host) { return host.domain == error.name; };
+            const auto is_in_place_of_own = [&](const auto& host) { return own.find(host.domain); };
+            is_good = !refuse_host(modules, error, has_name, are_many, warnings) &&
+                      !refuse_host(modules, error, is_in_place_of_own, are_many, warnings);
         }
     }
 }

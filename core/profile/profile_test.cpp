@@ -499,6 +499,8 @@ TEST(ModuleOverlay, LeavesOutLinesThatWouldCostTheProfile) {
          "occupy the entire label 1"},
         {"hosts: {a.test: b.test, b.test: 1.1.1.1}", "[Host]\nb.test = a.test",
          "line 2 is left out: b.test, there is a cycle in domain name mapping"},
+        {"hosts: {b.test: 1.1.1.1, a.test: b.test}", "[Host]\nb.test = a.test",
+         "line 2 is left out: a.test, there is a cycle in domain name mapping"},
         {"dns: {enable: true, enhanced-mode: fake-ip}", "dns:\n  fake-ip-filter: ['rule-set:x']",
          "a line is left out: dns.fake-ip-filter[0]: rule-set x not found"},
         {"dns: {enable: true}", "dns:\n  nameserver-policy: {'Rule-Set:x': 1.1.1.1}",
