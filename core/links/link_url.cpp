@@ -207,7 +207,9 @@ std::optional<std::string> decode_link_base64(std::string_view text) {
 }
 
 std::optional<std::string> decode_link_base64(std::string_view text, Base64 alphabet) {
-    const auto bytes = from_base64(text, alphabet, Base64Form::Lenient);
+    std::string data(text);
+    std::erase_if(data, [](char c) { return c == '\n' || c == '\r'; });
+    const auto bytes = from_base64(data, alphabet, Base64Form::Lenient);
     if (!bytes) return {};
     return std::string(bytes->begin(), bytes->end());
 }

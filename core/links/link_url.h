@@ -69,7 +69,8 @@ std::string bracket_host(const std::string& host);  // IPv6 only
 std::string write_user_info(std::string_view text);
 std::string write_user_info(std::string_view user, std::string_view password);
 
-// Reads base64 as links have it, with or without padding; in either alphabet unless one is given.
+// Reads base64 as links have it, with or without padding and on many lines; in either alphabet
+// unless one is given.
 std::optional<std::string> decode_link_base64(std::string_view text);
 std::optional<std::string> decode_link_base64(std::string_view text, Base64 alphabet);
 std::string encode_link_base64(std::string_view text);  // without "+", "/" and padding

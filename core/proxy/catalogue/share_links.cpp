@@ -26,11 +26,8 @@ Result<> decode_link(std::string_view link, std::string_view scheme, LinkNodes& 
 
 // What the body says, if it is in base64.
 std::string decode_body(std::string_view body) {
-    std::string text(body);
-    if (body.contains("://")) return text;
-    text = trim(body, "\n\r ");
-    std::erase_if(text, [](char c) { return c == '\n' || c == '\r'; });
-    return decode_link_base64(text).value_or("");
+    if (body.contains("://")) return std::string(body);
+    return decode_link_base64(trim(body, "\n\r ")).value_or("");
 }
 
 }  // namespace

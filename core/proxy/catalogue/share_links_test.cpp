@@ -158,6 +158,8 @@ TEST(ShareLinks, KeepWhatNodesNeed) {
          R"("server":"b","port":"1","cipher":"aes-128-gcm","password":"p@?#/%41")"},
         {"ss://" + in_base64("aes-128-gcm:ab?~~?") + "@a:1#n", R"("password":"ab?~~?")"},
         {"ss://aes-128-gcm%3Ap@a:1#n", R"("cipher":"aes-128-gcm","password":"p")"},
+        {"ss://" + login + "%0A@a:1#n", R"("cipher":"aes-128-gcm","password":"p")"},
+        {"http://" + in_base64("u:p") + "%0D%0A@a:1#n", R"("username":"u","password":"p")"},
         {"tuic://" + uuid + "%3Ap@a:1#n", R"("password":"p"})"},
         {"vmess://" + in_base64(R"({"ps":"n","add":"a","port":1,"id":"u","aid":""})"),
          R"("alterId":0)"},
