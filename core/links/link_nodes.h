@@ -17,7 +17,7 @@ class LinkNodes {
     std::string claim_name(std::string name);
 
     void add(YamlMapping node) { nodes_.push_back(std::move(node)); }
-    size_t size() const { return nodes_.size(); }
+    size_t names() const { return names_.size(); }  // with those of links that were broken
     YamlSequence take() { return std::move(nodes_); }
 
   private:

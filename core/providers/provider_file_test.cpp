@@ -53,11 +53,13 @@ TEST(ProviderFile, RefusesAListWithAnyFault) {
 }
 
 TEST(ProviderFile, RefusesMoreNodesThanMemoryBears) {
-    std::string links;
-    for (int i = 0; i < 200'000; ++i)
-        links += "http://a:1\n";
-    const auto entries = read_provider_file(links, "", links.size());
-    EXPECT_THAT(entries.error().text(), testing::EndsWith("more than 100000 links"));
+    for (std::string_view link : {"http://a:1\n", "ss://a\n"}) {  // good and broken
+        std::string links;
+        for (int i = 0; i < 200'000; ++i)
+            links += link;
+        const auto entries = read_provider_file(links, "", links.size());
+        EXPECT_THAT(entries.error().text(), testing::EndsWith("more than 100000 links"));
+    }
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ Result<Subscription> decode_subscription(std::string_view body) {
         auto result = decode_link(link, to_lower(parts->first), nodes);
         if (!result && subscription.faults.size() < kMostFaults)
             subscription.faults.push_back({number, result.error().text()});
-        if (nodes.size() > kMostNodes)
+        if (nodes.names() > kMostNodes)
             return fail(ErrorKind::InvalidData, fmt::format("more than {} links", kMostNodes));
     }
     subscription.nodes = nodes.take();
