@@ -11,7 +11,10 @@ namespace {
 // The first node that comes back from the node's link; null without a link.
 YamlValue there_and_back(const YamlValue& node) {
     const auto subscription = decode_subscription(encode_share_link(*node.mapping()));
-    return subscription ? subscription->nodes.at(0) : YamlValue();
+    if (!subscription) return {};
+    YamlMapping back = *subscription->nodes.at(0).mapping();
+    back.set("name", "n");  // some links add to it each time
+    return back;
 }
 
 }  // namespace

@@ -10,10 +10,6 @@ constexpr size_t kMostPorts = 50;  // each makes a node with all that the link s
 
 constexpr const char* kOptions[] = {"multiplexing", "handshake-mode", "traffic-pattern"};
 
-std::string name_suffix(const std::string& port, const std::string& transport) {
-    return ":" + port + "/" + transport;
-}
-
 }  // namespace
 
 // One link may stand for several nodes, one for each of its ports.
@@ -31,7 +27,7 @@ Result<> decode_mieru_link(std::string_view link, LinkNodes& nodes) {
                                                    : url.host;
     Result<> result;
     for (size_t i = 0; i < ports.size(); ++i) {
-        std::string full_name = nodes.claim_name(name + name_suffix(ports[i], transports[i]));
+        std::string full_name = nodes.claim_name(name + ":" + ports[i] + "/" + transports[i]);
         const auto port = parse_written_number<int64_t>(ports[i]);
         const bool is_range = ports[i].contains('-');
         if (!is_range && !port) {
@@ -64,15 +60,11 @@ std::string encode_mieru_link(const NodeView& node) {
     parameters["protocol"] = transport.empty() ? "TCP" : transport;
     for (auto key : kOptions)
         add_if_given(parameters, key, node.text(key));
-
-    std::string name = node.text("name");
-    const std::string suffix = name_suffix(parameters["port"], parameters["protocol"]);
-    if (name.ends_with(suffix)) name.resize(name.size() - suffix.size());
     return write_link({.scheme = "mierus",
                        .user_info = write_user_info(node.text("username"), node.text("password")),
                        .address = bracket_host(node.text("server")),
                        .parameters = std::move(parameters),
-                       .name = std::move(name)});
+                       .name = node.text("name")});
 }
 
 }  // namespace torvale
