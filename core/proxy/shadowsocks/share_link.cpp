@@ -67,7 +67,11 @@ void read_plugin(const std::string& text, YamlMapping& node) {
 std::string write_plugin(const std::string& plugin, const NodeView& options) {
     // Only what would be taken for something else is escaped: few programs expect escapes here.
     auto text = [&](std::string_view key) {
-        return percent_encode(options.text(key), "=/:@?!$'()*,[]#");
+        std::string value;
+        for (char c : options.text(key))
+            value +=
+                std::string_view("%&+;").contains(c) ? percent_encode({&c, 1}) : std::string(1, c);
+        return value;
     };
     if (plugin == "obfs") return "obfs-local;obfs=" + text("mode") + ";obfs-host=" + text("host");
     return "v2ray-plugin;mode=" + text("mode") + ";host=" + text("host") + ";path=" + text("path") +
