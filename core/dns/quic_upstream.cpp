@@ -100,7 +100,7 @@ Task<Result<std::shared_ptr<QuicUpstream::Session>>> QuicUpstream::connect(
     Result<std::shared_ptr<quic::Connection>> connection = fail(ErrorKind::NotFound);
     for (const SocketAddress& address :
          CO_TRY(co_await way->dialer->addresses_of(way->server, asker))) {
-        auto socket = co_await way->dialer->open_udp(address, asker);
+        auto socket = co_await way->dialer->open_encrypted_udp(address, asker);
         connection =
             socket ? co_await quic::connect(std::move(*socket), address,
                                             {.tls = way->tls, .host = way->server.host_text()}, {},

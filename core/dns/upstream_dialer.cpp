@@ -157,6 +157,16 @@ SocketOptions UpstreamDialer::socket_options() const {
 
 Task<Result<std::unique_ptr<PacketSession>>> UpstreamDialer::open_udp(SocketAddress server,
                                                                       Asker asker) {
+    return open_udp(server, std::move(asker), true);
+}
+
+Task<Result<std::unique_ptr<PacketSession>>> UpstreamDialer::open_encrypted_udp(
+    SocketAddress server, Asker asker) {
+    return open_udp(server, std::move(asker), false);
+}
+
+Task<Result<std::unique_ptr<PacketSession>>> UpstreamDialer::open_udp(SocketAddress server,
+                                                                      Asker asker, bool in_clear) {
     if (leads_back(server)) co_return fail(points_back());
     const auto route = CO_TRY(find_route(asker.chain, &server.ip));
     if (!route) {
@@ -165,7 +175,9 @@ Task<Result<std::unique_ptr<PacketSession>>> UpstreamDialer::open_udp(SocketAddr
         co_return environment_->sockets->open_udp(server.ip, std::move(options));
     }
     const auto tunnel = environment_->tunnel.lock();
-    co_return co_await tunnel->open_udp(tunnel_dial(*route, server, asker));
+    TunnelDial dial = tunnel_dial(*route, server, asker);
+    dial.dns_in_clear = in_clear;
+    co_return co_await tunnel->open_udp(std::move(dial));
 }
 
 bool UpstreamDialer::needs_tcp(const Error& error) const {

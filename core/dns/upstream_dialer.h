@@ -73,6 +73,8 @@ class UpstreamDialer final : public ServerDialer {
     Task<Result<std::unique_ptr<Stream>>> dial_tcp(Address server, Asker asker) override;
     Task<Result<std::unique_ptr<PacketSession>>> open_udp(SocketAddress server,
                                                           Asker asker) override;
+    Task<Result<std::unique_ptr<PacketSession>>> open_encrypted_udp(SocketAddress server,
+                                                                    Asker asker);
     bool needs_tcp(const Error& error) const override;  // where rules choose a node without UDP
     Task<Result<std::vector<SocketAddress>>> addresses_of(Address server, Asker asker) override;
 
@@ -92,6 +94,8 @@ class UpstreamDialer final : public ServerDialer {
     // The outbound to go through; absent: none. The address is known only for a direct way.
     Result<std::optional<std::string>> find_route(const DialChain& chain,
                                                   const IpAddress* server) const;
+    Task<Result<std::unique_ptr<PacketSession>>> open_udp(SocketAddress server, Asker asker,
+                                                          bool in_clear);
     TunnelDial tunnel_dial(const std::string& route, Address to, const Asker& asker) const;
     Task<Result<std::unique_ptr<Stream>>> dial_through(std::string route, Address to, Asker asker);
     SocketOptions socket_options() const;

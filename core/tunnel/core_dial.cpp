@@ -28,6 +28,7 @@ Result<std::shared_ptr<ConnectionEntry>> describe(const TunnelDial& asked, Netwo
                        .for_script = asked.for_script});
     TRY(recover_destination(entry->metadata, dns));
     entry->metadata.sniff_host = asked.host;
+    entry->metadata.dns_in_clear = asked.dns_in_clear;
     return entry;
 }
 
@@ -82,7 +83,7 @@ Task<Result<std::unique_ptr<PacketSession>>> open_udp_for_core(ConnectionStart s
     const DialJob job{&start, entry.get(), &asked};
     CO_TRY(co_await find_route(job));
     const Route& route = entry->decision.route;
-    if (asked.through.empty() && entry->metadata.is_dns_question() && !route.udp)
+    if (asked.through.empty() && asked.dns_in_clear && !route.udp)
         co_return fail(
             refuse_dial(DialRefusal::Reason::UdpUnsupported, *route.outbound->node_info().name));
     auto deadline = Clock::now() + kOpenLimit;

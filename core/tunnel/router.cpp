@@ -152,7 +152,7 @@ class RuleWalk {
     bool is_passed_over(const RouteResolution& resolution) {
         if (auto* route = std::get_if<Route>(&resolution)) {
             if (metadata_.request.network != Network::Udp || route->udp) return false;
-            if (metadata_.is_dns_question()) return false;  // it comes again over TCP
+            if (metadata_.dns_in_clear) return false;  // it comes again over TCP
             without_udp_ = route->outbound;
             return true;
         }
