@@ -371,8 +371,9 @@ struct Network final : SocketFactory {
 
     Task<Result<std::unique_ptr<Stream>>> connect_tcp(SocketAddress,
                                                       SocketOptions options) override {
-        const auto delay = delays.find(options.interface_name);
-        co_await sleep(is_up && delay != delays.end() ? delay->second : 1h);
+        for (auto wait = 1s; !is_up || !delays.contains(options.interface_name); wait *= 2)
+            co_await sleep(wait);
+        co_await sleep(delays[options.interface_name]);
         co_return std::make_unique<Web::Answer>();
     }
     Result<std::unique_ptr<PacketSession>> open_udp(IpAddress, SocketOptions) override {
@@ -501,7 +502,7 @@ TEST(Groups, LearnNothingWhileNobodyAnswers) {
         };
         EXPECT_EQ(chosen(), "near far far ");
 
-        for (const int seconds : {8, 90}) {
+        for (const int seconds : {6, 7, 8, 9, 10, 90}) {
             home.network->is_up = false;
             for (int second = 0; second < seconds; ++second) {
                 for (const char* group : {"smart", "pinned", "first"})
@@ -521,6 +522,7 @@ TEST(Groups, LearnNothingWhileNobodyAnswers) {
                 if (second >= 10) EXPECT_EQ(chosen(), "near far far ") << second;
                 co_await sleep(1s);
             }
+            EXPECT_EQ(pick(*all, fmt::format("after{}.com", seconds)), "near");
         }
         co_await home.stop();
     }());

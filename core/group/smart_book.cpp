@@ -80,6 +80,11 @@ void SmartBook::record_failure(std::string_view name, Clock::duration cost) {
     one.failed_destinations.clear();
 }
 
+void SmartBook::failed(std::string_view name) {
+    record_failure(name, settings_.failure_cost);
+    member(name).is_dead = true;
+}
+
 void SmartBook::succeeded(std::string_view name) {
     const auto now = Clock::now();
     Member& one = member(name);
@@ -89,6 +94,7 @@ void SmartBook::succeeded(std::string_view name) {
         one.is_on_probation = false;
     }
     one.weigh(now);
+    one.is_dead = false;
     one.successes += 1;
     one.failures_in_row = 0;
 }
@@ -187,6 +193,11 @@ std::optional<Clock::duration> SmartBook::rests_for(std::string_view name) const
     if (!one || !one->resting_until) return {};
     const auto left = *one->resting_until - Clock::now();
     return left > left.zero() ? std::optional(left) : std::nullopt;
+}
+
+bool SmartBook::is_dead(std::string_view name) const {
+    const Member* one = find_in(members_, name);
+    return one && one->is_dead;
 }
 
 std::optional<Clock::duration> SmartBook::next_return() const {

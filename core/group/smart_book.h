@@ -41,7 +41,7 @@ class SmartBook {
     void failed(const Failure& failure);
 
     // What a test has shown, of the member and not of the network.
-    void failed(std::string_view member) { record_failure(member, settings_.failure_cost); }
+    void failed(std::string_view member);
     void succeeded(std::string_view member);
 
     // How long it took to connect, and until a destination answered, if that is known.
@@ -67,6 +67,7 @@ class SmartBook {
     // Milliseconds on top of a member's delay.
     double penalty(std::string_view member) const;
     std::optional<Clock::duration> rests_for(std::string_view member) const;
+    bool is_dead(std::string_view member) const;         // by the last test
     std::optional<Clock::duration> next_return() const;  // of a member that rests
 
     // How long a connection through it takes at most, as far as one can tell.
@@ -100,6 +101,7 @@ class SmartBook {
         std::optional<Clock::time_point> resting_until;
         std::optional<Clock::time_point> level_since;
         bool is_on_probation = false;
+        bool is_dead = false;
         std::set<std::string, std::less<>> failed_destinations;
         std::optional<Average> connect;
 

@@ -94,7 +94,8 @@ size_t SmartChoice::rank(const ChoiceInput& input, const SmartBook::Destination*
     const auto failed = [&](size_t place) { return has_failed(known, *input.members[place]); };
     if (known) {
         const auto last = place_of(known->preferred.value_or(known->member));
-        if (last && !book_.rests_for(input.members[*last]->name) &&
+        const std::string& name = input.members[last.value_or(0)]->name;
+        if (last && !book_.rests_for(name) && !book_.is_dead(name) &&
             (known->preferred || !failed(*last)))
             return *last;
     }

@@ -206,6 +206,16 @@ TEST(SmartBook, LearnsNothingWhileNobodyAnswers) {
     });
 }
 
+TEST(SmartChoice, KeepsNoSiteWithAMemberThatHasFailedItsTest) {
+    in_virtual_time([]() -> Task<> {
+        Fixture f({{"a", 10}, {"b", 500}});
+        EXPECT_EQ(f.pick("site.com"), "a");
+        f.choice.book().failed("a");
+        EXPECT_EQ(f.pick("site.com"), "b");
+        co_return;
+    });
+}
+
 TEST(SmartBook, ExpectsDialsToTakeAsLongAsBefore) {
     in_virtual_time([]() -> Task<> {
         SmartBook book({});
