@@ -11,7 +11,6 @@
 #include "dns/upstream_text.h"
 #include "options/section_reader.h"
 #include "profile/defaults.h"
-#include "profile/name_list.h"
 #include "rules/domain_list.h"
 
 namespace torvale {
@@ -219,12 +218,10 @@ class DnsSection {
         FakeIpSettings& fake = config_.fake_ip;
         fake.range = read_fake_range("fake-ip-range", IpAddress::Family::V4);
         if (profile_ipv6_) fake.range6 = read_fake_range("fake-ip-range6", IpAddress::Family::V6);
-        const bool has_rules = fake.filter_mode == FakeIpSettings::FilterMode::Rule;
-        fake.filter =
-            has_rules ? reader_.texts("fake-ip-filter") : read_name_list(reader_, "fake-ip-filter");
+        fake.filter = reader_.texts("fake-ip-filter");
         if (config_.mode != DnsConfig::Mode::FakeIp) return;
 
-        if (has_rules)
+        if (fake.filter_mode == FakeIpSettings::FilterMode::Rule)
             for (size_t i = 0; i < fake.filter.size(); ++i)
                 fake.filter_rules.push_back(read_filter_rule(fake.filter[i], i));
 
