@@ -207,7 +207,10 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
         }
 
         if (equal_ignoring_case(head->headers.find("expect").value_or(""), "100-continue"))
-            if (!co_await stream->write(as_bytes("HTTP/1.1 100 Continue\r\n\r\n"))) co_return;
+            if (const auto written =
+                    co_await stream->write(as_bytes("HTTP/1.1 100 Continue\r\n\r\n"));
+                !written)
+                co_return tell(written.error());
         const bool has_body = framing->has_bytes();
         BodyReader body(reader, std::move(*framing));
         Request request{std::move(*head), body, reader};

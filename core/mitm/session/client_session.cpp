@@ -1,6 +1,8 @@
 #include "mitm/session/client_session.h"
 
 #include <algorithm>
+#include <functional>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -27,6 +29,15 @@ void tell_end(const Error& error) {
     log_debug("[MITM] client connection ended: {}", error.text());
 }
 
+using Tell = std::function<void(const Error&)>;
+
+// Whoever notices first that a connection has failed: others fail by that.
+Tell tell_end_once() {
+    return [is_told = std::make_shared<bool>(false)](const Error& error) {
+        if (!std::exchange(*is_told, true)) tell_end(error);
+    };
+}
+
 // With a date, which servers should give, and without a length unless it is wanted.
 Headers complete(const Headers& headers, bool with_length) {
     Headers all;
@@ -46,11 +57,11 @@ struct Http1Upload final : BodySource {
         WaitList reached;
     };
 
-    explicit Http1Upload(http::BodyReader& b) : body(b) {}
+    Http1Upload(http::BodyReader& b, Tell t) : body(b), tell(std::move(t)) {}
 
     Task<Result<Buffer>> read() override {
         auto piece = co_await body.read();
-        if (!piece) tell_end(piece.error());
+        if (!piece) tell(piece.error());
         end->is_malformed = !piece && piece.error().kind == ErrorKind::InvalidData;
         if (body.is_over()) {
             end->is_there = true;
@@ -61,6 +72,7 @@ struct Http1Upload final : BodySource {
     http::Trailers take_trailers() override { return body.trailers(); }
 
     http::BodyReader& body;
+    const Tell tell;
     const std::shared_ptr<End> end = std::make_shared<End>();
 };
 
@@ -108,14 +120,14 @@ http::Reply reply_with(ServerAnswer answer, bool to_head) {
     return reply;
 }
 
-Task<http::Reply> answer(std::shared_ptr<Session> session, http::Request* request) {
+Task<http::Reply> answer(std::shared_ptr<Session> session, http::Request* request, Tell tell) {
     const bool to_head = request->head.method == "HEAD";
     ClientRequest asked{.head = request->head};
     std::optional<ServerAnswer> answer;
     if (request->body.is_over()) {
         answer = co_await run_exchange(std::move(session), std::move(asked));
     } else {
-        auto upload = std::make_unique<Http1Upload>(request->body);
+        auto upload = std::make_unique<Http1Upload>(request->body, tell);
         const auto end = upload->end;
         const bool has_length = !request->head.headers.has("Transfer-Encoding");
         asked.body = MessageBody(
@@ -126,7 +138,7 @@ Task<http::Reply> answer(std::shared_ptr<Session> session, http::Request* reques
         if (first.index() == 0)
             answer = std::get<0>(std::move(first));
         else
-            tell_end(ErrorKind::ConnectionReset);
+            tell(ErrorKind::ConnectionReset);
     }
     co_return answer ? reply_with(*std::move(answer), to_head) : hand_over(close);
 }
@@ -184,10 +196,11 @@ Task<> run_until_broken(std::shared_ptr<Session> session, Http2Client client) {
 
 Task<> serve_http1(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
     const Token stop = session->running->scope.token();
-    const auto handler = [session](http::Request* request) { return answer(session, request); };
+    const Tell tell = tell_end_once();
+    const auto handler = [&](http::Request* request) { return answer(session, request, tell); };
     co_await http::serve_connection(
         std::move(client), handler,
-        {.head = kLongestRequestHead, .stop = stop, .ended = tell_end, .passes_on = true});
+        {.head = kLongestRequestHead, .stop = stop, .ended = tell, .passes_on = true});
 }
 
 Task<> serve_http2(std::shared_ptr<Session> session, std::unique_ptr<Stream> client) {
