@@ -116,8 +116,13 @@ class ActionReader {
     }
     Taken<> add_mock(Mock::Use use, decltype(Mock::body) body, uint16_t status,
                      std::string_view type) {
-        records_.push_back(Mock{use, pattern_, condition_.heads.request, std::move(body), status,
-                                std::string(type)});
+        records_.push_back(Mock{.use = use,
+                                .pattern = pattern_,
+                                .request_head = condition_.heads.request,
+                                .body = std::move(body),
+                                .status = status,
+                                .content_type = std::string(type),
+                                .is_action = true});
         return {};
     }
 
