@@ -47,8 +47,8 @@ class Http2Connection : public std::enable_shared_from_this<Http2Connection> {
     static constexpr std::chrono::seconds kStandstill{60};
 
     // When the server is asked though there is nothing that it should answer. It has 15 s for a
-    // ping, or as long as requests that wait already. Some end a connection after a few pings;
-    // settings are for those, as after a request.
+    // ping, but a minute while a request waits that goes on with others. Some end a connection
+    // after a few pings; settings are for those, as after a request.
     struct KeepAlive {
         std::chrono::seconds silence{0};  // 0: never
         bool only_with_streams = false;

@@ -312,7 +312,6 @@ Task<Result<>> Http2Driver::keep_alive(Http2Connection::KeepAlive wanted) {
 }
 
 Task<Result<>> Http2Driver::ping() {
-    const auto patience = awaits_sign_ ? kForOthers : kForPong;  // others may wait already
     awaits_pong_ = true;
     nghttp2_submit_ping(session_, NGHTTP2_FLAG_NONE, nullptr);
     wake_writer();
@@ -322,8 +321,16 @@ Task<Result<>> Http2Driver::ping() {
         while (self->awaits_pong_)
             co_await self->pong_.wait();
     };
-    if ((co_await race(answer(this), sleep(patience))).index() == 0) co_return Result<>{};
-    co_return server_is_gone();
+    while ((co_await race(answer(this), sleep(kForPong))).index() != 0)
+        if (!awaits_more_of_others()) co_return server_is_gone();
+    co_return Result<>{};
+}
+
+bool Http2Driver::awaits_more_of_others() const {
+    return std::ranges::any_of(streams_, [](const auto& entry) {
+        const auto* stream = static_cast<const Http2Stream*>(entry.second);
+        return !stream->is_new_ && !stream->head_;
+    });
 }
 
 // Its answers may take their time, but settings a server takes at once. So it does pings, but some

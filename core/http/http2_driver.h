@@ -83,7 +83,8 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     Task<> nothing_asked();  // for a while
     Task<Result<>> read_frames();
     Task<Result<>> write_frames();
-    Task<Result<>> ping();  // and wait for the answer
+    Task<Result<>> ping();               // and wait for the answer
+    bool awaits_more_of_others() const;  // an answer to a request that goes on with others
     void ask_for_sign();
     void expect_sign();
     void drop_unheard();  // requests that the server has said nothing since

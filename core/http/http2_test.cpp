@@ -156,9 +156,14 @@ TEST(Http2, NoticesThatTheServerHasGoneSilent) {
         }(idle));
 }
 
+// Whoever has begun something may not lose it to a line that stands still.
 TEST(Http2, EndsWhenNobodyAnswersAPing) {
-    for (const bool is_busy : {false, true})
-        Runtime(0, Loop::Time::Virtual).run([](bool is_busy) -> Task<> {
+    struct Case {
+        std::optional<Clock::duration> goes_on;  // another request, with what has begun
+        double ends;
+    };
+    for (const Case& test : {Case{{}, 30 + 15}, Case{0s, 60}, Case{32s, 30 + 60}})
+        Runtime(0, Loop::Time::Virtual).run([](Case test) -> Task<> {
             Http2Server server;
             auto [near, far] = make_pipe();
             scope().spawn_until_cancelled(server.serve(std::move(far)));
@@ -171,10 +176,18 @@ TEST(Http2, EndsWhenNobodyAnswersAPing) {
             dies.cancel();
             co_await sleep(1ms);
             const auto start = Clock::now();
-            if (is_busy) must(co_await stream->write(as_bytes("a")));
+            std::unique_ptr<Http2Stream> piece;
+            if (test.goes_on) {
+                co_await sleep(*test.goes_on);
+                Http2Request request = tunnel();
+                request.is_new = false;
+                piece = must(connection->ask(request));
+            } else {
+                must(co_await stream->write(as_bytes("a")));
+            }
             EXPECT_FALSE(co_await stream->read());
-            EXPECT_NEAR((Clock::now() - start) / 1.0s, is_busy ? 60 : 30 + 15, 1);
-        }(is_busy));
+            EXPECT_NEAR((Clock::now() - start) / 1.0s, test.ends, 1);
+        }(test));
 }
 
 // Counts the pings that a server gets.
