@@ -10,12 +10,11 @@ import subprocess
 import tempfile
 import time
 import unittest
-import unittest.mock
 
 from compositor import window_of
 from connection_test import start_node
 from core_program import PROGRAM, until
-from display import display, wayland
+from display import display
 from https_test import make_certificate
 from networks import MachineWithInternet, shell, state_of_network
 
@@ -190,28 +189,6 @@ class Journey(MachineWithInternet):
         self.take_picture("7-again")
         program.send_signal(signal.SIGTERM)
         self.assertEqual(program.wait(timeout=60), 0)
-
-    def test_can_be_closed_where_no_window_is_minimized(self):
-        program = self.start_program("hal")
-        self.sign_in()
-        program.send_signal(signal.SIGTERM)
-        self.assertEqual(program.wait(timeout=60), 0)
-
-        with wayland() as desktop, unittest.mock.patch.dict(os.environ, desktop):
-            program = self.start_program("hal")
-
-            def is_seen():
-                return f'"pid": {program.pid},' in shell("swaymsg --raw --type get_tree")
-            self.press("Not connected")
-            self.find("push button", "Connected")
-            until(is_seen)
-            self.press("Close")
-            until(lambda: not is_seen(), 20)
-            self.fetch("http://web.example/")
-            self.assertEqual(self.start_program("hal").wait(timeout=60), 0)
-            until(is_seen)
-            program.send_signal(signal.SIGTERM)
-            self.assertEqual(program.wait(timeout=60), 0)
 
     def test_a_failed_start_is_told_in_the_users_language(self):
         program = self.start_program("dan", "export LC_ALL=zh_CN.UTF-8 XDG_DATA_HOME=/dev/null")

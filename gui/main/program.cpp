@@ -29,7 +29,6 @@ using namespace std::chrono_literals;
 constexpr Size kSize{420, 720}, kLeastSize{360, 600};
 constexpr auto kExitLimit = 10s;  // for what a core that hangs has done to the network
 constexpr auto kTrayLimit = 30s;  // for a desktop that is just starting itself
-constexpr auto kMinimizeLimit = 500ms;
 constexpr Color kIdleColor{0x8E8E93};
 
 std::string own_folder() {
@@ -217,13 +216,6 @@ void Program::close() {
     WindowState state = *window_.state();
     state.minimized = true;
     window_.set(state);
-    closing_.start(hide_unless_minimized());
-}
-
-// Some desktops, as sway, leave a window where it is. Another start brings it back.
-Task<> Program::hide_unless_minimized() {
-    co_await sleep(kMinimizeLimit);
-    if (window_.state()->has_focus) hide();
 }
 
 void Program::hide() {

@@ -36,12 +36,8 @@ class Program {
 
   private:
     View view();
-    void show(const std::string& token = "") {
-        closing_.drop();
-        window_.raise(token);
-    }
+    void show(const std::string& token = "") { window_.raise(token); }
     void close();
-    Task<> hide_unless_minimized();
     void hide();
 
     Task<> hear_starts();
@@ -67,7 +63,6 @@ class Program {
     std::unique_ptr<Tray> tray_;                  // null: the desktop has none
     std::unique_ptr<Notification> notification_;  // null, too
     TaskSlot staying_in_tray_;
-    TaskSlot closing_;
     Cell<Appearance> appearance_;  // that the desktop asks for
     Watch follows_language_, follows_shade_, follows_looks_, follows_blur_, follows_sight_,
         follows_focus_, follows_failure_;
