@@ -11,6 +11,7 @@
 #include "dns/upstream_text.h"
 #include "options/section_reader.h"
 #include "profile/defaults.h"
+#include "profile/name_list.h"
 #include "rules/domain_list.h"
 
 namespace torvale {
@@ -218,10 +219,12 @@ class DnsSection {
         FakeIpSettings& fake = config_.fake_ip;
         fake.range = read_fake_range("fake-ip-range", IpAddress::Family::V4);
         if (profile_ipv6_) fake.range6 = read_fake_range("fake-ip-range6", IpAddress::Family::V6);
-        fake.filter = reader_.texts("fake-ip-filter");
+        const bool has_rules = fake.filter_mode == FakeIpSettings::FilterMode::Rule;
+        fake.filter =
+            has_rules ? reader_.texts("fake-ip-filter") : read_name_list(reader_, "fake-ip-filter");
         if (config_.mode != DnsConfig::Mode::FakeIp) return;
 
-        if (fake.filter_mode == FakeIpSettings::FilterMode::Rule)
+        if (has_rules)
             for (size_t i = 0; i < fake.filter.size(); ++i)
                 fake.filter_rules.push_back(read_filter_rule(fake.filter[i], i));
 

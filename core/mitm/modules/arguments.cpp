@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/character.h"
 #include "base/text.h"
 #include "base/unless_empty.h"
 #include "mitm/modules/splitting.h"
@@ -23,8 +24,13 @@ bool is_number(const YamlValue& value) {
            std::holds_alternative<double>(content);
 }
 
+// As in JSON, but people write 08, too.
 std::optional<YamlValue> parse_number_value(std::string_view text) {
-    auto value = from_json(trim(text));
+    text = trim(text);
+    std::string_view digits = text.substr(text.starts_with('-'));
+    while (digits.size() > 1 && digits[0] == '0' && is_digit(digits[1]))
+        digits.remove_prefix(1);
+    auto value = from_json((text.starts_with('-') ? "-" : "") + std::string(digits));
     if (!value || !is_number(*value)) return {};
     return std::move(*value);
 }

@@ -386,7 +386,7 @@ TEST(Module, FillsInArgumentsAndHeedsGuards) {
 host = input, example.com, tag = Host, desc = one, two
 path = select, "/a", /b
 on = switch
-n = input, 08, type=number
+n = input, x, type=number
 [Rewrite]
 ^https://{host}{path} ${path}{other}{{{on}}} 302
 ^/a reject #!REQUIREMENT "LANGUAGE = 'fr'"
@@ -471,7 +471,7 @@ http:
   - ^/x response-json-add a 1
   - ^/x request-json-del a[0]
   - ^/x response-json-add a
-  - ^/x response-jq '.a'
+  - ^/x response-jq .a = 1
   mock:
   - {match: ^/m, text: hi, status-code: 404, headers: {X-A: [1, 2]}}
   - {match: ^/m, base64: aGk=}
@@ -519,7 +519,7 @@ odd: 1
 21 body-rewrite phase:response,pattern:^/x,replacements:[],jq:if .a == null then .a = 1 else . end
 22 body-rewrite phase:request,pattern:^/x,replacements:[],jq:if (.a[0] | . != null and . != false) then del(.a[0]) else . end
 23 unreadable: json-add takes paths and values
-24 body-rewrite phase:response,pattern:^/x,replacements:[],jq:'.a'
+24 body-rewrite phase:response,pattern:^/x,replacements:[],jq:.a = 1
 26 map-local pattern:^/m,dataType:text,data:hi,status:404,headers:[{name:X-A,value:1},{name:X-A,value:2}],contentType:text/plain; charset=utf-8
 27 map-local pattern:^/m,dataType:base64,data:aGk=,status:200,headers:[],contentType:application/octet-stream
 28 unreadable: a mock needs match

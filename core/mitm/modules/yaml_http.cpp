@@ -14,6 +14,7 @@
 #include "json/json.h"
 #include "mitm/modules/splitting.h"
 #include "mitm/modules/texts.h"
+#include "mitm/rules/line_fields.h"
 #include "mitm/rules/lines.h"
 #include "mitm/rules/script_line.h"
 #include "yaml/json.h"
@@ -113,7 +114,7 @@ Taken<BodyRewrite> read_body(std::string_view text) {
     const auto words = split_words(rest);
     BodyRewrite rule{.phase = action->first, .pattern = RulePattern(std::string(pattern))};
     if (type == "jq" && !rest.empty()) {
-        rule.edit = BodyRewrite::Jq{std::string(rest)};
+        rule.edit = BodyRewrite::Jq{std::string(strip_quotes(rest))};
     } else if (is_one_of(type, {"json-add", "json-replace", "json-del"})) {
         rule.edit = BodyRewrite::Jq{TRY(to_program(type, words))};
     } else if (type == "replace-regex" && !words.empty() && words.size() % 2 == 0) {
