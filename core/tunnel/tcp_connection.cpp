@@ -69,11 +69,12 @@ Task<bool> take_turn(const ConnectionStart* start, Metadata* metadata,
                      std::unique_ptr<Stream>* client) {
     if (co_await start->turns->is_free()) co_return true;
     std::string program = metadata->request.source.ip.text();
-    if (start->snapshot->policy->find_process != FindProcessMode::Off) {
+    const bool is_crowded = start->turns->is_crowded();
+    if (is_crowded && start->snapshot->policy->find_process != FindProcessMode::Off) {
         co_await find_process(start->snapshot.get(), metadata);
         if (metadata->process) program += metadata->process->path;
     }
-    if (co_await (*client)->has_left()) {
+    if (is_crowded && co_await (*client)->has_left()) {
         auto said = co_await (*client)->read();
         if (!said || said->empty()) co_return false;
         *client = with_prefix(std::move(*said), std::move(*client));

@@ -306,6 +306,22 @@ struct ProcessesByClient : ProcessFinder {
     }
 };
 
+// As when a page loads: nobody waits for long then, and a search costs as much as a connection.
+TEST(Tunnel, LooksForProgramsOnlyInACrowd) {
+    Runtime().run([]() -> Task<> {
+        TestTunnel test;
+        test.policy->find_process = FindProcessMode::Strict;
+        test.outbounds->add("DIRECT", echo);
+        std::vector<std::unique_ptr<TcpStream>> clients;
+        for (int i = 0; i < 64; ++i)
+            clients.push_back(test.connect(kSomewhere));
+        for (const auto& client : clients)
+            EXPECT_EQ(co_await ask(client.get(), "hello"), "hello");
+        EXPECT_EQ(test.processes->asked, 0);
+        co_await test.stop();
+    }());
+}
+
 TEST(Tunnel, LetsProgramsTakeTurns) {
     Runtime().run([]() -> Task<> {
         TestTunnel test;
@@ -315,29 +331,29 @@ TEST(Tunnel, LetsProgramsTakeTurns) {
         const FakeOutbound& direct = test.outbounds->add("DIRECT", echo);
 
         std::vector<std::unique_ptr<TcpStream>> busy;
-        for (int i = 0; i < 200; ++i)
+        for (int i = 0; i < 300; ++i)
             busy.push_back(test.connect(kSomewhere));
         const Address elsewhere = DomainAddress{"b.example", 443};
         auto other = test.connect(elsewhere);
         processes->paths[*other->local_address()] = "/usr/bin/other";
 
         // Some leave before it is their turn. What they have said arrives all the same.
-        for (int i = 100; i < 200; ++i) {
-            if (i == 150)
+        for (int i = 200; i < 300; ++i) {
+            if (i == 250)
                 must(co_await busy[i]->write(as_bytes("a word")));
             else
                 co_await busy[i]->break_off(0s);
             busy[i].reset();
         }
         EXPECT_EQ(co_await ask(other.get(), "hello"), "hello");
-        for (int i = 0; i < 100; ++i)
+        for (int i = 0; i < 200; ++i)
             EXPECT_EQ(co_await ask(busy[i].get(), "hello"), "hello");
         busy.clear();
         other.reset();
         co_await all_gone(&test);
         EXPECT_LT(std::ranges::find(direct.dialed, elsewhere) - direct.dialed.begin(), 20);
-        EXPECT_EQ(direct.dialed.size(), 102u);
-        EXPECT_EQ(test.tunnel.connections().totals(TrafficScope::All).upload, 101 * 5 + 6u);
+        EXPECT_EQ(direct.dialed.size(), 202u);
+        EXPECT_EQ(test.tunnel.connections().totals(TrafficScope::All).upload, 201 * 5 + 6u);
         co_await test.stop();
     }());
 }

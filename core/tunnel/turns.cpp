@@ -10,15 +10,21 @@ namespace {
 // With more, each round takes longer, and a connection needs some twenty until it stands.
 constexpr size_t kMostInRound = 8;
 
+// So many have begun within some 20 ms.
+constexpr size_t kCrowd = 128;
+
+// Counts a coroutine for as long as it is there.
+struct Counted {
+    size_t& count;
+    explicit Counted(size_t& c) : count(c) { ++count; }
+    ~Counted() { --count; }
+};
+
 }  // namespace
 
 Task<bool> Turns::is_free() {
     if (is_calling_ || begun_ >= kMostInRound) co_return false;
-    struct Begun {
-        size_t& count;
-        explicit Begun(size_t& c) : count(c) { ++count; }
-        ~Begun() { --count; }
-    } begun(begun_);
+    const Counted begun(begun_);
     co_await Yield{};
     co_return true;
 }
@@ -30,6 +36,8 @@ Task<> Turns::wait_for(std::string program) {
     const auto waiting = line->waiting;  // outlives those who wait
     if (!std::exchange(is_calling_, true))
         scope_.spawn_until_cancelled(call_out(shared_from_this()));
+    const Counted counted(waiting_);
+    if (waiting_ >= kCrowd) is_crowded_ = true;
     co_await waiting->wait();
 }
 
@@ -42,7 +50,7 @@ Task<> Turns::call_out(std::shared_ptr<Turns> turns) {
         if (!line.waiting->is_empty()) lines.push_back(std::move(line));
         if (called % kMostInRound == 0) co_await Yield{};
     }
-    turns->is_calling_ = false;
+    turns->is_calling_ = turns->is_crowded_ = false;
 }
 
 }  // namespace torvale

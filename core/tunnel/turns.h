@@ -22,6 +22,10 @@ class Turns : public std::enable_shared_from_this<Turns> {
     Task<bool> is_free();
     Task<> wait_for(std::string program);
 
+    // Whether so many wait, or did since all had their turn, that it is worth finding out whose
+    // program each one is.
+    bool is_crowded() const { return is_crowded_; }
+
   private:
     struct Line {
         std::string program;
@@ -31,9 +35,11 @@ class Turns : public std::enable_shared_from_this<Turns> {
     static Task<> call_out(std::shared_ptr<Turns> turns);
 
     const TaskScope scope_;
-    size_t begun_ = 0;        // in this round, without waiting
+    size_t begun_ = 0;  // in this round, without waiting
+    size_t waiting_ = 0;
     std::deque<Line> lines_;  // the next one to be called first
     bool is_calling_ = false;
+    bool is_crowded_ = false;
 };
 
 }  // namespace torvale
