@@ -15,12 +15,7 @@ struct ListenerMux {
 inline ListenerMux read_listener_mux(SectionReader& reader) {
     auto block = reader.section("mux-option");
     if (!block) return {};
-    ListenerMux mux{block->flag("padding"), read_brutal(*block, "brutal")};
-    if (mux.brutal)
-        block->note(kNotApplied, "brutal",
-                    "this system can't send at a fixed rate. Nodes that ask for one can't connect",
-                    ProfileWarning::Level::Warning);
-    return mux;
+    return {block->flag("padding"), read_brutal(*block, "brutal")};
 }
 
 }  // namespace torvale
