@@ -15,7 +15,12 @@ struct ListenerMux {
 inline ListenerMux read_listener_mux(SectionReader& reader) {
     auto block = reader.section("mux-option");
     if (!block) return {};
-    return {block->flag("padding"), read_brutal(*block, "brutal")};
+    ListenerMux mux{block->flag("padding"), read_brutal(*block, "brutal")};
+    if (mux.brutal)
+        block->note(kNotApplied, "brutal",
+                    "this system can't send at a fixed rate. Nodes that ask for one can't connect",
+                    ProfileWarning::Level::Warning);
+    return mux;
 }
 
 }  // namespace torvale

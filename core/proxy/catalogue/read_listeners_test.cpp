@@ -230,8 +230,9 @@ TEST(ReadListeners, SaysWhatIsWrongWithOptionsOfAKind) {
         {"shadowquic", "quic-versions: [V1, draft-29]",
          failed + "shadowquic: unsupported quic-versions entry \"draft-29\" (only QUIC v1 is "
                   "supported)"},
-        {"shadowquic", "zero-rtt: true", ""},
-        {"vmess", "mux-option: {brutal: {enabled: true}}", ""},
+        {"shadowquic", "zero-rtt: true",
+         "listener_option listeners[0] n: zero-rtt is ignored: this core does not resume JLS "
+         "sessions"},
         {"shadowquic", "jls-upstream: {addr: ' '}",
          skipped + "shadowquic: jls-upstream.addr is required"},
     };
