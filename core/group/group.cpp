@@ -184,6 +184,10 @@ bool Group::is_choice_in_doubt() const {
            });
 }
 
+EntryPtr Group::substitute() const {
+    return usable_[choice_->choose(input(nullptr))];
+}
+
 void Group::give_up_choice() {
     pin({});
     if (settings_.choice_lost) settings_.choice_lost();

@@ -136,7 +136,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     Task<Result<Health::Measured>> test(EntryPtr entry, Probe probe, bool remember);
     Task<Result<Health::Measured>> test_alone(EntryPtr entry, Probe probe, bool remember);
     void doubt_choices(const EntryPtr& tested, const std::string& url, Clock::time_point began);
-    Task<> judge_choice(std::string group);
+    Task<> judge_choice(EntryPtr group);
     static Task<Result<Health::Measured>> test_member(std::shared_ptr<ProfileOutbounds> all,
                                                       EntryPtr member, Probe probe);
     void tell_change() const;

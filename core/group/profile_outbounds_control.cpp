@@ -235,27 +235,29 @@ void ProfileOutbounds::learn_failures(const HealthCheck::Round& round) {
     choices_stirred_.wake_all();
 }
 
-// Others answer again, or for the first time since the chosen member of a group has failed: now it
-// has to, too.
+// When the chosen member of a group fails, others are asked. As soon as one of them answers, it has
+// to, too.
 void ProfileOutbounds::doubt_choices(const EntryPtr& tested, const std::string& url,
                                      Clock::time_point began) {
     for (const EntryPtr& entry : groups_) {
         Group* group = entry->group();
         const EntryPtr chosen = group->failed_choice();
         if (!chosen || group->url() != url || !group->has(tested) || !scope_) continue;
-        const std::string& name = entry->name;
-        if (!group->is_choice_in_doubt()) {
-            if (judged_.insert(name).second)
-                scope_->spawn_until_cancelled(holding(shared_from_this(), judge_choice(name)));
-        } else if (tested == chosen && chosen->health.failing_since(url) == began) {
+        if (group->is_choice_in_doubt()) {
+            if (tested != chosen || chosen->health.failing_since(url) != began) continue;
             group->test_now();
         }
+        if (judged_.insert(entry->name).second)
+            scope_->spawn_until_cancelled(holding(shared_from_this(), judge_choice(entry)));
     }
 }
 
-Task<> ProfileOutbounds::judge_choice(std::string group) {
-    (void)co_await revive_chosen(group);
-    judged_.erase(group);
+// The tests that the group has asked for leave out whoever has answered just before.
+Task<> ProfileOutbounds::judge_choice(EntryPtr entry) {
+    Group& group = *entry->group();
+    if (group.is_choice_in_doubt()) (void)co_await test(group.substitute(), group.probe(), false);
+    if (!group.is_choice_in_doubt()) (void)co_await revive_chosen(entry->name);
+    judged_.erase(entry->name);
 }
 
 // Tests the members of a smart group that have failed, for as long as there are any.

@@ -547,6 +547,22 @@ TEST(Groups, GiveUpAChosenNodeThatFailsAlone) {
     }());
 }
 
+TEST(Groups, GiveUpAChosenNodeThatFailsLongAfterOthersWereTested) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto nodes = nodes_called("node", 24);
+        Subscribed home({nodes}, {group("first", Kind::Fallback, {})});
+        home.network->delays = {{nodes[0], 20ms}, {nodes[18], 20ms}};
+        home.all->start(home.scope);
+        co_await sleep(30s);
+        must(home.all->select("first", nodes[18]));
+        home.network->delays.erase(nodes[18]);
+        co_await sleep(65s);
+        EXPECT_EQ(pick(*home.all, "a.com", "first"), nodes[0]);
+        EXPECT_EQ(home.all->chosen("first"), "");
+        co_await home.stop();
+    }());
+}
+
 TEST(SmartGroup, TestsItsMembersWhenItKnowsTooLittle) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         const auto tasks = std::make_shared<TaskTracker>();
