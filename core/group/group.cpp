@@ -164,7 +164,6 @@ EntryPtr Group::pinned_member() const {
 
 void Group::pin(std::optional<std::string> member) {
     pinned_ = std::move(member);
-    if (const auto chosen = pinned_member()) chosen->was_used = true;
     settled_.reset();
     choice_->forget();
 }

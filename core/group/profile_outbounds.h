@@ -119,6 +119,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     EntryPtr find_own(std::string_view name) const;  // not among the nodes of providers
     void learn_answer(const EntryPtr& entry, const std::string& url, Clock::duration elapsed) const;
     void learn_failures(const HealthCheck::Round& round);
+    bool is_chosen(const EntryPtr& node) const;  // by hand, in any group
     std::vector<Group*> testers_of(const EntryPtr& entry, const std::string& url) const;
     std::shared_ptr<HealthCheck> make_check(std::function<HealthCheck::Members()> members,
                                             HealthCheck::Settings settings);

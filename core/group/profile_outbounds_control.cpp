@@ -192,6 +192,13 @@ std::string ProfileOutbounds::chosen(std::string_view group_name) const {
     return group ? group->pinned().value_or("") : "";
 }
 
+bool ProfileOutbounds::is_chosen(const EntryPtr& node) const {
+    return std::ranges::any_of(groups_, [&](const EntryPtr& entry) {
+        const Group& group = *entry->group();
+        return group.pinned() == node->name && group.has(node);
+    });
+}
+
 // The groups that test this member of theirs at this address.
 std::vector<Group*> ProfileOutbounds::testers_of(const EntryPtr& entry,
                                                  const std::string& url) const {
@@ -344,7 +351,8 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
     // Whoever offers a download can name any server, and a test sends it a request. Somebody has to
     // want that first.
     const EntryPtr downloaded = found ? downloaded_node(*found) : nullptr;
-    probe.through_stranger = downloaded && !downloaded->was_used && !remember;
+    probe.through_stranger =
+        downloaded && !downloaded->was_used && !remember && !is_chosen(downloaded);
     const auto began = Clock::now();
     Result<Health::Measured> result = fail(ErrorKind::Unsupported, "PASS cannot be tested");
     if (outbound) result = co_await measure_delay(outbound, dialing, services_.nodes.tls, probe);

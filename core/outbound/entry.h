@@ -24,7 +24,7 @@ struct Entry {
     std::string provider;  // that brought it; empty: the profile itself
     std::variant<std::shared_ptr<Outbound>, std::shared_ptr<Group>, UnsupportedNode> what;
     Health health;
-    bool was_used = false;  // for a connection, or chosen by hand
+    bool was_used = false;  // for a connection, not only for tests
 
     Outbound* outbound() const {
         auto* found = std::get_if<std::shared_ptr<Outbound>>(&what);
