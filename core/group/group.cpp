@@ -177,14 +177,16 @@ EntryPtr Group::failed_choice() const {
 bool Group::is_choice_in_doubt() const {
     const auto chosen = failed_choice();
     if (!chosen) return false;
-    const auto since = chosen->health.failing_since(url());
-    return since && std::ranges::none_of(usable_, [&](const EntryPtr& one) {
-               return one != chosen && one->health.has_answered_since(url(), *since);
-           });
+    const auto since = *chosen->health.failing_since(url());
+    return std::ranges::none_of(usable_, [&](const EntryPtr& one) {
+        return one != chosen && one->health.has_answered_since(url(), since);
+    });
 }
 
-EntryPtr Group::substitute() const {
-    return usable_[choice_->choose(input(nullptr))];
+EntryPtr Group::first_alive() const {
+    const auto found = std::ranges::find_if(
+        usable_, [&](const EntryPtr& one) { return one->health.is_alive(url()); });
+    return found == usable_.end() ? nullptr : *found;
 }
 
 void Group::give_up_choice() {

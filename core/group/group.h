@@ -74,7 +74,7 @@ class Group {
     // Without a network, all fail. So it stays the one that the group uses until another one has
     // answered since it began to fail, and the chosen one until it has failed after that, too.
     bool is_choice_in_doubt() const;
-    EntryPtr substitute() const;  // for a chosen member that has failed
+    EntryPtr first_alive() const;  // null: none is
     void give_up_choice();
 
     // What dials through it show. After several failures its members are tested at once.

@@ -136,7 +136,8 @@ class ProfileOutbounds final : public OutboundRegistry,
     EntryPtr downloaded_node(const Route& route) const;  // null: the node is somebody else's
     Task<Result<Health::Measured>> test(EntryPtr entry, Probe probe, bool remember);
     Task<Result<Health::Measured>> test_alone(EntryPtr entry, Probe probe, bool remember);
-    void doubt_choices(const EntryPtr& tested, const std::string& url, Clock::time_point began);
+    void doubt_choices(const EntryPtr& tested, Clock::time_point ended);
+    Probe usual_probe(const Group& group, const Entry& member) const;
     Task<> judge_choice(EntryPtr group);
     static Task<Result<Health::Measured>> test_member(std::shared_ptr<ProfileOutbounds> all,
                                                       EntryPtr member, Probe probe);

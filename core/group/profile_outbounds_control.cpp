@@ -244,14 +244,13 @@ void ProfileOutbounds::learn_failures(const HealthCheck::Round& round) {
 
 // When the chosen member of a group fails, others are asked. As soon as one of them answers, it has
 // to, too.
-void ProfileOutbounds::doubt_choices(const EntryPtr& tested, const std::string& url,
-                                     Clock::time_point began) {
+void ProfileOutbounds::doubt_choices(const EntryPtr& tested, Clock::time_point ended) {
     for (const EntryPtr& entry : groups_) {
         Group* group = entry->group();
         const EntryPtr chosen = group->failed_choice();
-        if (!chosen || group->url() != url || !group->has(tested) || !scope_) continue;
+        if (!chosen || !group->has(tested) || !scope_) continue;
         if (group->is_choice_in_doubt()) {
-            if (tested != chosen || chosen->health.failing_since(url) != began) continue;
+            if (tested != chosen || chosen->health.failing_since(group->url()) < ended) continue;
             group->test_now();
         }
         if (judged_.insert(entry->name).second)
@@ -262,7 +261,12 @@ void ProfileOutbounds::doubt_choices(const EntryPtr& tested, const std::string& 
 // The tests that the group has asked for leave out whoever has answered just before.
 Task<> ProfileOutbounds::judge_choice(EntryPtr entry) {
     Group& group = *entry->group();
-    if (group.is_choice_in_doubt()) (void)co_await test(group.substitute(), group.probe(), false);
+    while (group.is_choice_in_doubt()) {
+        const EntryPtr other = group.first_alive();
+        if (!other) break;
+        (void)co_await test(other, usual_probe(group, *other), false);
+        co_await sleep(std::chrono::seconds(1));
+    }
     if (!group.is_choice_in_doubt()) (void)co_await revive_chosen(entry->name);
     judged_.erase(entry->name);
 }
@@ -314,10 +318,22 @@ Task<bool> ProfileOutbounds::revive_chosen(std::string group_name) {
     const EntryPtr member = group ? group->failed_choice() : nullptr;
     if (!member) co_return false;
     const bool is_last_chance = !group->is_choice_in_doubt();
-    const auto result = co_await test_alone(member, group->probe(), false);
+    const auto result = co_await test_alone(member, usual_probe(*group, *member), false);
     if (is_last_chance && group->failed_choice() == member) group->give_up_choice();
     tell_change();
     co_return result.has_value();
+}
+
+// Nobody would repeat a test of an address that only the group has.
+Probe ProfileOutbounds::usual_probe(const Group& group, const Entry& member) const {
+    for (const auto& provider : providers_) {
+        const auto& targets = provider->check->targets();
+        if (provider->config().name == member.provider && !targets.empty() &&
+            std::ranges::none_of(targets,
+                                 [&](const auto& one) { return one.probe.url == group.url(); }))
+            return targets.front().probe;
+    }
+    return group.probe();
 }
 
 void ProfileOutbounds::tell_change() const {
@@ -356,10 +372,11 @@ Task<Result<Health::Measured>> ProfileOutbounds::test(EntryPtr entry, Probe prob
     const auto began = Clock::now();
     Result<Health::Measured> result = fail(ErrorKind::Unsupported, "PASS cannot be tested");
     if (outbound) result = co_await measure_delay(outbound, dialing, services_.nodes.tls, probe);
-    entry->health.record(url, result ? std::optional(*result) : std::nullopt, remember, began);
+    const auto ended = Clock::now();
+    entry->health.record(url, result ? std::optional(*result) : std::nullopt, remember);
     ++*health_version_;
-    if (result) learn_answer(entry, url, Clock::now() - began);
-    doubt_choices(entry, url, began);
+    if (result) learn_answer(entry, url, ended - began);
+    doubt_choices(entry, ended);
     if (const auto* way = std::get_if<Route>(&route);
         way && (result || tells_of_member(result.error())))
         count_dial(way->chain, result.has_value());

@@ -402,6 +402,7 @@ struct Network final : SocketFactory {
         for (auto wait = 1s; !is_up || !delays.contains(options.interface_name); wait *= 2)
             co_await sleep(wait);
         co_await sleep(delays[options.interface_name]);
+        if (!is_up) co_await sleep(1h);
         co_return std::make_unique<Web::Answer>();
     }
     Result<std::unique_ptr<PacketSession>> open_udp(IpAddress, SocketOptions) override {
@@ -411,10 +412,10 @@ struct Network final : SocketFactory {
 };
 
 // Groups at work that are tested every minute, with all nodes of some subscriptions. Each node has
-// an interface of its name.
+// an interface of its name. Subscriptions may have addresses of their own that are tested.
 struct Subscribed {
     explicit Subscribed(const std::vector<std::vector<std::string>>& subscriptions,
-                        std::vector<GroupConfig> groups) {
+                        std::vector<GroupConfig> groups, bool has_own_urls = false) {
         services->sockets = network;
         OutboundPlan plan;
         for (const auto& nodes : subscriptions) {
@@ -422,6 +423,7 @@ struct Subscribed {
             stored.config.name = nodes[0];
             stored.config.health_check = {
                 .enable = true, .url = "http://192.0.2.1/", .interval = 60, .lazy = false};
+            if (has_own_urls) *stored.config.health_check.url += nodes[0];
             stored.config.source = ProviderFetch();
             stored.content.emplace();
             for (const std::string& node : nodes) {
@@ -587,6 +589,41 @@ TEST(Groups, GiveUpAChosenNodeThatFailsLongAfterOthersWereTested) {
         co_await sleep(65s);
         EXPECT_EQ(pick(*home.all, "a.com", "first"), nodes[0]);
         EXPECT_EQ(home.all->chosen("first"), "");
+        co_await home.stop();
+    }());
+}
+
+TEST(Groups, GiveUpAChosenNodeWhereSubscriptionsAreTestedDifferently) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Subscribed home({{"a0", "a1"}, {"b0", "b1"}}, {group("first", Kind::Fallback, {})}, true);
+        home.all->start(home.scope);
+        co_await sleep(30s);
+        must(home.all->select("first", "a1"));
+        home.network->delays = {{"b0", 20ms}, {"b1", 20ms}};
+        co_await sleep(75s);
+        EXPECT_EQ(pick(*home.all, "a.com", "first"), "b0");
+        EXPECT_EQ(home.all->chosen("first"), "");
+        home.network->delays.erase("b0");
+        co_await sleep(75s);
+        EXPECT_EQ(pick(*home.all, "a.com", "first"), "b1");
+        co_await home.stop();
+    }());
+}
+
+TEST(Groups, KeepAChosenNodeWhenTheNetworkGoesWhileOthersHaveJustAnswered) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Subscribed home({{"near", "far"}}, {group("first", Kind::Fallback, {})});
+        home.network->delays["far"] = 1s;
+        home.all->start(home.scope);
+        co_await sleep(30s);
+        must(home.all->select("first", "far"));
+        co_await sleep(31500ms);  // the second round has begun half a second ago
+        home.network->is_up = false;
+        co_await sleep(12s);
+        home.network->is_up = true;
+        co_await sleep(90s);
+        EXPECT_EQ(home.all->chosen("first"), "far");
+        EXPECT_EQ(pick(*home.all, "a.com", "first"), "far");
         co_await home.stop();
     }());
 }

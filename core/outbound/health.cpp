@@ -11,22 +11,26 @@ namespace {
 constexpr size_t kHistory = 10;
 constexpr size_t kUrls = 16;
 
-void add(std::deque<DelayRecord>& history, std::chrono::milliseconds delay) {
-    if (history.size() == kHistory) history.pop_front();
-    history.push_back({Clock::wall(), delay});
-}
-
 std::vector<DelayRecord> list_of(const std::deque<DelayRecord>& history) {
     return {history.begin(), history.end()};
 }
 
 }  // namespace
 
-void Health::record(const std::string& url, std::optional<Measured> result, bool remember,
-                    Clock::time_point began) {
-    const std::chrono::milliseconds failed{0};
-    is_alive_ = result.has_value();
-    add(history_, result ? result->delay : failed);
+void Health::Tests::add(std::optional<std::chrono::milliseconds> delay) {
+    if (history.size() == kHistory) history.pop_front();
+    history.push_back({Clock::wall(), delay.value_or(std::chrono::milliseconds(0))});
+    if (delay) {
+        answered = Clock::now();
+        failing_since.reset();
+    } else if (!failing_since) {
+        failing_since = Clock::now();
+    }
+}
+
+void Health::record(const std::string& url, std::optional<Measured> result, bool remember) {
+    const auto delay = result ? std::optional(result->delay) : std::nullopt;
+    all_.add(delay);
 
     const auto known = std::ranges::find(recent_, url);
     if (known != recent_.end()) {
@@ -39,30 +43,12 @@ void Health::record(const std::string& url, std::optional<Measured> result, bool
         }
         recent_.push_back(url);
     }
-    ForUrl& one = by_url_[url];
-    if (result && result->accepted) {
-        add(one.history, result->delay);
-        one.answered = Clock::now();
-        one.failing_since.reset();
-    } else {
-        add(one.history, failed);
-        if (!one.failing_since) one.failing_since = began;
-    }
+    by_url_[url].add(result && result->accepted ? delay : std::nullopt);
 }
 
-bool Health::is_alive(const std::string& url) const {
+const Health::Tests& Health::tests_of(const std::string& url) const {
     const auto found = by_url_.find(url);
-    return found == by_url_.end() ? is_alive_ : !found->second.failing_since;
-}
-
-std::optional<Clock::time_point> Health::failing_since(const std::string& url) const {
-    const auto found = by_url_.find(url);
-    return found == by_url_.end() ? std::nullopt : found->second.failing_since;
-}
-
-bool Health::has_answered_since(const std::string& url, Clock::time_point then) const {
-    const auto found = by_url_.find(url);
-    return found != by_url_.end() && found->second.answered >= then;
+    return found == by_url_.end() ? all_ : found->second;
 }
 
 uint32_t Health::last_delay(const std::string& url) const {
@@ -84,8 +70,8 @@ std::optional<double> Health::usual_delay(const std::string& url) const {
 }
 
 void Health::show(ProxyState& state) const {
-    state.alive = is_alive_;
-    state.history = list_of(history_);
+    state.alive = !all_.failing_since;
+    state.history = list_of(all_.history);
     for (const auto& [url, one] : by_url_)
         state.extra.push_back({url, !one.failing_since, list_of(one.history)});
 }

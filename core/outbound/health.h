@@ -24,15 +24,18 @@ class Health {
     static constexpr uint32_t kNoDelay = 65535;  // slower than any
 
     // Absent: the test failed. Tests that somebody asked for keep their address remembered longer.
-    void record(const std::string& url, std::optional<Measured> result, bool remember,
-                Clock::time_point began = Clock::now());
+    void record(const std::string& url, std::optional<Measured> result, bool remember);
 
     // By the last test of this address, else of any. What was never tested counts as alive.
-    bool is_alive(const std::string& url) const;
+    bool is_alive(const std::string& url) const { return !failing_since(url); }
 
-    // When the first of the latest tests of this address began that were all in vain.
-    std::optional<Clock::time_point> failing_since(const std::string& url) const;
-    bool has_answered_since(const std::string& url, Clock::time_point then) const;
+    // When the first of the latest of those tests failed, which were all in vain.
+    std::optional<Clock::time_point> failing_since(const std::string& url) const {
+        return tests_of(url).failing_since;
+    }
+    bool has_answered_since(const std::string& url, Clock::time_point then) const {
+        return tests_of(url).answered >= then;
+    }
 
     // Only tests of the same address can be compared.
     uint32_t last_delay(const std::string& url) const;
@@ -41,16 +44,18 @@ class Health {
     void show(ProxyState& state) const;
 
   private:
-    struct ForUrl {
+    struct Tests {
         std::deque<DelayRecord> history;
         std::optional<Clock::time_point> failing_since;
         std::optional<Clock::time_point> answered;
-    };
 
-    bool is_alive_ = true;
-    std::deque<DelayRecord> history_;
+        void add(std::optional<std::chrono::milliseconds> delay);
+    };
+    const Tests& tests_of(const std::string& url) const;
+
+    Tests all_;
     std::deque<std::string> recent_;  // addresses, the oldest first
-    std::map<std::string, ForUrl, std::less<>> by_url_;
+    std::map<std::string, Tests, std::less<>> by_url_;
 };
 
 }  // namespace torvale
