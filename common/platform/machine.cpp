@@ -21,6 +21,7 @@
 #include "base/sockaddr.h"
 #include "base/text.h"
 #include "platform/files.h"
+#include "platform/routes.h"
 
 // Of the allocator; null where there is another one, as in unit tests and beside the sanitizers.
 extern "C" [[gnu::weak]] int mallctl(const char* name, void* old, size_t* old_size, void* value,
@@ -104,7 +105,9 @@ bool is_own_address(const IpAddress& ip) {
     sockaddr_storage address{};
     const socklen_t size = to_sockaddr({ip, 0}, address);
     const OwnedFd udp(socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    return udp && bind(udp.get(), reinterpret_cast<sockaddr*>(&address), size) == 0;
+    if (!udp || bind(udp.get(), reinterpret_cast<sockaddr*>(&address), size) != 0) return false;
+    // Broadcast addresses can be bound, too, and with `ip_nonlocal_bind` any other machine's.
+    return ip.is_unspecified() || is_routed_here(ip);
 }
 
 std::vector<InterfaceAddress> interface_addresses() {

@@ -89,6 +89,25 @@ TEST(UplinkWatch, TellsOfEachNewWay) {
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }
 
+TEST(OwnAddresses, AreThoseWhosePacketsEndHere) {
+    const bool is_allowed = in_own_network([] {
+        shell("ip link add cable type veth peer name far && ip link set cable up");
+        shell("ip addr add 10.5.0.1/24 brd + dev cable && ip addr add fd77::1/64 dev cable nodad");
+        shell("ip route add default via 10.5.0.9 && ip -6 route add default via fd77::9");
+        shell("ip route add local 192.0.2.0/24 dev lo");
+        const std::pair<const char*, bool> cases[] = {
+            {"10.5.0.1", true},    {"192.0.2.7", true},    {"fd77::1", true},  {"127.0.0.9", true},
+            {"10.5.0.255", false}, {"203.0.113.7", false}, {"fd77::7", false}, {"::", true}};
+        for (const char* setting : {"0", "1"}) {
+            shell(fmt::format(
+                "for v in 4 6; do echo {} > /proc/sys/net/ipv$v/ip_nonlocal_bind; done", setting));
+            for (const auto& [ip, is_own] : cases)
+                EXPECT_EQ(is_own_address(*IpAddress::parse(ip)), is_own) << ip << ' ' << setting;
+        }
+    });
+    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
+}
+
 TEST(OwnAddresses, AreAskedForOnceUntilTheyChange) {
     const bool is_allowed = in_own_network([] {
         const IpAddress ip = *IpAddress::parse("192.0.2.7");

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <functional>
 #include <optional>
 #include <unordered_map>
 
@@ -67,6 +68,18 @@ std::optional<SystemRoute> read_route(const nlmsghdr& message, InterfaceNames& n
     return route;
 }
 
+// Of packets with this mark. No answer: there is none.
+void ask_for_way(const IpAddress& to, uint32_t mark,
+                 const std::function<void(const nlmsghdr&)>& answer) {
+    rtmsg question{};
+    question.rtm_family = to.is_v4() ? AF_INET : AF_INET6;
+    question.rtm_dst_len = IpNetwork::of_one(to).prefix_length;
+    (void)ask_netlink(
+        NETLINK_ROUTE, RTM_GETROUTE, 0,
+        NetlinkAttributes().put(RTA_DST, to.octets()).put_value(RTA_MARK, mark).behind(question),
+        answer);
+}
+
 }  // namespace
 
 Result<std::vector<SystemRoute>> read_routes() {
@@ -85,21 +98,23 @@ Result<std::vector<SystemRoute>> read_routes() {
     return routes;
 }
 
+bool is_routed_here(const IpAddress& ip) {
+    bool is_here = false;
+    ask_for_way(ip, 0, [&](const nlmsghdr& message) {
+        is_here = read_message<rtmsg>(message).first.rtm_type == RTN_LOCAL;
+    });
+    return is_here;
+}
+
 std::string present_interface_toward(const IpAddress& ip, uint32_t mark) {
-    rtmsg question{};
-    question.rtm_family = ip.is_v4() ? AF_INET : AF_INET6;
-    question.rtm_dst_len = IpNetwork::of_one(ip).prefix_length;
     char name[IF_NAMESIZE]{};
-    (void)ask_netlink(
-        NETLINK_ROUTE, RTM_GETROUTE, 0,
-        NetlinkAttributes().put(RTA_DST, ip.octets()).put_value(RTA_MARK, mark).behind(question),
-        [&](const nlmsghdr& message) {
-            const auto [head, attributes] = read_message<rtmsg>(message);
-            if (head.rtm_type != RTN_UNICAST) return;
-            read_attributes(attributes, [&](uint16_t type, Bytes value) {
-                if (type == RTA_OIF) if_indextoname(value_of<uint32_t>(value), name);
-            });
+    ask_for_way(ip, mark, [&](const nlmsghdr& message) {
+        const auto [head, attributes] = read_message<rtmsg>(message);
+        if (head.rtm_type != RTN_UNICAST) return;
+        read_attributes(attributes, [&](uint16_t type, Bytes value) {
+            if (type == RTA_OIF) if_indextoname(value_of<uint32_t>(value), name);
         });
+    });
     return name;
 }
 

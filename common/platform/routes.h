@@ -19,6 +19,9 @@ struct SystemRoute {
 // The system's usual way to everywhere, without what policy rules add. Takes a moment.
 Result<std::vector<SystemRoute>> read_routes();
 
+// Whether packets to the address stay on this machine, for itself.
+bool is_routed_here(const IpAddress& ip);
+
 // Through which interface packets with this mark leave now, by all that the system knows. Empty:
 // they stay on this machine, or there is no way.
 std::string present_interface_toward(const IpAddress& ip, uint32_t mark);
