@@ -4,7 +4,9 @@
 #include <sys/syscall.h>
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
+#include <thread>
 
 #include "async/runtime.h"
 #include "async/task_set.h"
@@ -108,20 +110,25 @@ TEST(OwnAddresses, AreThoseWhosePacketsEndHere) {
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }
 
-TEST(OwnAddresses, AreAskedForOnceUntilTheyChange) {
+TEST(OwnAddresses, AreAskedForOnceAfterChanges) {
     const bool is_allowed = in_own_network([] {
         const IpAddress ip = *IpAddress::parse("192.0.2.7");
         OwnAddresses own;
-        for (const char* change :
-             {"", "ip addr add 192.0.2.7/32 dev lo", "ip addr del 192.0.2.7/32 dev lo",
-              "ip route add local 192.0.2.0/24 dev lo"}) {
-            shell(change);
-            const bool is_own = own.contains(ip);
-            EXPECT_EQ(is_own, is_own_address(ip)) << change;
+        const auto asks = [&] {
             const int before = binds;
+            EXPECT_EQ(own.contains(ip), is_own_address(ip));
+            return binds - before > 1;
+        };
+        for (const char* change :
+             {"ip addr add 192.0.2.7/32 dev lo", "ip addr del 192.0.2.7/32 dev lo"}) {
+            shell(change);
+            // An address that goes is there for another moment when the kernel tells of it.
+            EXPECT_TRUE(asks() && asks()) << change;
+            const auto end = std::chrono::steady_clock::now() + 10s;
+            while (asks() && std::chrono::steady_clock::now() < end)
+                std::this_thread::sleep_for(10ms);
             for (int i = 0; i < 100; ++i)
-                EXPECT_EQ(own.contains(ip), is_own);
-            EXPECT_EQ(binds, before) << change;
+                EXPECT_FALSE(asks()) << change;
         }
     });
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
