@@ -27,7 +27,7 @@ bool is_own_folder(const std::string& path) {
 }
 
 std::string search_runtime_folder(const std::string& shared) {
-    constexpr int kMostNames = 100;
+    constexpr int kMostNames = 10;  // each costs time where the folder changes all the time
     std::string free;
     for (int i = 0; i < kMostNames; ++i) {
         std::string name = fmt::format("{}/quillmont-{}", shared, getuid());

@@ -144,7 +144,9 @@ TEST(RuntimeFolder, IsSearchedAgainOnlyAfterChanges) {
     }
     EXPECT_EQ(looks_for_one(), 0);
     std::filesystem::create_directory(std::string(shared) + "/new");
-    EXPECT_GT(looks_for_one(), 0);
+    const int after_change = looks_for_one();
+    EXPECT_GT(after_change, 0);
+    EXPECT_LE(after_change, 10);  // some programs change it a thousand times a second
     std::filesystem::remove_all(shared);
 }
 
