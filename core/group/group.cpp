@@ -179,7 +179,7 @@ bool Group::is_choice_in_doubt() const {
     if (!chosen) return false;
     const auto since = *chosen->health.failing_since(url());
     return std::ranges::none_of(usable_, [&](const EntryPtr& one) {
-        return one != chosen && one->health.has_answered_since(url(), since);
+        return one != chosen && one->health.has_answered_since(since);
     });
 }
 

@@ -261,9 +261,10 @@ void ProfileOutbounds::doubt_choices(const EntryPtr& tested, Clock::time_point e
 // The tests that the group has asked for leave out whoever has answered just before.
 Task<> ProfileOutbounds::judge_choice(EntryPtr entry) {
     Group& group = *entry->group();
-    while (group.is_choice_in_doubt()) {
+    for (EntryPtr asked; group.is_choice_in_doubt();) {
         const EntryPtr other = group.first_alive();
-        if (!other) break;
+        if (!other || other == asked) break;
+        asked = other;
         (void)co_await test(other, usual_probe(group, *other), false);
         co_await sleep(std::chrono::seconds(1));
     }

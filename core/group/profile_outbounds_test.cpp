@@ -396,9 +396,11 @@ std::string pick(ProfileOutbounds& all, std::string_view host, const char* group
 struct Network final : SocketFactory {
     bool is_up = true;
     std::map<std::string, std::chrono::milliseconds> delays;
+    int asked = 0;
 
     Task<Result<std::unique_ptr<Stream>>> connect_tcp(SocketAddress,
                                                       SocketOptions options) override {
+        ++asked;
         for (auto wait = 1s; !is_up || !delays.contains(options.interface_name); wait *= 2)
             co_await sleep(wait);
         co_await sleep(delays[options.interface_name]);
@@ -606,6 +608,25 @@ TEST(Groups, GiveUpAChosenNodeWhereSubscriptionsAreTestedDifferently) {
         home.network->delays.erase("b0");
         co_await sleep(75s);
         EXPECT_EQ(pick(*home.all, "a.com", "first"), "b1");
+        co_await home.stop();
+    }());
+}
+
+// Dashboards test all members at the group's address, which nobody repeats for some of them.
+TEST(Groups, GiveUpAChosenNodeWhereSomebodyHasTestedAllAtOneAddress) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Subscribed home({{"a"}, {"b0", "b1"}}, {group("first", Kind::Fallback, {})}, true);
+        home.all->start(home.scope);
+        co_await sleep(30s);
+        must(home.all->select("first", "b1"));
+        home.network->delays = {{"b0", 20ms}};
+        for (const char* node : {"a", "b0", "b1"})
+            (void)co_await home.all->test_delay({.name = node, .url = "http://192.0.2.1/a"});
+        home.network->asked = 0;
+        co_await sleep(20s);
+        EXPECT_LT(home.network->asked, 10);
+        EXPECT_EQ(pick(*home.all, "a.com", "first"), "b0");
+        EXPECT_EQ(home.all->chosen("first"), "");
         co_await home.stop();
     }());
 }

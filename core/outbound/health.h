@@ -33,8 +33,8 @@ class Health {
     std::optional<Clock::time_point> failing_since(const std::string& url) const {
         return tests_of(url).failing_since;
     }
-    bool has_answered_since(const std::string& url, Clock::time_point then) const {
-        return tests_of(url).answered >= then;
+    bool has_answered_since(Clock::time_point then) const {  // whatever was tested
+        return all_.answered >= then;
     }
 
     // Only tests of the same address can be compared.
