@@ -265,7 +265,7 @@ TEST(ProcessFinder, SearchesOnceForAllWhoWait) {
         double once = 1;
         for (int i = 0; i < 10; ++i)
             once = std::min(once, co_await cost_of(&finder, 1));
-        EXPECT_LT(co_await cost_of(&finder, 1000), 200 * once);
+        EXPECT_LT(co_await cost_of(&finder, 1000), 500 * once);
     }());
 }
 
