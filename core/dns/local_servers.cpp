@@ -23,9 +23,9 @@ bool has_fake_address(const FakeIps& fake_ips, const Message& query, const Messa
     });
 }
 
-std::shared_ptr<Upstream> past_device(std::shared_ptr<const DialEnvironment> environment,
-                                      const SocketAddress& server, UpstreamDialer::Way way,
-                                      std::string name) {
+std::shared_ptr<Upstream> reach(std::shared_ptr<const DialEnvironment> environment,
+                                const SocketAddress& server, UpstreamDialer::Way way,
+                                std::string name) {
     return std::make_shared<PlainUpstream>(
         server, Network::Udp,
         std::make_shared<UpstreamDialer>(std::move(environment), way, std::move(name), nullptr));
@@ -52,8 +52,8 @@ class LocalUpstream final : public Upstream {
             for (const SocketAddress& next : servers.ways_of(question)) {
                 const auto way = asker.purpose == ResolvePurpose::App ? way_for_programs(next.ip)
                                                                       : UpstreamDialer::Way::Direct;
-                behind.push_back(past_device(environment_, next, way,
-                                             normalize_domain_name(question.name.text())));
+                behind.push_back(
+                    reach(environment_, next, way, normalize_domain_name(question.name.text())));
             }
         if (behind.empty()) co_return answer;
         co_return CO_TRY(co_await ask_group(std::move(behind), std::move(query), std::move(asker)))

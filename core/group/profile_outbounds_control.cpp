@@ -260,6 +260,11 @@ void ProfileOutbounds::doubt_choices(const EntryPtr& tested, Clock::time_point e
 
 // The tests that the group has asked for leave out whoever has answered just before.
 Task<> ProfileOutbounds::judge_choice(EntryPtr entry) {
+    struct Judged {
+        std::set<std::string>& groups;
+        const std::string& name;
+        ~Judged() { groups.erase(name); }
+    } judged{judged_, entry->name};
     Group& group = *entry->group();
     for (EntryPtr asked; group.is_choice_in_doubt();) {
         const EntryPtr other = group.first_alive();
@@ -269,7 +274,6 @@ Task<> ProfileOutbounds::judge_choice(EntryPtr entry) {
         co_await sleep(std::chrono::seconds(1));
     }
     if (!group.is_choice_in_doubt()) (void)co_await revive_chosen(entry->name);
-    judged_.erase(entry->name);
 }
 
 // Tests the members of a smart group that have failed, for as long as there are any.

@@ -20,17 +20,16 @@ std::vector<DelayRecord> list_of(const std::deque<DelayRecord>& history) {
 void Health::Tests::add(std::optional<std::chrono::milliseconds> delay) {
     if (history.size() == kHistory) history.pop_front();
     history.push_back({Clock::wall(), delay.value_or(std::chrono::milliseconds(0))});
-    if (delay) {
-        answered = Clock::now();
+    if (delay)
         failing_since.reset();
-    } else if (!failing_since) {
+    else if (!failing_since)
         failing_since = Clock::now();
-    }
 }
 
 void Health::record(const std::string& url, std::optional<Measured> result, bool remember) {
     const auto delay = result ? std::optional(result->delay) : std::nullopt;
     all_.add(delay);
+    if (delay) answered_ = Clock::now();
 
     const auto known = std::ranges::find(recent_, url);
     if (known != recent_.end()) {

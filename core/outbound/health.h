@@ -34,7 +34,7 @@ class Health {
         return tests_of(url).failing_since;
     }
     bool has_answered_since(Clock::time_point then) const {  // whatever was tested
-        return all_.answered >= then;
+        return answered_ >= then;
     }
 
     // Only tests of the same address can be compared.
@@ -47,13 +47,13 @@ class Health {
     struct Tests {
         std::deque<DelayRecord> history;
         std::optional<Clock::time_point> failing_since;
-        std::optional<Clock::time_point> answered;
 
         void add(std::optional<std::chrono::milliseconds> delay);
     };
     const Tests& tests_of(const std::string& url) const;
 
     Tests all_;
+    std::optional<Clock::time_point> answered_;
     std::deque<std::string> recent_;  // addresses, the oldest first
     std::map<std::string, Tests, std::less<>> by_url_;
 };
