@@ -251,7 +251,9 @@ TEST(WireGuardEngine, SpeaksInDisguise) {
     newest.prefix[3] = 12;
     newest.has_trailers = true;
     newest.header_key.emplace().fill(9);
-    for (const DisguiseSettings& settings : {older, newest}) {
+    DisguiseSettings longest = newest;
+    longest.prefix[3] = 5000;  // more than a packet has room for
+    for (const DisguiseSettings& settings : {older, newest, longest}) {
         Way way(std::make_shared<const DisguiseSettings>(settings));
         bool is_plain = false;
         way.seen = [&](Bytes datagram) { is_plain |= datagram[1] == 0 && datagram[2] == 0; };
