@@ -30,7 +30,7 @@ class Carrier final : public PacketCarrier {
     bool has_detour() const { return has_detour_; }
 
     // A newer profile is in force, and looks names up from now on.
-    void serve(DialContext context) { context_ = std::move(context); }
+    void serve(DialContext context);
 
   private:
     struct Port {
@@ -64,6 +64,8 @@ class Carrier final : public PacketCarrier {
     Engine engine_;
     std::vector<SocketAddress> peers_;  // as their names were looked up last
     Ports ports_;
+    Clock::time_point way_asked_ = Clock::now();
+    WaitList packets_sent_;
     WaitList network_changed_;
     bool must_move_ = false;
     WaitList deadline_changed_;

@@ -406,7 +406,7 @@ void Engine::send_to(const Peer& peer, Buffer datagram) {
 void Engine::heard(Peer& peer, const SocketAddress& from, Clock::time_point now) {
     peer.endpoint = from;
     peer.unanswered_since.reset();
-    peer.last_traffic = now;
+    peer.last_traffic = last_heard_ = now;
 }
 
 Bytes Engine::receive_data(std::span<uint8_t> message, const SocketAddress& from,
@@ -476,6 +476,12 @@ void Engine::doubt(Clock::time_point now) {
         peer->unanswered_since.reset();
         begin_handshake(*peer, now);
     }
+}
+
+bool Engine::asks_in_vain() const {
+    return std::ranges::any_of(peers_, [this](const auto& peer) {
+        return peer->attempt && peer->attempt->tries > 2 && peer->attempt->began >= last_heard_;
+    });
 }
 
 void Engine::serve(Clock::time_point now) {

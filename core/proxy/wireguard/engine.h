@@ -54,6 +54,10 @@ class Engine {
     // nothing at all. One that has started anew doesn't tell.
     void doubt(Clock::time_point now);
 
+    // Whether a peer has left several of our handshake's messages unanswered, and all others have
+    // said nothing since the first of them.
+    bool asks_in_vain() const;
+
     // Does what is due. To be called at `next_deadline`, or later; absent: nothing is to come.
     void serve(Clock::time_point now);
     std::optional<Clock::time_point> next_deadline() const;
@@ -118,6 +122,7 @@ class Engine {
     std::vector<Route> routes_;  // the longest prefix first
     mutable IpAddress last_address_;
     mutable Peer* last_peer_ = nullptr;            // that has it
+    Clock::time_point last_heard_;                 // from any peer
     std::unordered_map<uint32_t, Owner> numbers_;  // ours, by which peers name their keys
 
     // Only who answers at his address gets on while many begin handshakes.
