@@ -143,6 +143,7 @@ class Connection:
         self._sent = collections.Counter()
         self._next_stream = {False: self.is_server, True: 2 + self.is_server}
         self._datagrams = collections.deque()
+        self.acknowledges = True
         self._new_streams = collections.deque()
         self._private = x25519.X25519PrivateKey.generate()
         self._patch_hello = patch_hello or (lambda hello: hello)
@@ -218,6 +219,12 @@ class Connection:
     def datagram(self):
         self.wait(lambda: self._datagrams)
         return self._datagrams.popleft()
+
+    def say(self, frames, send=None):
+        """Frames as they are; perhaps by another way, which is then the usual one."""
+        with self._changed:
+            self._send = send or self._send
+            self._send_frames(DATA, frames)
 
     def close(self, code=0):
         with self._changed:
@@ -309,7 +316,7 @@ class Connection:
 
     def _acknowledgement(self, space):
         ranges = self._seen[space][:32]
-        if not ranges:
+        if not ranges or not self.acknowledges:
             return b""
         frame = (b"\2" + number(ranges[0][1]) + number(0) + number(len(ranges) - 1) +
                  number(ranges[0][1] - ranges[0][0]))

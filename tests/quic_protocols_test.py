@@ -240,6 +240,35 @@ listeners:
         self.assertIn("0RTT STREAM", said)
         self.assertNotIn("rejected", said)
 
+    def test_connection_ids_that_are_taken_back(self):
+        def new_id(number, retired=0):
+            return b"\x18" + bytes([number, retired]) + sized(os.urandom(8), 1) + os.urandom(16)
+
+        def ask(client):
+            stream = client.open()
+            client.send(stream, b"\5\1\1\x7f\0\0\1" + web.to_bytes(2, "big") + b"uabc", end=True)
+            self.assertEqual(client.receive(stream).split()[0], b"3")
+
+        with tcp_server(serve) as web, quic_peer.connect(self.port) as client:
+            again = new_id(1)
+            client.say(new_id(2, retired=2) + again + again)
+            self.log_in(client)
+            ask(client)
+
+            # A stranger who drives it too far ends his own connection alone.
+            with quic_peer.connect(self.port) as stranger, contextlib.ExitStack() as wires:
+                def way():
+                    wire = wires.enter_context(socket.socket(type=socket.SOCK_DGRAM))
+                    wire.connect(("127.0.0.1", self.port))
+                    return wire.send
+
+                stranger.acknowledges, home = False, way()
+                for number in range(1, 40):
+                    stranger.say(new_id(number), home)
+                    stranger.say(b"\x1a" + os.urandom(8) + bytes(1150), way())
+                    time.sleep(0.01)
+            ask(client)
+
     def test_who_does_not_log_in_is_told_so(self):
         with quic_peer.connect(self.port) as client:
             self.log_in(client, b"wrong")

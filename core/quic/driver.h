@@ -17,6 +17,7 @@
 #include "quic/connection_table.h"
 #include "quic/controller_slot.h"
 #include "quic/datagrams.h"
+#include "quic/library_calls.h"
 #include "quic/options.h"
 #include "quic/pacer.h"
 #include "quic/packet_path.h"
@@ -86,7 +87,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     struct Callbacks;
 
     Driver(std::unique_ptr<TlsSession> tls, const TransportOptions& options);
-    static ngtcp2_settings settings(const TransportOptions& options);
+    static ngtcp2_settings settings();
     static ngtcp2_transport_params params(const TransportOptions& options);
     void start(const TransportOptions& options);
     void outlive_silence();
@@ -110,6 +111,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     const std::unique_ptr<TlsSession> tls_;
     ControllerSlot slot_;
     ngtcp2_conn* conn_ = nullptr;
+    LibraryCalls library_;
     ngtcp2_cid first_id_{};  // that the client chose
 
     PacketPath path_;

@@ -17,6 +17,7 @@ class PacketSize {
   public:
     explicit PacketSize(bool probes) : probes_(probes) {}
 
+    bool probes() const { return probes_; }
     void begin(Clock::time_point now);  // the handshake is done
     bool is_finding_out(Clock::time_point now) const;
 
