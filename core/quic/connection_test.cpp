@@ -277,6 +277,29 @@ TEST(Quic, GoesOnWhenAClientIsBackSoon) {
     }());
 }
 
+TEST(Quic, NoticesThatDatagramsArriveNowhere) {
+    Runtime().run([]() -> Task<> {
+        QuicEnds ends;
+        ends.listen(ends.server_options());
+        bool is_dead = false;
+        const auto client = must(co_await ends.dial_over(
+            std::make_unique<PoorWay>(must(UdpSocket::open({ends.listener->local_address().ip, 0})),
+                                      [&](const Datagram&) { return is_dead; }),
+            {"echo"}, {}, []() -> Task<bool> { co_return true; }));
+        const auto server = must(co_await ends.listener->accept());
+        co_await sleep(100ms);  // for what ends the handshake
+        is_dead = true;
+        std::vector<Buffer> said;
+        said.push_back(Buffer::copy_of(as_bytes("hello")));
+        must(client->send_datagrams(std::move(said)));
+        const auto end = [](Connection* client) -> Task<Result<>> {
+            (void)co_await client->closed();  // whyever
+            co_return Result<>{};
+        };
+        EXPECT_TRUE(co_await timeout(10s, end(client.get())));
+    }());
+}
+
 // Notes what leaves last, but for acknowledgements.
 struct Overheard final : PacketSession {
     Overheard(std::unique_ptr<PacketSession> b, Buffer* l) : below(std::move(b)), last(l) {}

@@ -463,8 +463,8 @@ Task<> Driver::wait_for_work() {
     }
     if (table_ && is_ready_ && streams_.owes_acks()) slot_.look_again(Clock::now() + kPeerIsSilent);
     // The library asks nobody about datagrams. When the last ones and all answers to them got lost,
-    // they would be under way for good, and leave no room for others.
-    if (is_ready_ && !outgoing_.empty() && slot_.in_flight() > 0)
+    // they would be under way for good, and nobody would notice that the peer is gone.
+    if (is_ready_ && slot_.in_flight() > 0)
         slot_.look_again(Clock::now() + Clock::duration(ngtcp2_conn_get_pto(conn_)));
     const ngtcp2_tstamp expiry = ngtcp2_conn_get_expiry(conn_);
     auto until = expiry == UINT64_MAX ? Clock::now() + std::chrono::hours(1) : from_stamp(expiry);

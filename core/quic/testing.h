@@ -46,12 +46,13 @@ struct QuicEnds {
     }
     Task<Result<std::shared_ptr<quic::Connection>>> dial_over(
         std::unique_ptr<PacketSession> session, std::vector<std::string> alpn = {"echo"},
-        quic::TransportOptions transport = {}) {
+        quic::TransportOptions transport = {}, std::function<Task<bool>()> greets = nullptr) {
         const auto connectors =
             make_tls_connectors(TrustStore::with({identity.certificate_pem()}), nullptr);
         quic::ClientOptions options{.tls = must(connectors->get({.alpn = std::move(alpn)})),
                                     .host = "example.test",
-                                    .transport = std::move(transport)};
+                                    .transport = std::move(transport),
+                                    .greets = std::move(greets)};
         return quic::connect(std::move(session), listener->local_address(), std::move(options), {},
                              scope);
     }
