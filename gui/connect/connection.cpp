@@ -97,7 +97,7 @@ void Connection::choose(std::string node) {
     preferences_.current.update([&](Preferences& now) { now.last_node = node; });
     if (state->node == node) return;
     if (state->is_on()) return connect(std::move(node));
-    if (state->phase == Failed) disconnect();  // the failure was another node's
+    if (state->phase != Disconnected) disconnect();  // the failure was another node's
 }
 
 void Connection::toggle() {
@@ -149,6 +149,7 @@ Task<> Connection::fail(std::string code, ConnectFailure failure) {
 }
 
 Task<> Connection::reject(std::string code) {
+    if (state->phase == Connected) set({Disconnecting, code});
     co_await tunnel_.close();
     const auto reloaded = co_await timeout(kAccountLimit, account_.reload());
     if (!reloaded)
@@ -222,6 +223,7 @@ Task<Connection::Attempt> Connection::attempt(NodeInfo node, size_t address) {
 
 Task<bool> Connection::keep(std::string code) {
     tunnel_.forget_troubles();  // of bringing it up
+    if (tunnel_.is_lost()) co_return true;
     set({Connected, code});
     // The user may have chosen other ways for his traffic while it was being brought up.
     if (routing_ != *account_.routing && !co_await reapply()) co_return true;
@@ -238,7 +240,7 @@ Task<bool> Connection::keep(std::string code) {
             check_at.reset();  // it's checked when the network is back
             continue;
         }
-        if (trouble && *trouble == TunnelTrouble::Lost) co_return true;
+        if (tunnel_.is_lost()) co_return true;
 
         const auto now = Clock::now();
         if (trouble && *trouble != TunnelTrouble::ClosedByNode) {
@@ -259,12 +261,20 @@ Task<bool> Connection::keep(std::string code) {
     }
 }
 
+Task<> Connection::wait_for_network(bool online) {
+    while (*is_online != online)
+        co_await network_changed_.wait();
+}
+
 Task<bool> Connection::reconnect(std::string code) {
     for (int i = 0; i < kReconnects; ++i) {
         set({Connecting, code, {}, /* is_reconnecting = */ true});
-        co_await sleep(1s * (1 << i));
+        const int outages = outages_;
+        (void)co_await race(sleep(1s * (1 << i)), wait_for_network(false));
+        co_await wait_for_network(true);
         const Attempt outcome = co_await attempt(code);
         if (outcome != Attempt::Unreachable) co_return outcome == Attempt::Connected;
+        if (outages != outages_) i = -1;  // the node had no chance
     }
     co_await fail(code, {FailureKind::Unreachable});
     co_return false;
@@ -284,6 +294,8 @@ Task<bool> Connection::reapply() {
 void Connection::set_online(bool online) {
     if (*is_online == online) return;
     is_online = online;
+    outages_ += !online;
+    network_changed_.wake_all();
     log_info("connection: network {}", online ? "available" : "lost");
     if (state->phase != Connected) return;
     set({Connected, state->node});

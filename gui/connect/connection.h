@@ -102,6 +102,7 @@ class Connection {
     Task<Attempt> attempt(NodeInfo node, size_t address);
     Task<bool> keep(std::string code);  // until it must be brought up again; false: it has failed
     Task<bool> reconnect(std::string code);
+    Task<> wait_for_network(bool online);
     Task<> reject(std::string code);
     Task<> fail(std::string code, ConnectFailure failure);
 
@@ -118,7 +119,8 @@ class Connection {
     size_t address_ = 0;              // of the node, in use
     std::optional<Routing> routing_;  // that it was brought up with
     std::optional<Clock::time_point> last_check_;
-    WaitList account_changed_;
+    int outages_ = 0;  // of the network
+    WaitList account_changed_, network_changed_;
     Watch watch_;
     TaskSlot following_;
     TaskSlot work_;

@@ -350,6 +350,69 @@ TEST(Connection, ComesBackWhenNodeOrCoreDie) {
     });
 }
 
+// What was lost while the network was away, or while the node was tried, leads nothing any more.
+TEST(Connection, ForgetsNoLoss) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.connect("b");
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+        world.connection.set_online(false);
+        world.tunnel.report(TunnelTrouble::Lost);
+        co_await sleep(1h);
+        EXPECT_TRUE(world.connection.state->awaits_network);
+        world.connection.set_online(true);
+        co_await sleep(1ms);
+        EXPECT_TRUE(world.connection.state->is_reconnecting);
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+
+        world.core_takes = 1s;
+        world.connection.connect("b");
+        for (const int before = world.probes; world.probes == before;)
+            co_await sleep(10ms);
+        world.tunnel.report(TunnelTrouble::Lost);
+        co_await sleep(1s);
+        EXPECT_TRUE(world.connection.state->is_reconnecting);
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+        co_await sleep(1h);
+        EXPECT_EQ(world.connection.state->phase, Connected);
+    });
+}
+
+TEST(Connection, CountsNoTriesWithoutANetwork) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.connect("b");
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+        world.dead = {"b1"};
+        world.fake->die();
+        co_await sleep(40s);  // the next try would be the last one
+        world.connection.set_online(false);
+        co_await sleep(1h);
+        const int before = world.probes;
+        world.connection.set_online(true);
+        co_await sleep(10s);
+        EXPECT_GT(world.probes, before + 2);
+        world.dead.clear();
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+    });
+}
+
+TEST(Connection, IsntToldToLastWhileTheServiceIsAskedWhyItEnded) {
+    run_virtual([](TaskScope scope) -> Task<> {
+        World world(scope);
+        world.connection.connect("b");
+        EXPECT_EQ(co_await world.rest(), "connected b1");
+        world.account.reload = []() -> Task<Result<>> {
+            co_await sleep(25s);
+            co_return Result<>();
+        };
+        world.fake->send<ipc::LogWatch>({.text = "[Hysteria2] authentication rejected"});
+        co_await sleep(1s);
+        EXPECT_EQ(world.connection.state->phase, Disconnecting);
+        EXPECT_EQ(co_await world.rest(), "failed rejected");
+    });
+}
+
 // Another user may have taken them, or an administrator.
 TEST(Connection, AsksForLostRightsOnlyAfterAClick) {
     run_virtual([](TaskScope scope) -> Task<> {

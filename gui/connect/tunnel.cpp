@@ -86,6 +86,7 @@ Task<Result<>> Tunnel::open(std::string profile, bool by_user) {
         CO_TRY(co_await parts_.core->restart(demand_));
     }
     is_open_ = true;
+    is_lost_ = false;
     parts_.preferences->current.update(
         [](Preferences& preferences) { note_capture(preferences.settings); });
     co_return Result<>();
@@ -184,7 +185,9 @@ void Tunnel::forget_troubles() {
 }
 
 void Tunnel::report(TunnelTrouble trouble) {
-    if (is_open_) troubles_.try_send(std::move(trouble));
+    if (!is_open_) return;
+    if (trouble == TunnelTrouble::Lost) is_lost_ = true;
+    troubles_.try_send(std::move(trouble));
 }
 
 // For as long as the core runs.

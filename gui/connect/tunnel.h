@@ -77,6 +77,9 @@ class Tunnel {
     Task<TunnelTrouble> next_trouble();
     void forget_troubles();
 
+    // Whether the core, or its hold on the traffic, has been lost since it was opened last.
+    bool is_lost() const { return is_lost_; }
+
     void report(TunnelTrouble trouble);  // that was noticed elsewhere
 
     Cell<bool> is_ready;           // there is a core that answers
@@ -104,6 +107,7 @@ class Tunnel {
     Mutex turn_;
     Session prepared_;
     bool is_open_ = false;
+    bool is_lost_ = false;
     std::optional<Clock::time_point> rejected_;
     Channel<TunnelTrouble> troubles_{64};
     TaskSlot following_;  // the core that runs
