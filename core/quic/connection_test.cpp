@@ -130,6 +130,22 @@ TEST(Quic, DeliversWhatGetsLost) {
     }());
 }
 
+TEST(Quic, AdmitsClientsWhoseHelloComesWithoutItsBeginning) {
+    Runtime().run([]() -> Task<> {
+        QuicEnds ends;
+        ends.listen(ends.server_options());
+        bool is_first = true;
+        const std::vector<std::string> many(8, std::string(200, 'x'));
+        std::vector<std::string> alpn{"echo"};
+        alpn.insert(alpn.end(), many.begin(), many.end());
+        EXPECT_TRUE(co_await ends.dial_over(
+            std::make_unique<PoorWay>(
+                must(UdpSocket::open({ends.listener->local_address().ip, 0})),
+                [&](const Datagram&) { return std::exchange(is_first, false); }),
+            std::move(alpn)));
+    }());
+}
+
 TEST(Quic, GoesOnWhereThePathCarriesLessThanBefore) {
     Runtime().run([]() -> Task<> {
         static constexpr size_t kLarge = 1300;

@@ -501,6 +501,7 @@ void Driver::fail_library(int code) {
         case NGTCP2_ERR_HANDSHAKE_TIMEOUT:
             return end(lost(ErrorKind::TimedOut, By::Silence));
         case NGTCP2_ERR_DROP_CONN:
+        case NGTCP2_ERR_RETRY:
             return end(lost(ErrorKind::Other, By::Fault));
         case NGTCP2_ERR_CRYPTO: {
             const uint8_t alert = ngtcp2_conn_get_tls_alert(conn_);

@@ -58,6 +58,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     Task<Result<>> shake_hands();  // waits for it
     bool is_ready() const { return is_ready_; }
     const std::optional<Error>& failure() const { return failure_; }
+    bool ends_silently() const { return failure_ && !says_farewell_; }
     Task<Error> closed();
     void close(uint64_t code, std::string reason);
     void let_go();  // nobody uses it any more

@@ -159,6 +159,7 @@ class Listener::Hub final : public std::enable_shared_from_this<Hub> {
                                         options_->handshake_limit);
         if (!driver) return;
         (*driver)->take_packet(hello.local, hello.peer, packet);
+        if ((*driver)->ends_silently()) return;  // the client may begin anew, as after a loss
         (void)scope_.spawn(serve(shared_from_this(), std::move(*driver)));  // else all is over
     }
 
