@@ -56,6 +56,10 @@ bool Connection::has_room() const {
     return driver_->streams().has_room();
 }
 
+void Connection::trust() {
+    driver_->streams().trust();
+}
+
 uint64_t Connection::one_way_room() const {
     return driver_->streams().one_way_room();
 }

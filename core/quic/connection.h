@@ -64,6 +64,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // the peer admits, or all that it lets them send together.
     bool has_room() const;
 
+    // The peer has logged in: what he sends on some streams and nobody reads holds up no others.
+    void trust();
+
     // How many one-way streams the peer would take at this moment.
     uint64_t one_way_room() const;
 

@@ -554,6 +554,31 @@ TEST(Quic, KeepsLittleThatNobodyTakes) {
     }());
 }
 
+TEST(Quic, TakesNoMoreAheadFromStrangersThanTheWindow) {
+    Runtime().run([]() -> Task<> {
+        QuicEnds ends;
+        ServerOptions options = ends.server_options();
+        options.transport.connection_window = 500'000;
+        options.transport.trusts_peer = false;
+        ends.listen(std::move(options));
+        const auto client = must(co_await ends.dial());
+        const auto server = must(co_await ends.listener->accept());
+        const auto stream = must(co_await client->open());
+        const auto speak = [](QuicStream* stream) -> Task<Result<>> {
+            CO_TRY(co_await stream->write(as_bytes(std::string(1'000'000, 'x'))));
+            co_await stream->wait_until_written();
+            co_return Result<>{};
+        };
+        EXPECT_FALSE(co_await timeout(300ms, speak(stream.get())));
+        server->trust();
+        const auto arrival = [](QuicStream* stream) -> Task<Result<>> {
+            co_await stream->wait_until_written();
+            co_return Result<>{};
+        };
+        EXPECT_TRUE(co_await timeout(5s, arrival(stream.get())));
+    }());
+}
+
 TEST(Quic, LetsUnreadStreamsNeitherStopOthersNorTakeAllMemory) {
     Runtime().run([]() -> Task<> {
         QuicEnds ends;

@@ -14,6 +14,7 @@ struct TransportOptions {
     std::chrono::milliseconds keep_alive{0};         // 0: lets the connection end when idle
     uint64_t stream_window = 8 * 1024 * 1024;        // that the peer may send ahead of the reader
     uint64_t connection_window = 20 * 1024 * 1024;
+    bool trusts_peer = true;  // else only from `trust` on: until then, he may not say more ahead
     uint64_t send_window = 10'000'000;   // of all streams together, until it is acknowledged
     uint64_t largest_datagram = 16'383;  // with its frame, that the peer may send; 0: none
     bool probes_mtu = true;

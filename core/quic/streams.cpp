@@ -18,6 +18,7 @@ Streams::Streams(const TransportOptions& options, Bell& writer)
     : writer_(writer),
       send_window_(options.send_window),
       most_unread_(kMostWindowsUnread * std::min(options.connection_window, UINT64_MAX / 8)),
+      trusts_peer_(options.trusts_peer),
       report_after_(std::min(options.stream_window, options.connection_window) / 16) {}
 
 void Streams::end(Error error) {
@@ -127,11 +128,16 @@ void Streams::received(StreamState& stream, Bytes data, bool is_last) {
     if (is_kept) stream.take_received(data);
     const uint64_t unread = is_kept && is_from_peer(stream) ? data.size() : 0;
     unread_ += unread;
-    const uint64_t withheld = unread_ > most_unread_ ? unread : 0;
+    const uint64_t withheld = !trusts_peer_ || unread_ > most_unread_ ? unread : 0;
     withheld_ += withheld;
     credit(data.size() - withheld);
     stream.has_ended |= is_last;
     stream.readable.wake_one();
+}
+
+void Streams::trust() {
+    trusts_peer_ = true;
+    credit(std::exchange(withheld_, 0));
 }
 
 void Streams::have_read(const StreamState& stream, uint64_t count) {

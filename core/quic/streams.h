@@ -24,6 +24,7 @@ class Streams {
 
     // For their users.
     Task<Result<std::shared_ptr<StreamState>>> open(bool one_way);
+    void trust();
     bool has_room() const;  // or had it a moment ago
     uint64_t one_way_room() const { return ngtcp2_conn_get_streams_uni_left(conn_); }
     Task<Result<std::shared_ptr<StreamState>>> accept();
@@ -74,6 +75,7 @@ class Streams {
     std::optional<Clock::time_point> blocked_since_;  // all of them together
     const uint64_t send_window_;
     const uint64_t most_unread_;
+    bool trusts_peer_;
     const uint64_t report_after_;  // bytes read
     uint64_t unacked_ = 0;         // bytes sent
     uint64_t unreported_ = 0;

@@ -154,6 +154,7 @@ class Client : public QuicClient<Settings> {
         const auto known = settings_->passwords.find(head.find("hysteria-auth").value_or(""));
         if (known == settings_->passwords.end()) return {};
         user_ = known->second;
+        connection_->trust();
         logged_in_.wake_all();
         const auto declared =
             parse_written_number<uint64_t>(head.find("hysteria-cc-rx").value_or(""));
@@ -258,6 +259,7 @@ Result<InboundServer> build_hysteria2_server(const ListenerOptions* options,
                                .keep_alive = std::chrono::seconds(10),
                                .stream_window = own.windows.stream,
                                .connection_window = own.windows.connection,
+                               .trusts_peer = false,
                                .controller =
                                    quic::make_bbr(own.bbr_profile, own.congestion_window)}},
         .disguise = disguise_of(own.obfuscation),

@@ -119,6 +119,7 @@ class Client : public QuicClient<Settings> {
         if (is_settled_) return false;
         is_settled_ = true;
         user_ = std::move(user);
+        if (user_) connection_->trust();
         settled_.wake_all();
         return true;
     }
@@ -308,6 +309,7 @@ Result<InboundServer> build_tuic_server(const ListenerOptions* options,
                                                                     : std::chrono::seconds(15),
                           .stream_window = 15 << 20,
                           .connection_window = 64 << 20,
+                          .trusts_peer = false,
                           .largest_datagram = frame,
                           .controller = quic::find_controller(
                               own.congestion_controller, own.congestion_window, own.bbr_profile)}}};
