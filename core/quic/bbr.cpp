@@ -1,6 +1,7 @@
 #include "quic/bbr.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace torvale::quic {
 namespace {
@@ -53,7 +54,7 @@ void Bbr::sent(const SentPacket& packet, uint64_t in_flight) {
     }
     if (records_.empty()) first_record_ = packet.number;
     records_.resize(size_t(packet.number - first_record_) + 1);
-    records_.back() = {delivered_, delivered_at_, first_sent_, delivered_ < idle_until_};
+    records_.back() = {delivered_, delivered_at_, first_sent_, delivered_ < idle_until_, true};
     last_sent_ = packet.number;
 }
 
@@ -72,15 +73,18 @@ void Bbr::acked(const SentPacket& packet, const RoundTrip& trip, Clock::time_poi
         }
     }
     const int64_t index = packet.number - first_record_;
-    if (packet.number >= 0 && index >= 0 && size_t(index) < records_.size())
-        measure(packet, records_[size_t(index)], now);
+    if (packet.number >= 0 && index >= 0 && size_t(index) < records_.size()) {
+        Record& record = records_[size_t(index)];
+        measure(packet, record, now);
+        record.is_awaited = false;
+    }
     delivered_at_ = now;
 }
 
 void Bbr::measure(const SentPacket& packet, const Record& record, Clock::time_point now) {
     first_sent_ = packet.sent;
     if (packet.number > round_end_) {
-        round_end_ = last_sent_;
+        ends_before_[0] = std::exchange(ends_before_[1], std::exchange(round_end_, last_sent_));
         ++round_;
         is_new_round_ = true;
     }
@@ -106,8 +110,9 @@ void Bbr::end_acks(uint64_t in_flight, Clock::time_point now) {
     if (idleness_ == Idleness::FromFlight &&
         in_flight < std::max(bandwidth() > 0 ? target(1) : first_window_, least_window()))
         idle_until_ = delivered_ + std::max<uint64_t>(in_flight, 1);
-    // Records of packets that are long gone.
-    while (records_.size() > 1 && first_record_ < round_end_ - 100'000) {
+    // What is taken for lost may still arrive, but not rounds later.
+    while (!records_.empty() &&
+           (!records_.front().is_awaited || first_record_ <= ends_before_[0])) {
         records_.pop_front();
         ++first_record_;
     }

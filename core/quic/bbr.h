@@ -57,6 +57,7 @@ class Bbr final : public CongestionController {
         Clock::time_point delivered_at{};
         Clock::time_point first_sent{};
         bool is_idle = false;
+        bool is_awaited = false;
     };
     struct Sample {
         uint64_t round = 0;
@@ -89,7 +90,8 @@ class Bbr final : public CongestionController {
     uint64_t idle_until_ = 0;  // delivered bytes
 
     uint64_t round_ = 0;
-    int64_t round_end_ = -1;  // the packet whose acknowledgement ends it
+    int64_t round_end_ = -1;             // the packet whose acknowledgement ends it
+    int64_t ends_before_[2] = {-1, -1};  // the oldest first
     int64_t last_sent_ = -1;
     bool is_new_round_ = false;
     bool was_idle_ = false;            // the latest sample

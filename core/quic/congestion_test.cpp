@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <deque>
 #include <random>
@@ -139,6 +140,24 @@ TEST(Congestion, BrutalHoldsItsRateUnderLoss) {
         const double rate = share({.rate = 10e6, .loss = loss}, {brutal(2'000'000)}, 20s)[0];
         EXPECT_NEAR(rate, 2e6, 0.06 * 2e6) << loss;
     }
+}
+
+TEST(Congestion, BbrForgetsWhatHasArrived) {
+    const auto heap = [] { return mallinfo2().uordblks; };
+    const size_t before = heap();
+    const Clock::time_point start{1000s};
+    const auto controller = make_bbr("", 0)(start, kSize);
+    for (int64_t number = 0; number < 50'000; ++number) {
+        const Clock::time_point sent = start + number * 1ms;
+        const SentPacket packet{number, kSize, sent};
+        controller->sent(packet, kSize);
+        if (number % 100 == 0)
+            controller->lost(packet, sent + 1ms);
+        else
+            controller->acked(packet, {1ms, 1ms, 1ms}, sent + 1ms);
+        controller->end_acks(0, sent + 1ms);
+    }
+    EXPECT_LT(heap(), before + 50'000);
 }
 
 TEST(Congestion, BrutalWeighsLosses) {
