@@ -5,6 +5,7 @@
 #include <net/if.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <netinet/udp.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -13,6 +14,7 @@
 #include "base/sockaddr.h"
 #include "ipc/endpoint.h"
 #include "net/routing_marks.h"
+#include "net/socket_address.h"
 #include "net/tcp_listener.h"
 #include "net/testing.h"
 #include "net/udp_socket.h"
@@ -263,6 +265,34 @@ Task<> send_longer_than_the_way_allows() {
                 ++got;
             }
     }
+}
+
+Task<> send_to_one_behind_a_narrow_way() {
+    const auto sender = must(UdpSocket::open(address("0.0.0.0", 0)));
+    sender->keep_datagrams_whole();
+    const int on = 1;
+    const Fd receiver(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    setsockopt(receiver.get(), SOL_UDP, UDP_GRO, &on, sizeof on);
+    sockaddr_storage own{};
+    const socklen_t size = to_sockaddr({kLoopback, 0}, own);
+    EXPECT_EQ(bind(receiver.get(), reinterpret_cast<sockaddr*>(&own), size), 0);
+    for (const SocketAddress& to : {address("10.0.0.9", 9), *local_address_of(receiver.get())}) {
+        DatagramBatch batch;
+        for (int i = 0; i < 10; ++i)
+            batch.push_back({Buffer::copy_of(as_bytes(std::string(1400, 'a'))), to});
+        must(co_await sender->send(std::move(batch)));
+    }
+    char together[20'000];
+    EXPECT_EQ(recv(receiver.get(), together, sizeof together, 0), 14'000);
+}
+
+TEST(UdpSocket, OneNarrowWaySlowsNoOthers) {
+    const bool is_allowed = in_own_network([] {
+        shell("ip link add narrow type veth && ip addr add 10.0.0.1/24 dev narrow");
+        shell("ip link set narrow mtu 1300 up");
+        Runtime().run(send_to_one_behind_a_narrow_way());
+    });
+    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }
 
 TEST(UdpSocket, LongDatagramsTravelInFragments) {

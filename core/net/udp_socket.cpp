@@ -236,18 +236,22 @@ Task<Result<>> UdpSocket::send_from(IpAddress source, DatagramBatch batch) {
 
 Task<Result<>> UdpSocket::send(std::optional<IpAddress> source, DatagramBatch batch) {
     std::span<const Datagram> left = batch;
+    int refusal = 0;  // of several in one message
     while (!left.empty()) {
-        const size_t count = run_length(left);
+        const size_t count = refusal ? 1 : run_length(left);
         const int error = send_run(source, left.first(count));
         if (error == EAGAIN) {
             co_await fd_.writable();
         } else if (count > 1 && (error == EINVAL || error == EMSGSIZE || error == EIO)) {
-            // Longer than the way allows, or no device on it that can cut messages. Once more, one
-            // by one: a single datagram may be cut into fragments.
-            longest_segment_ = error == EIO ? 0 : left[0].data.size() - 1;
+            // Longer than this way allows, or no device on it that can cut messages. The first goes
+            // by itself: a single datagram may be cut into fragments.
+            refusal = error;
         } else if (error == ENODEV) {
             co_return fail_errno(error);  // the interface that it is bound to is gone for good
         } else {
+            // Where the single one is refused too, others may have a wider way.
+            if (refusal && !error) longest_segment_ = refusal == EIO ? 0 : left[0].data.size() - 1;
+            refusal = 0;
             if (error)
                 log_debug("[UDP] send to {} failed: {}", left[0].peer.text(),
                           Error::from_errno(error).text());
