@@ -532,6 +532,13 @@ listeners:
     def test_a_listener_that_moves_or_goes_holds_nothing_up(self):
         port, moved = self.start_server(9), free_port()
         profile = self.core.home / "profile.yaml"
+        with socket.socket(type=socket.SOCK_DGRAM) as stranger:
+            stranger.sendto(b"\x40" + bytes(100), ("127.0.0.1", port))
+            time.sleep(0.1)
+        profile.write_text(self.core.profile.replace("name: server", "name: other"))
+        self.core.reload()
+        with quic_peer.connect(port, name="site.test", patch_hello=proof(b"a", b"secret")) as client:
+            self.assertEqual(self.count_statistics(client), 31)
         profile.write_text(self.core.profile.replace(str(port), str(moved)))
         self.core.reload()
         with quic_peer.connect(moved, name="site.test", patch_hello=proof(b"a", b"secret")) as client:

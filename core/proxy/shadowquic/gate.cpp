@@ -78,9 +78,9 @@ class Allowance {
 // A stranger's talk with the cover site.
 class Visit final : public UdpReplySink {
   public:
-    Visit(const JlsListener& options, std::shared_ptr<quic::Port> port, Client client)
+    Visit(const JlsListener& options, const std::shared_ptr<quic::Port>& port, Client client)
         : cover_(options.cover),
-          port_(std::move(port)),
+          port_(port),
           client_(client),
           there_(options.rate_limit),
           back_(options.rate_limit) {}
@@ -94,7 +94,9 @@ class Visit final : public UdpReplySink {
         used = Clock::now();
         for (Datagram& reply : replies)
             reply.peer = client_.address;
-        co_return co_await port_->send(client_.own, std::move(replies));
+        const auto port = port_.lock();
+        if (!port) co_return fail(ErrorKind::NotConnected);
+        co_return co_await port->send(client_.own, std::move(replies));
     }
 
     Datagram to_cover(Bytes datagram) const {
@@ -108,7 +110,7 @@ class Visit final : public UdpReplySink {
 
   private:
     const Address cover_;
-    const std::shared_ptr<quic::Port> port_;
+    const std::weak_ptr<quic::Port> port_;  // which has to close with the listener
     const Client client_;
     Allowance there_;
     Allowance back_;
