@@ -463,7 +463,8 @@ listeners:
 
         with web_server(Pages) as web:
             _, client = self.start(f"http://127.0.0.1:{web.server_address[1]}/base?k=v")
-            fields, page = self.ask(client, "/a?b", hysteria_auth="wrong", x_forwarded_for="1.1.1.1")
+            fields, page = self.ask(client, "/a?b", hysteria_auth="wrong", x_forwarded_for="1.1.1.1",
+                                    X_Forwarded_For="1.1.1.1", Host="other.test", TE="x")
             self.assertEqual((fields[":status"], page), ("200", b"page " * 10_000))
             self.assertFalse({"x-secret", "content-encoding", "connection"} & fields.keys())
             self.assertEqual(seen.pop(), ("GET", "/base/a?k=v&b", {
@@ -488,6 +489,24 @@ listeners:
             seen.clear()
             http3_peer.ask(client, b"news", _method="POST", _scheme="https", _path="/")
             self.assertEqual((seen[0], seen[1][0]), (b"news", "POST"))
+            self.ask(client, "/", "POST", content_length=0)
+            self.assertEqual(seen[-1][2]["Content-Length"], "0")
+            hidden = client.open()
+            client.send(hidden, http3_peer.head(_method="POST", _scheme="https", _path="/",
+                                                content_length=3) +
+                        http3_peer.frame(0, b"abcGET /hidden HTTP/1.1\r\n\r\n"), end=True)
+            client.wait(lambda: client.given_up.get(hidden) == 0x102)
+
+            # Names that go no further take no time, however many they are.
+            many = {f"x{i}": "" for i in range(10_000)}
+            named = {"connection"[:i].upper() + "connection"[i:]: "z," * 30_000 for i in range(8)}
+            question = http3_peer.head(_method="GET", _scheme="https", _path="/", **many, **named,
+                                       CONNECTION=",".join(many))
+            stream = client.open()
+            for at in range(0, len(question), 50_000):
+                client.send(stream, question[at:at + 50_000], end=at + 50_000 >= len(question))
+                time.sleep(0.01)
+            self.assertEqual(http3_peer.read_message(client.receive(stream))[0][":status"], "200")
 
             stream = client.open()
             client.send(stream, http3_peer.head(_method="GET", _scheme="https", _path="/short",
