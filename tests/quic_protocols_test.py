@@ -525,6 +525,21 @@ listeners:
             self.assertEqual(self.ask(client, "/")[0][":status"], "502")
 
 
+    def test_a_site_that_says_nothing_to_who_has_left(self):
+        with socket.create_server(("127.0.0.1", 0)) as site:
+            site.settimeout(20)
+            _, client = self.start(f"http://127.0.0.1:{site.getsockname()[1]}")
+            stream = client.open()
+            client.send(stream, http3_peer.head(_method="GET", _scheme="https", _path="/"), end=True)
+            with site.accept()[0] as asked:
+                asked.settimeout(5)
+                self.assertTrue(asked.recv(10_000).endswith(b"\r\n\r\n"))
+                asked.sendall(b"HTTP/1.1 200 OK\r\n\r\n")
+                client.receive(stream, 1)
+                client.close()
+                self.assertEqual(asked.recv(1), b"")
+
+
 def proof(user, password):
     """Writes into a hello that its sender knows a password."""
     def patch(hello):

@@ -75,11 +75,16 @@ class Client : public QuicClient<Settings> {
         if (auto* request = std::get_if<ClientRequest>(&*read))
             co_return co_await serve_request(std::move(*request), self->addresses_, self->context_);
         const auto& page = std::get<PageRequest>(*read);
-        std::optional<Mutex::Lock> turn;  // a stranger gets one page after the other
-        if (!self->user_) turn = co_await self->strangers_turn_.lock();
-        if (self->user_) turn.reset();
-        co_await self->serve_page(page.get());
+        // However long the site says nothing, it ends when the client has left.
+        (void)co_await race(self->serve_in_turn(page.get()), self->connection_->closed());
         self->end_over(page->fault());
+    }
+
+    Task<> serve_in_turn(http::Http3Stream* page) {
+        std::optional<Mutex::Lock> turn;  // a stranger gets one page after the other
+        if (!user_) turn = co_await strangers_turn_.lock();
+        if (user_) turn.reset();
+        co_await serve_page(page);
     }
 
     Task<> serve_page(http::Http3Stream* page) {
