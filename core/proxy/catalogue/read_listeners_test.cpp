@@ -233,6 +233,8 @@ TEST(ReadListeners, SaysWhatIsWrongWithOptionsOfAKind) {
         {"shadowquic", "zero-rtt: true",
          "listener_option listeners[0] n: zero-rtt is ignored: this core does not resume JLS "
          "sessions"},
+        {"shadowquic", "zero-rtt: abc",
+         failed + "'zero-rtt' expected type 'bool', got unconvertible type 'string'"},
         {"shadowquic", "jls-upstream: {addr: ' '}",
          skipped + "shadowquic: jls-upstream.addr is required"},
     };

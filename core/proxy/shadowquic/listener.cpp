@@ -58,7 +58,8 @@ std::shared_ptr<const ListenerOptions> read_shadowquic_listener(SectionReader& r
     options.alpn = reader.texts("alpn");
     if (options.alpn.empty()) options.alpn = {"h3"};
     check_versions(reader);
-    reader.not_applied_unless_false("zero-rtt", "this core does not resume JLS sessions");
+    if (reader.flag("zero-rtt"))
+        reader.not_applied("zero-rtt", "this core does not resume JLS sessions");
     options.congestion_controller = reader.text("congestion-controller");
     options.rates.up = parse_bandwidth(reader.text("up"));
     options.rates.down = parse_bandwidth(reader.text("down"));
