@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <future>
 
 #include "async/runtime.h"
 #include "async/task_scope.h"
@@ -25,6 +26,7 @@
 namespace torvale {
 namespace {
 
+using namespace std::chrono_literals;
 using ::testing::HasSubstr;
 using testing::TemporaryFolder;
 
@@ -33,13 +35,22 @@ TEST(Instance, FurtherStartsTellTheFirst) {
     setenv("XDG_RUNTIME_DIR", runtime.path.c_str(), 1);
     for (const char* variable : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"}) {
         setenv(variable, "raise me", 1);
-        auto first = Instance::claim(home.path);
-        ASSERT_TRUE(first && *first) << first.error().text();
-        const auto second = Instance::claim(home.path);
-        EXPECT_TRUE(second && !*second);
-        Runtime().run([](std::unique_ptr<Instance> first) -> Task<> {
-            EXPECT_EQ(co_await first->next_start(), "raise me");
-        }(*std::move(first)));
+        for (const bool ends : {false, true}) {  // then the next one takes its place
+            auto first = Instance::claim(home.path);
+            ASSERT_TRUE(first && *first) << first.error().text();
+            auto second =
+                std::async(std::launch::async, [&] { return Instance::claim(home.path); });
+            Runtime().run([](auto first, bool ends, auto* second) -> Task<> {
+                const auto start = co_await first->next_start();
+                EXPECT_EQ(start.token, "raise me");
+                if (ends) co_return;
+                start.answer();
+                while (second->wait_for(0s) != std::future_status::ready)
+                    co_await sleep(1ms);
+            }(*std::move(first), ends, &second));
+            const auto claimed = second.get();
+            EXPECT_EQ(claimed && *claimed, ends);
+        }
         unsetenv(variable);
     }
 }

@@ -24,18 +24,34 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Tells the process that has the lock.
-Result<> hand_over(const std::string& path) {
-    const std::string token = activation_token();
-    Result<OwnedFd> other = connect_locally(path);
-    for (int i = 0; !other && i < 20; ++i) {  // it takes the lock before it listens
-        std::this_thread::sleep_for(100ms);
-        other = connect_locally(path);
+constexpr auto kPatience = 12s;  // with a process that ends
+constexpr auto kBetweenTries = 100ms;
+
+// Tells the process that has the lock, once it listens. That is done only once: one of an earlier
+// version shows its window each time, and never answers.
+class HandOver {
+  public:
+    explicit HandOver(std::string path) : path_(std::move(path)) {}
+
+    bool is_answered() {
+        if (!is_told()) tell();
+        char answer = 0;
+        return is_told() && recv(other_.get(), &answer, 1, 0) == 1;
     }
-    if (!other || send(other->get(), token.data(), token.size(), MSG_NOSIGNAL) < 0)
-        return fail(ErrorKind::TimedOut, "quillmont runs already, but doesn't answer");
-    return {};
-}
+    bool is_told() const { return bool(other_); }
+
+  private:
+    void tell() {
+        const std::string token = activation_token();
+        auto other = connect_locally(path_);
+        if (!other || send(other->get(), token.data(), token.size(), MSG_NOSIGNAL) < 0) return;
+        shutdown(other->get(), SHUT_WR);
+        other_ = *std::move(other);
+    }
+
+    const std::string path_;
+    OwnedFd other_;
+};
 
 }  // namespace
 
@@ -54,10 +70,16 @@ Result<std::unique_ptr<Instance>> Instance::claim(const std::string& folder) {
     give_to_owner_of(OwnedFd(open(folder.c_str(), O_PATH | O_CLOEXEC)), lock);
     const std::string path =
         fmt::format("{}/Quillmont_{}.sock", ipc::runtime_folder(), facts.st_ino);
-    if (flock(lock.get(), LOCK_EX | LOCK_NB) != 0) {
+    HandOver other(path);
+    const auto end = std::chrono::steady_clock::now() + kPatience;
+    while (flock(lock.get(), LOCK_EX | LOCK_NB) != 0) {
         if (errno != EWOULDBLOCK) return fail(Error::from_errno(errno).while_doing("lock " + name));
-        TRY(hand_over(path));
-        return nullptr;
+        if (other.is_answered()) return nullptr;
+        if (std::chrono::steady_clock::now() > end) {
+            if (other.is_told()) return nullptr;
+            return fail(ErrorKind::TimedOut, "quillmont runs already, but doesn't answer");
+        }
+        std::this_thread::sleep_for(kBetweenTries);
     }
     OwnedFd socket = TRY(listen_locally(path));
     return std::unique_ptr<Instance>(new Instance(std::move(lock), path, std::move(socket)));
@@ -67,17 +89,21 @@ Instance::~Instance() {
     unlink(path_.c_str());
 }
 
-Task<std::string> Instance::next_start() {
+void Instance::Start::answer() const {
+    (void)send(from->get(), "1", 1, MSG_NOSIGNAL);
+}
+
+Task<Instance::Start> Instance::next_start() {
     if (!watched_) watched_ = std::make_unique<Fd>(socket_.release());
     for (;;) {
-        const auto start = co_await accept_client(watched_.get());
+        auto start = co_await accept_client(watched_.get());
         if (!start) {
             co_await sleep(1s);
             continue;
         }
         std::array<uint8_t, 4096> room;
         const auto size = co_await timeout(1s, read_some(start->get(), room));
-        co_return std::string(room.begin(), room.begin() + size.value_or(0));
+        co_return Start{{room.begin(), room.begin() + size.value_or(0)}, *std::move(start)};
     }
 }
 

@@ -18,14 +18,21 @@ std::string activation_token();
 // itself instead.
 class Instance {
   public:
-    // Null: another process has the folder, and has been told. It blocks for two seconds at most,
-    // if that process has only just begun.
+    // Null: another process has the folder, and has been told. It blocks for some seconds while
+    // that process doesn't answer, as it is ending; then this one takes its place.
     static Result<std::unique_ptr<Instance>> claim(const std::string& folder);
     ~Instance();
 
-    // Waits for the next start of the program, and gives its activation token. From then on the
-    // object belongs to the loop.
-    Task<std::string> next_start();
+    // A further start of the program. It ends once it's answered.
+    struct Start {
+        std::string token;  // for its activation
+        std::unique_ptr<Fd> from;
+
+        void answer() const;
+    };
+
+    // Waits for the next one. From then on the object belongs to the loop.
+    Task<Start> next_start();
 
   private:
     Instance(OwnedFd lock, std::string path, OwnedFd socket)

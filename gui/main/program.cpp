@@ -97,6 +97,7 @@ Program::Program(TaskScope scope, Parts parts)
     window_.set_least_size(kLeastSize);
     window_.let_through(mind_.preferences()->settings.theme.sidebar_blur);
     window_.on_close = [this] { close(); };
+    window_.on_quit = [this] { leaves_.set(); };
 }
 
 Task<> Program::run() {
@@ -135,9 +136,14 @@ Looks Program::wanted_looks() const {
     return looks_of(mind_.preferences()->settings.theme, *appearance_);
 }
 
+// While this process ends, the next one waits for its place.
 Task<> Program::hear_starts() {
-    for (;;)
-        show(co_await instance_->next_start());
+    for (;;) {
+        const auto start = co_await instance_->next_start();
+        if (leaves_.is_set()) co_return;
+        start.answer();
+        show(start.token);
+    }
 }
 
 Task<> Program::hear_signals() {

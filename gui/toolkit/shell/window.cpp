@@ -53,6 +53,7 @@ class Window::Surface final : public QRasterWindow {
         timer_.setTimerType(Qt::PreciseTimer);
         connect(&timer_, &QTimer::timeout, this, [this] { frame(); });
         connect(this, &QWindow::screenChanged, this, [this] { fit(); });
+        qApp->installEventFilter(this);
     }
     // In place of another one: whether pixels let anything through is settled as a window begins.
     Surface(const Surface& before, bool lets_through, bool is_soft) : Surface(before.owner_) {
@@ -261,6 +262,11 @@ class Window::Surface final : public QRasterWindow {
 
     QAccessibleInterface* accessibleRoot() const override {
         return QAccessible::queryAccessibleInterface(const_cast<Surface*>(this));
+    }
+    bool eventFilter(QObject* receiver, QEvent* event) override {
+        if (receiver != qApp || event->type() != QEvent::Quit) return false;
+        owner_.on_quit();
+        return true;
     }
     bool event(QEvent* event) override {
         switch (event->type()) {

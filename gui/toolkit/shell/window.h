@@ -63,6 +63,7 @@ class Window {
 
     // Nothing closes by itself: who owns the window decides.
     std::function<void()> on_close = [] {};
+    std::function<void()> on_quit = [this] { on_close(); };  // as the user's session ends
     std::function<void()> on_first_frame = [] {};
 
   private:

@@ -13,6 +13,7 @@
 #include <QWindow>
 #include <cstdlib>
 #include <fstream>
+#include <map>
 #include <memory>
 #include <thread>
 
@@ -202,6 +203,18 @@ Task<void> meet_a_screen_reader_late() {
     const auto* read = root->child(0);
     EXPECT_TRUE(read && read->text(QAccessible::Name) == "Hello");
     QAccessible::setActive(false);
+}
+
+TEST(Window, HearsThatTheSessionEnds) {
+    start_screens();
+    Ui ui(Text{"Hello"});
+    Window window(ui, "Test", {200, 100});
+    bool is_asked_to_close = false, ends = false;
+    window.on_close = [&] { is_asked_to_close = true; };
+    window.on_quit = [&] { ends = true; };
+    QEvent quit(QEvent::Quit);
+    QCoreApplication::sendEvent(qApp, &quit);
+    EXPECT_TRUE(ends && !is_asked_to_close);
 }
 
 TEST(Window, IsReadAsItIsNowByAReaderThatComesLate) {
