@@ -130,6 +130,7 @@ std::vector<InterfaceAddress> interface_addresses() {
 std::chrono::seconds local_utc_offset(std::chrono::system_clock::time_point at) {
     const time_t seconds = std::chrono::system_clock::to_time_t(at);
     tm local{};
+    tzset();  // the machine may have been taken to another zone
     localtime_r(&seconds, &local);
     return std::chrono::seconds(local.tm_gmtoff);
 }

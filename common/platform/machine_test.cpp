@@ -24,12 +24,10 @@ TEST(Machine, AnswersInBytesAndSeconds) {
     EXPECT_GT(*available_memory(), 1'000'000u);
 
     setenv("TZ", "TEST-2SUMMER,M3.5.0,M10.5.0", 1);
-    tzset();
     const std::chrono::system_clock::time_point january_1970{};
     EXPECT_EQ(local_utc_offset(january_1970 + 24h), 2h);
     EXPECT_EQ(local_utc_offset(january_1970 + 200 * 24h), 3h);
     unsetenv("TZ");
-    tzset();
 
     EXPECT_TRUE(is_own_address(*IpAddress::parse("127.0.0.9")));
     EXPECT_TRUE(is_own_address(*IpAddress::parse("::1")));

@@ -18,8 +18,28 @@ extern "C" {
 namespace torvale::script_worker {
 namespace {
 
-constexpr size_t kKept = 8;  // programs, as compiling one takes 20 ms
+constexpr size_t kKept = 1000;  // programs of 40 kB, as compiling one takes 20 ms
 constexpr int kDeepest = 127;
+
+// What authors rely on and this version of the library lacks, or does otherwise: "|= empty" takes
+// out every element that it meets, not every other one. In one line, which errors don't count.
+constexpr const char* kDefinitions =
+    "def _modify(paths; update): reduce path(paths) as $path ([., []];"
+    " [.[0] | getpath($path) | first(update)] as $new"
+    " | if $new == [] then .[1] += [$path] else setpath([0] + $path; $new[0]) end)"
+    " | .[1] as $emptied | .[0] | delpaths($emptied);"
+    "def map_values(update): .[] |= update;"
+    "def pick(paths): . as $all"
+    " | reduce path(paths) as $path (null; setpath($path; $all | getpath($path)));"
+    "def ltrim: sub(\"^\\\\s+\"; \"\"); def rtrim: sub(\"\\\\s+$\"; \"\"); def trim: ltrim | rtrim;"
+    "def abs: if . < 0 then -. else . end;"
+    "def toarray: if type == \"array\" then . else [.] end; ";
+
+// What the library is given. Directives come first in a program; there is nothing for them to find.
+std::string complete(const std::string& text) {
+    const bool is_import = is_one_of(text.substr(0, text.find(' ')), {"import", "include"});
+    return (is_import ? "" : kDefinitions) + complete_conditions(text);
+}
 
 std::string take_text(jv value) {
     std::string text(jv_string_value(value), size_t(jv_string_length_bytes(jv_copy(value))));
@@ -37,8 +57,7 @@ class Program {
             },
             &problems_);
         jq_set_attr(state_, jv_string("JQ_LIBRARY_PATH"), jv_array());  // it aborts without one
-        if (!jq_compile(state_, complete_conditions(text).c_str()))
-            problem_ = explain_jq(text, problems_);
+        if (!jq_compile(state_, complete(text).c_str())) problem_ = explain_jq(text, problems_);
     }
     Program(const Program&) = delete;
     ~Program() { jq_teardown(&state_); }

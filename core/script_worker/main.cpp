@@ -8,8 +8,12 @@
 #include <climits>
 #include <cstdlib>
 #include <exception>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "script_worker/jq.h"
 #include "script_worker/js_engine.h"
@@ -17,21 +21,43 @@
 #include "script_worker/sandbox.h"
 
 // The program that runs what strangers wrote, one thing after the other. The core starts it with a
-// socket as its standard input, and says how much memory a script may take.
+// socket as its standard input, and says how much memory a script may take, and which time zone
+// holds if its own environment has one.
 namespace torvale::script_worker {
 namespace {
 
 constexpr int kSocket = STDIN_FILENO;
 constexpr size_t kKeptMemory = 4 * 1024 * 1024;  // after a script, for the next one
 
-// Time zones are files, which will soon be out of reach.
-void learn_time_zone() {
-    std::string zone(256, '\0');
-    const ssize_t length = readlink("/etc/localtime", zone.data(), zone.size());
+std::string read_file(const std::filesystem::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// The name of the machine's time zone. Some have a copy of its file in place of a link.
+std::string find_time_zone() {
+    namespace fs = std::filesystem;
+    const fs::path own = "/etc/localtime", all = "/usr/share/zoneinfo";
+    std::error_code error;
+    const std::string target = fs::read_symlink(own, error);
     constexpr std::string_view kFolder = "/zoneinfo/";
-    zone.resize(size_t(std::max<ssize_t>(length, 0)));
-    if (const size_t at = zone.find(kFolder); at != std::string::npos)
-        setenv("TZ", zone.c_str() + at + kFolder.size(), 1);
+    if (const size_t at = target.find(kFolder); at != std::string::npos)
+        return target.substr(at + kFolder.size());
+    const std::string content = read_file(own);
+    if (content.empty()) return {};
+    const auto end = fs::recursive_directory_iterator();
+    for (auto file = fs::recursive_directory_iterator(all, error); !error && file != end;
+         file.increment(error))
+        if (file->is_regular_file(error) && file->file_size(error) == content.size() &&
+            file->path().filename() != own.filename() && read_file(file->path()) == content)
+            return fs::relative(file->path(), all, error);
+    return {};
+}
+
+// Time zones are files, which will soon be out of reach.
+void learn_time_zone(std::string zone) {
+    if (zone.empty()) zone = find_time_zone();
+    if (!zone.empty()) setenv("TZ", zone.c_str(), 1);
     tzset();
 }
 
@@ -43,9 +69,9 @@ void offer_itself_first() {
     close(file);
 }
 
-void work(uint64_t memory) {
+void work(uint64_t memory, std::string zone) {
     offer_itself_first();
-    learn_time_zone();
+    learn_time_zone(std::move(zone));
     give_up_rights(memory);
     // Bodies are copied more than once on their way. Memory that stays with the process costs less.
     mallopt(M_MMAP_THRESHOLD, 32 * 1024 * 1024);
@@ -96,8 +122,8 @@ extern "C" const char* __asan_default_options() {
 
 int main(int count, char** values) {
     try {
-        if (count != 2) throw std::runtime_error("this program is started by the core");
-        torvale::script_worker::work(std::stoull(values[1]));
+        if (count != 3) throw std::runtime_error("this program is started by the core");
+        torvale::script_worker::work(std::stoull(values[1]), values[2]);
         std::_Exit(0);
     } catch (const std::exception& e) {
         fmt::print(stderr, "{}\n", e.what());

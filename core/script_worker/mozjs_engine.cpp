@@ -128,8 +128,11 @@ class MozjsEngine : public JsEngine {
             throw std::bad_alloc();
         static constexpr JSClass kGlobal = {"global", JSCLASS_GLOBAL_FLAGS,
                                             &JS::DefaultGlobalClassOps};
+        JS::RealmOptions options;
+        options.creationOptions().setWeakRefsEnabled(
+            JS::WeakRefSpecifier::EnabledWithoutCleanupSome);
         global_.init(context_, JS_NewGlobalObject(context_, &kGlobal, nullptr,
-                                                  JS::FireOnNewGlobalHook, JS::RealmOptions()));
+                                                  JS::FireOnNewGlobalHook, options));
         if (!global_) throw std::bad_alloc();
         JSAutoRealm realm(context_, global_);
         native_.init(context_, JS_NewPlainObject(context_));

@@ -88,6 +88,7 @@ Task<> UserScripts::keep_schedule(std::shared_ptr<UserScripts> self, RunningPtr 
             appointments.push_back({&script, std::move(*schedule)});
     }
     auto before = std::chrono::system_clock::time_point::max();
+    std::chrono::seconds offset{0};
 
     // The clock may be set while this sleeps, or the machine sleep longer than this.
     constexpr Clock::duration kLongestSleep = 1min;
@@ -104,6 +105,11 @@ Task<> UserScripts::keep_schedule(std::shared_ptr<UserScripts> self, RunningPtr 
                 self->start(running, *appointment.script);
                 appointment.make(floor<std::chrono::seconds>(now));
             }
+        }
+        // On a journey, what was due before is done first.
+        const bool has_moved = std::exchange(offset, local_utc_offset(now)) != offset;
+        for (Appointment& appointment : appointments) {
+            if (has_moved) appointment.make(floor<std::chrono::seconds>(now));
             if (appointment.next) pause = std::min<Clock::duration>(pause, *appointment.next - now);
         }
         co_await sleep(pause);

@@ -1,5 +1,7 @@
 #include "mitm/scripts/runner.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <chrono>
 
@@ -125,12 +127,18 @@ class Conversation {
     }
 
   private:
+    struct Fetched {
+        Message answer;
+        std::shared_ptr<const void> share;  // of memory, until the answer has been sent
+    };
+
     // Lets the requests of the script go on meanwhile.
     Task<Result<Message>> next_message() {
         while (requests_.is_owed()) {
             auto next = co_await race(worker_.receive(), requests_.next());
             if (next.index() == 0) co_return std::get<0>(std::move(next));
-            CO_TRY(co_await worker_.send(CO_TRY(std::get<1>(std::move(next)).second)));
+            Fetched fetched = CO_TRY(std::get<1>(std::move(next)).second);
+            CO_TRY(co_await worker_.send(std::move(fetched.answer)));
             --unanswered_;
         }
         co_return co_await worker_.receive();
@@ -226,14 +234,15 @@ class Conversation {
         co_return state_.host->write(key, std::move(text));
     }
 
-    static Task<Result<Message>> fetch(std::shared_ptr<ScriptHost> host, Message message,
+    static Task<Result<Fetched>> fetch(std::shared_ptr<ScriptHost> host, Message message,
                                        std::shared_ptr<TunnelDialer> tunnel, uint64_t most) {
         const uint64_t number = message.number;
         std::string text = CO_TRY(co_await take(std::move(message.contents[0])));
         Result<AskedRequest> asked = co_await read(std::move(text), read_request);
         if (!asked)
-            co_return make_message(Message::Kind::Fetched, number,
-                                   Content(describe_answer(fail(asked.error()))), Content());
+            co_return Fetched{make_message(Message::Kind::Fetched, number,
+                                           Content(describe_answer(fail(asked.error()))),
+                                           Content())};
         asked->request.body = CO_TRY(co_await take_optional(std::move(message.contents[1])));
         asked->request.tunnel = std::move(tunnel);
         asked->request.most = most;
@@ -243,15 +252,16 @@ class Conversation {
             body = CO_TRY(co_await make_content(
                 std::make_shared<const std::string>(std::move(answer->body)),
                 asked->wants_bytes ? Content::Form::Bytes : Content::Form::Text));
-        co_return make_message(Message::Kind::Fetched, number, Content(describe_answer(answer)),
-                               std::move(body));
+        co_return Fetched{make_message(Message::Kind::Fetched, number,
+                                       Content(describe_answer(answer)), std::move(body)),
+                          answer ? std::move(answer->share) : nullptr};
     }
 
     const ScriptRunner::State& state_;
     Worker& worker_;
     const Script& rule_;
     const ScriptCall& call_;
-    TaskSet<Result<Message>> requests_;
+    TaskSet<Result<Fetched>> requests_;
     size_t unanswered_ = 0;  // of them
 };
 
@@ -379,16 +389,21 @@ Task<Result<std::optional<std::string>>> ScriptRunner::jq(std::string program,
 
 namespace {
 
-Task<Result<>> check(std::shared_ptr<WorkerPool> workers, Message::Kind kind,
-                     std::shared_ptr<const std::string> source) {
+using Source = std::shared_ptr<const std::string>;
+
+// Fails with `Cancelled` where a worker has died over it, or there was none: that says little of
+// the source.
+Task<Result<>> check(std::shared_ptr<WorkerPool> workers, Message::Kind kind, Source source) {
+    const auto no_answer = fail(ErrorKind::Cancelled);
     WorkerPool::Lease lease = co_await WorkerPool::take(workers, Use::Checks);
-    Message what =
-        make_message(kind, 0, CO_TRY(co_await make_content(source, Content::Form::Text)));
-    Worker* const worker = CO_TRY(co_await lease.start());
-    auto end = co_await race(order(worker, std::move(what)), sleep(kCheckLimit));
+    auto content = co_await make_content(source, Content::Form::Text);
+    const auto worker = co_await lease.start();
+    if (!content || !worker) co_return no_answer;
+    Message what = make_message(kind, 0, std::move(*content));
+    auto end = co_await race(order(*worker, std::move(what)), sleep(kCheckLimit));
     if (end.index() == 1) co_return fail(ErrorKind::TimedOut, "it takes too long to compile");
     Result<Message>& answer = std::get<0>(end);
-    if (!answer) co_return fail(ErrorKind::OutOfResources, "it takes too much to compile");
+    if (!answer) co_return no_answer;
     lease.has_finished();
     if (answer->kind == Message::Kind::Done) co_return Result<>{};
     if (answer->contents.empty()) co_return fail(ErrorKind::InvalidData);
@@ -396,25 +411,47 @@ Task<Result<>> check(std::shared_ptr<WorkerPool> workers, Message::Kind kind,
 }
 
 Task<std::vector<Result<>>> check_all(std::shared_ptr<WorkerPool> workers, Message::Kind kind,
-                                      std::vector<std::shared_ptr<const std::string>> sources) {
+                                      std::vector<Source> sources) {
+    const auto is_open = [](const Result<>& result) {
+        return !result && result.error().kind == ErrorKind::Cancelled;
+    };
     TaskSet<Result<>> checks;
-    for (auto& source : sources)
-        checks.start(check(workers, kind, std::move(source)));
+    for (const Source& source : sources)
+        checks.start(check(workers, kind, source));
     std::vector<Result<>> results(sources.size());
     while (checks.is_owed()) {
         auto [number, result] = co_await checks.next();
         results[number] = std::move(result);
     }
+    // Once more, alone. Only an answer condemns a source.
+    for (size_t i = 0; i < sources.size(); ++i) {
+        if (is_open(results[i])) results[i] = co_await check(workers, kind, sources[i]);
+        if (is_open(results[i])) results[i] = {};
+    }
     co_return results;
+}
+
+// All programs as one, which compiles if each of them does.
+std::string join_jq(const std::vector<std::string>& programs) {
+    std::string definitions, calls;
+    for (size_t i = 0; i < programs.size(); ++i) {
+        definitions += fmt::format("def __{}: (\n{}\n);", i, programs[i]);
+        calls += fmt::format("{}__{}", i > 0 ? ", " : "", i);
+    }
+    return definitions + calls;
 }
 
 }  // namespace
 
 Task<std::vector<Result<>>> ScriptRunner::check_jq(std::vector<std::string> programs) {
-    std::vector<std::shared_ptr<const std::string>> sources;
+    if (programs.size() > 1 &&
+        co_await check(state_->workers, Message::Kind::CheckJq,
+                       std::make_shared<const std::string>(join_jq(programs))))
+        co_return std::vector<Result<>>(programs.size());
+    std::vector<Source> sources;
     for (std::string& program : programs)
         sources.push_back(std::make_shared<const std::string>(std::move(program)));
-    return check_all(state_->workers, Message::Kind::CheckJq, std::move(sources));
+    co_return co_await check_all(state_->workers, Message::Kind::CheckJq, std::move(sources));
 }
 
 Task<std::vector<Result<>>> ScriptRunner::check_scripts(

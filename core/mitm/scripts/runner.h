@@ -94,6 +94,7 @@ struct ScriptAnswer {
     uint16_t status = 0;
     http::Headers headers;
     std::string body;
+    std::shared_ptr<const void> share;  // of the memory for bodies, to keep until it is handed on
 };
 
 // What running scripts may ask of the core.

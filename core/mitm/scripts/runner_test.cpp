@@ -452,6 +452,10 @@ TEST_F(ScriptTest, Jq) {
         {"\"\\(if .if then .if else if . then 3 end end)\" + \"if\" # if", R"({"if":null})",
          "\"3if\""},
         {"{if: 1, end: [if false then 2 elif . then 3 end]} | .end", "1", "[3]"},
+        {"(.[] | select(.ad)) |= empty", R"([{"ad":1},{"ad":2},{"a":3}])", R"([{"a":3}])"},
+        {"map_values(empty), 1", R"({"a":1,"b":2})", "{}"},
+        {"[(pick(.[1].a) | .[1].a), (\" b \" | trim), (-1 | abs), (1 | toarray)]",
+         R"([{},{"a":0,"b":1}])", R"([0,"b",1,[1]])"},
     };
     in_loop([&]() -> Task<> {
         for (const auto& [program, text, result] : cases) {
@@ -492,6 +496,21 @@ TEST_F(ScriptTest, Checks) {
         found = co_await runner->check_scripts(sources);
         for (size_t i = 0; i < found.size(); ++i)
             EXPECT_EQ(found[i] ? "" : found[i].error().text(), scripts[i].result);
+    });
+}
+
+TEST_F(ScriptTest, AWorkerThatDiesCondemnsNoSource) {
+    const auto kill_all = []() -> Task<> {
+        for (;;) {
+            for (const pid_t worker : testing::children())
+                kill(worker, SIGKILL);
+            co_await sleep(1ms);
+        }
+    };
+    in_loop([&]() -> Task<> {
+        const auto found = co_await race(runner->check_jq({"(", "."}), kill_all());
+        for (const Result<>& result : std::get<0>(found))
+            EXPECT_TRUE(result) << result.error().text();
     });
 }
 

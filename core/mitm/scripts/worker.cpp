@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <chrono>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <utility>
@@ -28,8 +29,10 @@ Result<std::unique_ptr<Worker>> Worker::start(uint64_t memory) {
     if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) return fail_errno(errno);
     OwnedFd here(ends[0]), there(ends[1]);
     fcntl(here.get(), F_SETFL, O_NONBLOCK);
+    const char* const zone = getenv("TZ");
     auto process = TRY(ChildProcess::start_apart(own.parent_path() / "QuillmontScriptWorker",
-                                                 {std::to_string(memory)}, std::move(there)));
+                                                 {std::to_string(memory), zone ? zone : ""},
+                                                 std::move(there)));
     return std::unique_ptr<Worker>(new Worker(memory, std::move(process), here.release()));
 }
 

@@ -3,10 +3,14 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/clock.h"
+#include "platform/machine.h"
+
 namespace torvale::mitm {
 namespace {
 
 constexpr size_t kChecksAtOnce = 2;
+constexpr uint64_t kJqPerByte = 25;  // of a body
 constexpr auto kIdleTime = std::chrono::minutes(2);
 
 RootTask end(std::unique_ptr<Worker> worker, std::shared_ptr<void> afterwards) {
@@ -25,7 +29,11 @@ void WorkerPool::set_limits(const Limits& limits) {
     slots_[size_t(Use::Checks)].most = kChecksAtOnce;
     const auto memory =
         uint64_t(std::max<int64_t>(limits.script_memory / limits.script_concurrency, 1));
-    if (std::exchange(memory_, memory) != memory) end_idle();
+    const uint64_t jq_memory = std::max(memory, kJqPerByte * uint64_t(limits.max_body_size));
+    const bool is_new = memory_ != memory || jq_memory_ != jq_memory;
+    memory_ = memory;
+    jq_memory_ = jq_memory;
+    if (is_new) end_idle();
 }
 
 WorkerPool::Usage WorkerPool::usage(Use use) const {
@@ -34,8 +42,9 @@ WorkerPool::Usage WorkerPool::usage(Use use) const {
 }
 
 void WorkerPool::end_idle() {
-    for (std::unique_ptr<Worker>& worker : std::exchange(idle_, {}))
-        Loop::here().post(end(std::move(worker), nullptr));
+    for (auto& workers : std::exchange(idle_, {}))
+        for (std::unique_ptr<Worker>& worker : workers)
+            Loop::here().post(end(std::move(worker), nullptr));
 }
 
 Task<WorkerPool::Lease> WorkerPool::take(std::shared_ptr<WorkerPool> pool, Use use) {
@@ -51,8 +60,8 @@ void WorkerPool::give_back(Use use) {
     slots_[size_t(use)].freed.wake_one();
 }
 
-void WorkerPool::keep(std::unique_ptr<Worker> worker) {
-    idle_.push_back(std::move(worker));
+void WorkerPool::keep(std::unique_ptr<Worker> worker, Use use) {
+    idle(use).push_back(std::move(worker));
     if (!std::exchange(is_watched_, true)) Loop::here().post(end_unused(weak_from_this()));
 }
 
@@ -70,13 +79,15 @@ RootTask WorkerPool::end_unused(std::weak_ptr<WorkerPool> weak) {
 
 Task<Result<Worker*>> WorkerPool::Lease::start() {
     pool_->has_started_any_ = true;
-    while (!pool_->idle_.empty()) {
-        worker_ = std::move(pool_->idle_.back());
-        pool_->idle_.pop_back();
+    const auto utc_offset = local_utc_offset(Clock::wall());
+    if (std::exchange(pool_->utc_offset_, utc_offset) != utc_offset) pool_->end_idle();
+    while (!pool_->idle(use_).empty()) {
+        worker_ = std::move(pool_->idle(use_).back());
+        pool_->idle(use_).pop_back();
         if (co_await worker_->is_ready()) co_return worker_.get();
         Loop::here().post(end(std::move(worker_), nullptr));
     }
-    worker_ = CO_TRY(Worker::start(pool_->memory_));
+    worker_ = CO_TRY(Worker::start(pool_->memory_for(use_)));
     if (!co_await worker_->is_ready())
         co_return fail(ErrorKind::Other, "the process for scripts has ended");
     co_return worker_.get();
@@ -89,8 +100,8 @@ WorkerPool::Lease::~Lease() {
     const std::shared_ptr<void> slot(nullptr,
                                      [pool = pool_, use = use_](void*) { pool->give_back(use); });
     if (!worker_) return;
-    if (has_finished_ && worker_->memory == pool.memory_)
-        pool.keep(std::move(worker_));
+    if (has_finished_ && worker_->memory == pool.memory_for(use_))
+        pool.keep(std::move(worker_), use_);
     else
         Loop::here().post(end(std::move(worker_), slot));
 }

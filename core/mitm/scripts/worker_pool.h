@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -31,7 +32,7 @@ class WorkerPool : public std::enable_shared_from_this<WorkerPool> {
     struct Usage {
         size_t taken = 0;
         size_t most = 0;
-        uint64_t memory = 0;  // that each of them may take
+        uint64_t memory = 0;  // that is set aside for each of them
     };
     Usage usage(Use use) const;
 
@@ -62,13 +63,19 @@ class WorkerPool : public std::enable_shared_from_this<WorkerPool> {
     };
 
     void give_back(Use use);
-    void keep(std::unique_ptr<Worker> worker);
+    std::vector<std::unique_ptr<Worker>>& idle(Use use) { return idle_[use == Use::Jq]; }
+    void keep(std::unique_ptr<Worker> worker, Use use);
     static RootTask end_unused(std::weak_ptr<WorkerPool> pool);
+
+    // JSON takes more room as values than a script needs for it as a text.
+    uint64_t memory_for(Use use) const { return use == Use::Jq ? jq_memory_ : memory_; }
 
     std::array<Slots, 5> slots_;
     uint64_t memory_ = 0;  // of each worker
-    std::vector<std::unique_ptr<Worker>> idle_;
-    bool has_started_any_ = false;  // since somebody last looked
+    uint64_t jq_memory_ = 0;
+    std::array<std::vector<std::unique_ptr<Worker>>, 2> idle_;  // the second for jq
+    std::chrono::seconds utc_offset_{0};                        // of the workers' time zone
+    bool has_started_any_ = false;                              // since somebody last looked
     bool is_watched_ = false;
 };
 
