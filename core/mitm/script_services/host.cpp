@@ -70,8 +70,9 @@ bool is_gzip(const http::Headers& headers) {
     return codings == 1 && equal_ignoring_case(*headers.find("content-encoding"), "gzip");
 }
 
-Task<Result<ScriptAnswer>> ask(ScriptRequest request, http::Client::Security security) {
-    security.skip_cert_verify |= request.skips_verification;
+Task<Result<ScriptAnswer>> ask(ScriptRequest request, std::shared_ptr<BodyPool> bodies,
+                               http::Client::Security security) {
+    security.skip_cert_verify = request.skips_verification;
     http::Visit what = visit_of(request);
     const bool may_unpack = std::ranges::none_of(what.headers, [](const auto& header) {
         return equal_ignoring_case(header.first, "accept-encoding");
@@ -82,10 +83,12 @@ Task<Result<ScriptAnswer>> ask(ScriptRequest request, http::Client::Security sec
         CO_TRY(co_await http::visit(std::make_shared<ScriptTunnel>(std::move(request.tunnel)),
                                     std::move(security), std::move(what)));
     const bool is_packed = may_unpack && is_gzip(visited.head.headers);
-    ScriptAnswer answer{.status = visited.head.status};
-    http::BodySink keep = [&answer](Buffer piece) -> Task<Result<>> {
-        answer.body.append(as_text(piece.data()));
-        return Result<>{};
+    const auto permit = std::make_shared<BodyPool::Permit>(*bodies->try_take(0));
+    ScriptAnswer answer{.status = visited.head.status, .share = permit};
+    http::BodySink keep = [&answer, &permit, most = request.most](Buffer piece) -> Task<Result<>> {
+        if (permit->append(answer.body, as_text(piece.data()), most)) return Result<>{};
+        return Result<>(
+            fail({ErrorKind::OutOfResources, std::make_shared<BudgetExceeded>(most, most)}));
     };
     CO_TRY(co_await http::take_body(visited.client.get(), is_packed, request.most, &keep));
     for (const auto& [name, value] : visited.head.headers)
@@ -118,7 +121,8 @@ Task<Result<ScriptAnswer>> CoreScriptHost::fetch(ScriptRequest request) {
 
     const auto deadline = Clock::now() + limit_of(request.timeout);
     const uint64_t most = request.most;
-    auto answer = co_await timeout(deadline - Clock::now(), ask(std::move(request), security_()));
+    auto answer =
+        co_await timeout(deadline - Clock::now(), ask(std::move(request), bodies_, security_()));
     if (answer) co_return answer;
     if (Clock::now() >= deadline) co_return fail(ErrorKind::TimedOut, "the request timed out");
     co_return fail(explain(std::move(answer).error(), most));

@@ -7,6 +7,7 @@
 
 #include "base/core_events.h"
 #include "http/client.h"
+#include "mitm/engine/body_pool.h"
 #include "mitm/script_services/store.h"
 #include "mitm/scripts/runner.h"
 
@@ -16,8 +17,12 @@ namespace torvale::mitm {
 class CoreScriptHost final : public ScriptHost {
   public:
     CoreScriptHost(std::shared_ptr<ScriptStore> store, std::shared_ptr<EventSink> events,
+                   std::shared_ptr<BodyPool> bodies,
                    std::function<http::Client::Security()> security)
-        : store_(std::move(store)), events_(std::move(events)), security_(std::move(security)) {}
+        : store_(std::move(store)),
+          events_(std::move(events)),
+          bodies_(std::move(bodies)),
+          security_(std::move(security)) {}
 
     std::optional<std::string> read(const std::string& key) override { return store_->read(key); }
     bool write(const std::string& key, std::optional<std::string> value) override {
@@ -33,6 +38,7 @@ class CoreScriptHost final : public ScriptHost {
   private:
     const std::shared_ptr<ScriptStore> store_;
     const std::shared_ptr<EventSink> events_;
+    const std::shared_ptr<BodyPool> bodies_;
     const std::function<http::Client::Security()> security_;
 };
 

@@ -131,6 +131,8 @@ TEST(ScriptHost, AsksServersAsScriptsExpect) {
     const std::string sent = "|Cookie=c|Content-Type=t|User-Agent=u|Accept-Encoding=br";
     ScriptRequest stays = get("http://host/302/there");
     stays.follows_redirects = false;
+    ScriptRequest large = get("http://host/" + std::string(2000, 'x'));
+    large.most = 100'000;
     ScriptRequest hurried = get("http://host/slow");
     hurried.timeout = 100;
 
@@ -148,6 +150,7 @@ TEST(ScriptHost, AsksServersAsScriptsExpect) {
         {get("http://host/hop/21"), "stopped after 20 redirects"},
         {get("http://host/" + std::string(100, 'x')),
          "the response exceeds its 100-byte limit or the MITM memory budget is full"},
+        {large, "the response exceeds its 100000-byte limit or the MITM memory budget is full"},
         {get("http://host/slow"), "the request timed out"},
         {hurried, "the request timed out"},
         {get("ftp://host/"), "not an http or https URL"},
@@ -156,7 +159,8 @@ TEST(ScriptHost, AsksServersAsScriptsExpect) {
     };
     for (const Case& test : cases)
         Runtime(0, Loop::Time::Virtual).run([](const Case* test) -> Task<> {
-            CoreScriptHost host(nullptr, nullptr, [] { return http::Client::Security(); });
+            CoreScriptHost host(nullptr, nullptr, std::make_shared<BodyPool>(2000),
+                                [] { return http::Client::Security(); });
             ScriptRequest request = test->request;
             request.tunnel = std::make_shared<ScriptWeb>();
             const auto start = Clock::now();
@@ -336,6 +340,25 @@ TEST(UserScripts, KeepTheirTimesWhenTheClockIsSetBack) {
         co_await sleep(2h);
         EXPECT_EQ(count_runs(), 2);
     }());
+}
+
+TEST(UserScripts, KeepLocalTimeOnAJourney) {
+    setenv("TZ", "HERE0", 1);
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const_cast<VirtualTime*>(Clock::replaced_by)->wall =
+            std::chrono::sys_days(2026y / 1 / 5) + 10h + 30min;
+        TestScripts test;
+        test.scripts->follow_engine(true);
+        test.runner->set_memory_is_short(true);  // each run ends as it begins
+        test.install({{{.kind = Script::Kind::Cron, .name = "lunch", .cron = "0 13 * * *"}, ""}});
+        co_await sleep(1min);
+        setenv("TZ", "THERE-2", 1);
+        LogWatch log(LogLevel::Info, LogWatch::Scope::Forced);
+        co_await sleep(1h);
+        EXPECT_EQ(
+            std::ranges::count(log.take().lines, "[MITM] running script lunch", &LogLine::text), 1);
+    }());
+    unsetenv("TZ");
 }
 
 TEST(ScriptAnswers, ShowsRulesWhatIsKnown) {
