@@ -36,6 +36,11 @@ struct RequestUnseen : ErrorCause {
     std::string text() const override { return "the HTTP/2 connection is going away"; }
 };
 
+// Why a request failed that the server takes by HTTP/1.1 only; it hasn't looked at it.
+struct Http1Required : ErrorCause {
+    std::string text() const override { return "the peer has reset the stream: HTTP_1_1_REQUIRED"; }
+};
+
 // An HTTP/2 connection of a client, for any number of requests at a time. It belongs to whoever
 // holds it and to its streams, and closes when the last of them goes. All of it stays on one loop.
 //

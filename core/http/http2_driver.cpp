@@ -58,6 +58,8 @@ const Http2Connection::Greeting kServerGreeting{
 Error error_of_reset(uint32_t code) {
     if (code == NGHTTP2_REFUSED_STREAM)  // also what a server that goes away leaves out
         return Error(ErrorKind::BrokenPipe, std::make_shared<RequestUnseen>());
+    if (code == NGHTTP2_HTTP_1_1_REQUIRED)
+        return Error(ErrorKind::ConnectionReset, std::make_shared<Http1Required>());
     return Error(ErrorKind::ConnectionReset,
                  fmt::format("the peer has reset the stream: {}", nghttp2_http2_strerror(code)));
 }
@@ -70,7 +72,7 @@ Error error_of_library(ssize_t code) {
     return Error(ErrorKind::Other, fmt::format("HTTP/2: {}", nghttp2_strerror(int(code))));
 }
 
-// The fields of a head as the library wants them: names in lower case.
+// The fields of a head as the library wants them: names in lower case, no blanks around values.
 class Fields {
   public:
     void add(std::string_view name, std::string_view value) {
@@ -84,7 +86,7 @@ class Fields {
         TRY(check(headers));
         names_.reserve(headers.size());
         for (const auto [name, value] : headers)
-            add(names_.emplace_back(to_lower(name)), value);
+            add(names_.emplace_back(to_lower(name)), trim(value, " \t"));
         return {};
     }
 
