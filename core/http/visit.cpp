@@ -46,19 +46,29 @@ void follow(Visit& what, uint16_t status, bool is_elsewhere) {
     });
 }
 
+// The result of a step, its failure marked as that.
+template <class T>
+Result<T> at(StepFailed::Step step, Result<T> result) {
+    if (result) return result;
+    Error error = std::move(result).error();
+    error.cause = std::make_shared<StepFailed>(step, error);
+    return fail(std::move(error));
+}
+
 Task<Result<Visited>> ask(TunnelDialer* tunnel, Client::Security security, const Visit* what,
                           Url url) {
-    auto dialed =
-        CO_TRY(co_await tunnel->dial_tcp({.to = url.address(), .through = what->through}));
+    using Step = StepFailed::Step;
+    auto dialed = CO_TRY(
+        at(Step::Dial, co_await tunnel->dial_tcp({.to = url.address(), .through = what->through})));
     Visited visited{.url = url, .chain = std::move(dialed.chain)};
-    visited.client =
-        CO_TRY(co_await Client::connect(std::move(dialed.stream), url, std::move(security), {}));
+    visited.client = CO_TRY(at(Step::Tls, co_await Client::connect(std::move(dialed.stream), url,
+                                                                   std::move(security), {})));
     if (!what->host.empty()) visited.client->call_host(what->host);
     Headers headers;
     for (const auto& [name, value] : what->headers)
         headers.add(name, value);
-    visited.head =
-        CO_TRY(co_await visited.client->ask(what->method, std::move(headers), what->body));
+    visited.head = CO_TRY(
+        at(Step::Http, co_await visited.client->ask(what->method, std::move(headers), what->body)));
     co_return visited;
 }
 

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "async/task.h"
@@ -34,6 +36,18 @@ struct Visited {
     std::unique_ptr<Client> client;  // reads the body
 };
 
+// Where a visit has failed before there was an answer.
+struct StepFailed : ErrorCause {
+    enum class Step : uint8_t { Dial, Tls, Http };
+
+    StepFailed(Step where, Error why) : step(where), error(std::move(why)) {}
+    std::string text() const override { return error.text(); }
+    const Error* source() const override { return &error; }
+
+    const Step step;
+    const Error error;
+};
+
 // The last answer would have led on, too.
 struct TooManyRedirects : ErrorCause {
     explicit TooManyRedirects(int seen) : count(seen) {}
@@ -42,7 +56,8 @@ struct TooManyRedirects : ErrorCause {
     const int count;
 };
 
-// Any status is an answer. There is no limit in time.
+// Any status is an answer. There is no limit in time. A server that can't be asked costs a
+// `StepFailed`.
 Task<Result<Visited>> visit(std::shared_ptr<TunnelDialer> tunnel, Client::Security security,
                             Visit what);
 
