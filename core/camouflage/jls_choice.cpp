@@ -50,22 +50,26 @@ std::optional<std::string> choose_alpn(const std::vector<std::string>& known,
 
 }  // namespace
 
+bool JlsChoice::is_possible(const JlsListener& options, const ClientHello& hello) {
+    const Bytes no_compression = hello.compressions;
+    return hello.extensions.are_sound() && hello.offers(0x0304) && no_compression.size() == 1 &&
+           no_compression[0] == 0 && is_meant(options, hello);
+}
+
+std::optional<Credential> JlsChoice::find_user(const JlsListener& options, Bytes hello) {
+    const auto user = std::ranges::find_if(
+        options.users, [&](const Credential& user) { return is_proven_jls(user, hello); });
+    return user == options.users.end() ? std::nullopt : std::optional(*user);
+}
+
 std::optional<std::expected<JlsChoice, JlsChoice::Refusal>> JlsChoice::make(
-    const JlsListener& options, const ClientHello& hello, Carrier carrier) {
+    const JlsListener& options, const ClientHello& hello, Carrier carrier, Credential user) {
     constexpr uint8_t kHandshakeFailure = 40, kIllegalParameter = 47, kMissingExtension = 109,
                       kNoProtocol = 120;
     constexpr KeyGroup kGroups[] = {KeyGroup::X25519MlKem768, KeyGroup::X25519, KeyGroup::P256};
     const auto refuse = [](uint8_t alert, const char* why) {
         return std::unexpected(Refusal{alert, why});
     };
-    const Bytes no_compression = hello.compressions;
-    if (!hello.extensions.are_sound() || !hello.offers(0x0304) || no_compression.size() != 1 ||
-        no_compression[0] != 0 || !is_meant(options, hello))
-        return {};
-    const auto user = std::ranges::find_if(
-        options.users, [&](const Credential& user) { return is_proven_jls(user, hello.message); });
-    if (user == options.users.end()) return {};
-
     const auto* suite = choose_suite(hello.suites);
     if (!suite) return refuse(kHandshakeFailure, "JLS: no cipher suite supported by both sides");
     const auto group = std::ranges::find_if(
@@ -88,7 +92,7 @@ std::optional<std::expected<JlsChoice, JlsChoice::Refusal>> JlsChoice::make(
     const auto signatures = hello.extensions.find(HelloExtension::SignatureAlgorithms);
     if (!signatures || !lists(*signatures, kEcdsaP256Sha256))
         return refuse(kHandshakeFailure, "JLS: no usable signature algorithm");
-    return JlsChoice{*user, suite, *group, std::move(*share), std::move(*alpn)};
+    return JlsChoice{std::move(user), suite, *group, std::move(*share), std::move(*alpn)};
 }
 
 std::vector<uint8_t> JlsChoice::write_hello(const ClientHello& client) const {

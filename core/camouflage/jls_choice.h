@@ -23,10 +23,14 @@ struct JlsChoice {
     };
     enum class Carrier : uint8_t { Tcp, Quic };
 
-    // Absent: he is none, or wants a server that asks for another hello.
+    // Whether the hello could be a user's. Who he is shows only when all of them are tried.
+    static bool is_possible(const JlsListener& options, const ClientHello& hello);
+    static std::optional<Credential> find_user(const JlsListener& options, Bytes hello);
+
+    // Absent: he wants a server that asks for another hello.
     static std::optional<std::expected<JlsChoice, Refusal>> make(const JlsListener& options,
                                                                  const ClientHello& hello,
-                                                                 Carrier carrier);
+                                                                 Carrier carrier, Credential user);
 
     std::vector<uint8_t> write_hello(const ClientHello& client) const;
 

@@ -162,8 +162,12 @@ class Server final : public JlsHandshake {
 
     Result<> take_hello(Bytes message, Carrier& carrier) {
         const auto client = ClientHello::read(message);
+        auto user = client && JlsChoice::is_possible(*options_, *client)
+                        ? JlsChoice::find_user(*options_, message)
+                        : std::nullopt;
         const auto made =
-            client ? JlsChoice::make(*options_, *client, JlsChoice::Carrier::Quic) : std::nullopt;
+            user ? JlsChoice::make(*options_, *client, JlsChoice::Carrier::Quic, std::move(*user))
+                 : std::nullopt;
         if (!made) return fail(ErrorKind::InvalidData, "JLS client unauthenticated");
         if (!*made) {
             alert_ = made->error().alert;

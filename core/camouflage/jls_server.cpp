@@ -25,33 +25,48 @@ constexpr auto kLimit = 15s;  // for the client's end of the handshake
 class JlsDisguise final : public Disguise {
   public:
     JlsDisguise(const JlsListener& options, std::shared_ptr<const CertifiedKey> pair,
-                std::shared_ptr<ReplayFilter> memory)
-        : options_(options),
+                std::shared_ptr<ReplayFilter> memory, std::shared_ptr<KeyTrials> trials)
+        : options_(std::make_shared<const JlsListener>(options)),
           site_{options.cover, options.cover_proxy},
           pair_(std::move(pair)),
-          memory_(std::move(memory)) {}
+          memory_(std::move(memory)),
+          trials_(std::move(trials)) {}
 
     Task<Result<Member>> accept(std::unique_ptr<Stream> client, PeerAddresses addresses,
                                 std::shared_ptr<const ServerContext> context) const override {
         auto site = site_.open(addresses, *context);
         auto flight = CO_TRY(co_await hear_client(client.get(), &site));
         const auto hello = flight ? ClientHello::read(flight->hello) : std::nullopt;
+        auto user = hello && JlsChoice::is_possible(*options_, *hello)
+                        ? co_await find_user(flight->hello, addresses.remote.ip)
+                        : std::nullopt;
         auto choice =
-            hello ? JlsChoice::make(options_, *hello, JlsChoice::Carrier::Tcp) : std::nullopt;
+            user ? JlsChoice::make(*options_, *hello, JlsChoice::Carrier::Tcp, std::move(*user))
+                 : std::nullopt;
         const bool is_new = choice && memory_->insert(hello->random);
+        if (is_new) trials_->remember(addresses.remote.ip);
         if (is_new && *choice) {
             site.reset();
             co_return Member{CO_TRY(co_await serve(std::move(client), std::move(flight->early),
                                                    *hello, std::move(**choice)))};
         }
         const FallbackLimit limit{
-            .per_second = options_.rate_limit ? std::max<uint64_t>(options_.rate_limit / 8, 1) : 0};
+            .per_second =
+                options_->rate_limit ? std::max<uint64_t>(options_->rate_limit / 8, 1) : 0};
         co_await leave_to_site(std::move(client), std::move(site), limit, limit,
                                context->scope.token());
         co_return Member();
     }
 
   private:
+    Task<std::optional<Credential>> find_user(std::vector<uint8_t> hello, IpAddress from) const {
+        const size_t size = hello.size();
+        co_return co_await trials_->find(from, options_->users.size(), size,
+                                         [options = options_, hello = std::move(hello)] {
+                                             return JlsChoice::find_user(*options, hello);
+                                         });
+    }
+
     // Nobody will honour it; but servers send one.
     static std::vector<uint8_t> write_ticket(const RecordSuite& suite) {
         constexpr uint32_t kWeek = 604800;
@@ -94,18 +109,20 @@ class JlsDisguise final : public Disguise {
                                                       std::move(keys), std::move(sending))));
     }
 
-    const JlsListener options_;
+    const std::shared_ptr<const JlsListener> options_;
     const CoverSite site_;
     const std::shared_ptr<const CertifiedKey> pair_;
     const std::shared_ptr<ReplayFilter> memory_;
+    const std::shared_ptr<KeyTrials> trials_;
 };
 
 }  // namespace
 
 Result<std::shared_ptr<const Disguise>> make_jls(const JlsListener& options,
-                                                 std::shared_ptr<ReplayFilter> memory) {
+                                                 std::shared_ptr<ReplayFilter> memory,
+                                                 std::shared_ptr<KeyTrials> trials) {
     return std::make_shared<JlsDisguise>(options, TRY(make_self_signed(SelfSignedFor::Jls)),
-                                         std::move(memory));
+                                         std::move(memory), std::move(trials));
 }
 
 }  // namespace torvale

@@ -199,7 +199,10 @@ class HandshakeWatcher final : public Watcher {
 
 class ShadowTlsDisguise final : public Disguise {
   public:
-    explicit ShadowTlsDisguise(const ShadowTlsListener& options) : options_(options) {}
+    ShadowTlsDisguise(const ShadowTlsListener& options, std::shared_ptr<KeyTrials> trials)
+        : options_(options),
+          users_(std::make_shared<const std::vector<Credential>>(options.users)),
+          trials_(std::move(trials)) {}
 
     Task<Result<Member>> accept(std::unique_ptr<Stream> client, PeerAddresses addresses,
                                 std::shared_ptr<const ServerContext> context) const override {
@@ -214,9 +217,11 @@ class ShadowTlsDisguise final : public Disguise {
             const auto outcome = co_await pass_record(watcher.get(), client.get(), &from_client,
                                                       site.get(), &from_site);
             if (outcome != Verdict::PassOn) {
-                if (outcome == Verdict::Member)
+                if (outcome == Verdict::Member) {
+                    trials_->remember(addresses.remote.ip);
                     co_return Member{watcher->take_over(std::move(client), from_client.take_rest()),
                                      watcher->user()};
+                }
                 break;
             }
         }
@@ -241,7 +246,7 @@ class ShadowTlsDisguise final : public Disguise {
         *site = CO_TRY(site_for({}, false)).open(addresses, *context);
         const auto flight = CO_TRY(co_await hear_client(client, site));
         if (!flight || !flight->early.empty()) co_return nullptr;
-        co_return watch(flight->hello);
+        co_return co_await watch(std::move(flight->hello), addresses.remote.ip);
     }
 
     // The client's hello tells which site it is. Whoever is silent for long meets the usual one.
@@ -251,21 +256,28 @@ class ShadowTlsDisguise final : public Disguise {
         Greeting greeting;
         const Result<> heard = co_await timeout(kLimit, hear(client, &greeting));
         if (!heard && heard.error().kind != ErrorKind::TimedOut) co_return fail(heard.error());
-        auto watcher = greeting.hello.empty() ? nullptr : watch(greeting.hello);
+        std::unique_ptr<Watcher> watcher;
+        if (!greeting.hello.empty()) watcher = co_await watch(greeting.hello, addresses.remote.ip);
         *site = CO_TRY(site_for(greeting.hello, watcher != nullptr)).open(addresses, *context);
         CO_TRY(co_await (*site)->write(greeting.bytes));
         co_return watcher;
     }
 
     // Null: nothing that this client could still do would make it a member.
-    std::unique_ptr<Watcher> watch(Bytes hello) const {
-        if (options_.version == 1) return std::make_unique<HandshakeWatcher>();
-        if (options_.version == 2) return std::make_unique<HashWatcher>(options_.password);
-        for (const Credential& user : options_.users)
-            if (is_proven_shadow_tls(user.password, hello))
-                return std::make_unique<TagWatcher>(user, options_.is_strict);
+    Task<std::unique_ptr<Watcher>> watch(std::vector<uint8_t> hello, IpAddress from) const {
+        if (options_.version == 1) co_return std::make_unique<HandshakeWatcher>();
+        if (options_.version == 2) co_return std::make_unique<HashWatcher>(options_.password);
+        const size_t size = hello.size();
+        const auto user = co_await trials_->find(
+            from, users_->size(), size, [users = users_, hello = std::move(hello)] {
+                const auto user = std::ranges::find_if(*users, [&](const Credential& user) {
+                    return is_proven_shadow_tls(user.password, hello);
+                });
+                return user == users->end() ? std::nullopt : std::optional(*user);
+            });
+        if (user) co_return std::make_unique<TagWatcher>(*user, options_.is_strict);
         log_debug("shadow-tls: client hello verify failed, relaying");
-        return nullptr;
+        co_return nullptr;
     }
 
     // Where the client's hello leads.
@@ -312,12 +324,15 @@ class ShadowTlsDisguise final : public Disguise {
     }
 
     const ShadowTlsListener options_;
+    const std::shared_ptr<const std::vector<Credential>> users_;
+    const std::shared_ptr<KeyTrials> trials_;
 };
 
 }  // namespace
 
-std::shared_ptr<const Disguise> make_shadow_tls(const ShadowTlsListener& options) {
-    return std::make_shared<ShadowTlsDisguise>(options);
+std::shared_ptr<const Disguise> make_shadow_tls(const ShadowTlsListener& options,
+                                                std::shared_ptr<KeyTrials> trials) {
+    return std::make_shared<ShadowTlsDisguise>(options, std::move(trials));
 }
 
 }  // namespace torvale

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/slot.h"
+#include "crypto/key_trials.h"
 #include "crypto/replay_filter.h"
 #include "engine/engine_service.h"
 #include "inbound/listener_set.h"
@@ -39,6 +40,7 @@ class ListenerService final : public EngineService {
     std::shared_ptr<const Home> home_;         // of the acceptors
     std::shared_ptr<TlsAcceptors> acceptors_;  // null before any profile
     const std::shared_ptr<ReplayFilter> hellos_ = std::make_shared<ReplayFilter>();
+    const std::shared_ptr<KeyTrials> trials_ = std::make_shared<KeyTrials>();
     const std::shared_ptr<Slot<AccessPolicy>> access_ = std::make_shared<Slot<AccessPolicy>>();
     const std::shared_ptr<UsedProofs> used_proofs_ = std::make_shared<UsedProofs>();
     const std::shared_ptr<XhttpSessionBook> sessions_ = std::make_shared<XhttpSessionBook>();

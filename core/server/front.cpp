@@ -80,7 +80,7 @@ class Front final : public ConnectionHandler {
 Result<InboundServer> build_front(std::shared_ptr<const RequestReader> protocol,
                                   const ListenerSecurity& security, const ListenerPaths& paths,
                                   const ServerSupplies& supplies, std::optional<ListenerMux> mux) {
-    FrontDoor door{{}, TRY(build_disguise(security, supplies.hellos))};
+    FrontDoor door{{}, TRY(build_disguise(security, supplies.hellos, supplies.trials))};
     if (const auto* certificate = std::get_if<ListenerTls>(&security))
         door.tls = TRY(
             supplies.acceptors->build(supplies.listener, *certificate, {.alpn = alpn_of(paths)}));

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/slot.h"
+#include "crypto/key_trials.h"
 #include "server/access.h"
 #include "server/kept_states.h"
 #include "server/used_proofs.h"
@@ -31,6 +32,7 @@ struct ServerSupplies {
     std::shared_ptr<TlsAcceptors> acceptors;
     std::shared_ptr<UsedProofs> used_proofs;
     std::shared_ptr<ReplayFilter> hellos;
+    std::shared_ptr<KeyTrials> trials = std::make_shared<KeyTrials>();
     std::shared_ptr<XhttpSessionBook> sessions;
     std::shared_ptr<KeptStates> kept;
     std::string listener;  // that the server is for; empty for a port of the general settings

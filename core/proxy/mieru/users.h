@@ -1,7 +1,9 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -23,7 +25,7 @@ inline Bytes proof_of(Bytes start) {
 // Whether nobody has opened a session with it before.
 bool is_new_opening(Bytes start, UsedProofs& used);
 
-// Those of a listener. For the main loop.
+// Those of a listener.
 class Users {
   public:
     Users(const std::vector<Credential>& users, bool requires_hint,
@@ -36,20 +38,25 @@ class Users {
         std::string name;
     };
 
-    // Whose key opens what a client begins with. Its clock may be some minutes off.
-    std::optional<Found> find(Bytes start) const;
+    // Whose key opens what a client begins with. Its clock may be some minutes off. Most clients
+    // give a hint; for the others all keys are tried, from any thread.
+    std::optional<Found> find_hinted(Bytes start) const;
+    std::optional<Found> find_among_all(Bytes start) const;
+    size_t keys() const;  // that the latter tries
 
   private:
     struct User {
         std::string name;
         UserKey key;
+        std::mutex mutex = {};
         UserKey::Window window{-1};  // that the keys are for, and for those before and behind it
-        std::array<Key, 3> keys;
+        std::array<Key, 3> keys = {};
     };
 
-    static const Key* try_keys(User& user, const Nonce& nonce, Bytes sealed);
+    std::optional<Found> find(Bytes start, bool is_hinted) const;
+    static std::optional<Found> try_keys(User& user, const Nonce& nonce, Bytes sealed);
 
-    mutable std::vector<User> users_;  // which learn their keys as the time goes on
+    mutable std::deque<User> users_;  // which learn their keys as the time goes on
     const bool requires_hint_;
     const std::shared_ptr<const TrafficPattern> pattern_;
 };

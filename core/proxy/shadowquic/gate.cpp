@@ -119,9 +119,10 @@ class Visit final : public UdpReplySink {
 class Gate final : public quic::Guard {
   public:
     Gate(std::shared_ptr<const JlsListener> options, std::shared_ptr<ReplayFilter> known_hellos,
-         std::shared_ptr<quic::Port> port, std::shared_ptr<const ServerContext> context)
+         std::shared_ptr<KeyTrials> trials, std::shared_ptr<quic::Port> port,
+         std::shared_ptr<const ServerContext> context)
         : state_(std::make_shared<State>(std::move(options), std::move(known_hellos),
-                                         std::move(port), std::move(context))) {
+                                         std::move(trials), std::move(port), std::move(context))) {
         const TaskScope& scope = state_->context->scope;
         scope.with_token(over_).spawn_until_cancelled(State::sweep(state_));
     }
@@ -147,6 +148,7 @@ class Gate final : public quic::Guard {
     struct State {
         const std::shared_ptr<const JlsListener> options;
         const std::shared_ptr<ReplayFilter> known_hellos;
+        const std::shared_ptr<KeyTrials> trials;
         const std::shared_ptr<quic::Port> port;
         const std::shared_ptr<const ServerContext> context;
         const std::shared_ptr<const InboundInfo> inbound =
@@ -197,13 +199,24 @@ class Gate final : public quic::Guard {
                 const bool is_whole = knows_size && said->size() >= size;
                 if (!is_whole && (!knows_size || size <= quic::HelloReader::kLongest)) return {};
                 const auto hello = is_whole ? ClientHello::read(said->first(size)) : std::nullopt;
-                // Whether the two can agree, the handshake finds out.
-                if (hello && JlsChoice::make(*options, *hello, JlsChoice::Carrier::Quic) &&
-                    known_hellos->insert(hello->random))
-                    return take(known);
+                if (hello && is_member(*hello, known->first.address.ip)) return take(known);
             }
             hand_over(known);
             return {};
+        }
+
+        bool is_member(const ClientHello& hello, const IpAddress& from) {
+            if (!JlsChoice::is_possible(*options, hello) || !trials->admits(from)) return false;
+            auto user = JlsChoice::find_user(*options, hello.message);
+            // Whether the two can agree, the handshake finds out.
+            if (!user ||
+                !JlsChoice::make(*options, hello, JlsChoice::Carrier::Quic, std::move(*user)) ||
+                !known_hellos->insert(hello.random)) {
+                trials->spend(options->users.size(), hello.message.size());
+                return false;
+            }
+            trials->remember(from);
+            return true;
         }
 
         DatagramBatch take(std::map<Client, Beginning>::iterator known) {
@@ -285,10 +298,11 @@ class Gate final : public quic::Guard {
 
 std::unique_ptr<quic::Guard> make_gate(std::shared_ptr<const JlsListener> options,
                                        std::shared_ptr<ReplayFilter> known_hellos,
+                                       std::shared_ptr<KeyTrials> trials,
                                        std::shared_ptr<quic::Port> port,
                                        std::shared_ptr<const ServerContext> context) {
-    return std::make_unique<Gate>(std::move(options), std::move(known_hellos), std::move(port),
-                                  std::move(context));
+    return std::make_unique<Gate>(std::move(options), std::move(known_hellos), std::move(trials),
+                                  std::move(port), std::move(context));
 }
 
 }  // namespace torvale::shadowquic

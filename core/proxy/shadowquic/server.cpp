@@ -163,10 +163,10 @@ Result<InboundServer> build_shadowquic_server(const ListenerOptions* options,
                                    quic::find_controller(own.congestion_controller,
                                                          own.congestion_window, own.bbr_profile)},
                  .handshake = [jls, pair] { return start_jls_server(jls, pair); }},
-        .make_guard = [jls, hellos = supplies.hellos](
+        .make_guard = [jls, hellos = supplies.hellos, trials = supplies.trials](
                           std::shared_ptr<quic::Port> port,
                           std::shared_ptr<const ServerContext> context) {
-            return make_gate(jls, hellos, std::move(port), std::move(context));
+            return make_gate(jls, hellos, trials, std::move(port), std::move(context));
         }};
     Settings settings{
         own.rates, own.ignores_client_rates,

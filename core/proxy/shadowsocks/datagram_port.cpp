@@ -157,31 +157,13 @@ class ClientSessions {
     std::map<KeyHash, size_t> counts_;  // of each user's
 };
 
-// How many keys may be tried on what strangers send. They could take all of the time otherwise.
-class Trials {
-  public:
-    bool are_left() {
-        const auto now = Clock::now();
-        const std::chrono::duration<double> passed = std::min<Clock::duration>(now - refilled_, 1s);
-        left_ = std::min(left_ + int64_t(kEachSecond * passed.count()), kAtOnce);
-        refilled_ = now;
-        return left_ > 0;
-    }
-    void spend(size_t count) { left_ -= int64_t(count); }
-
-  private:
-    static constexpr int64_t kEachSecond = 200'000;
-    static constexpr int64_t kAtOnce = 10'000;  // they hold up everybody else
-
-    int64_t left_ = kAtOnce;
-    Clock::time_point refilled_ = Clock::now();
-};
-
 class Packets final : public PacketHandler {
   public:
-    Packets(std::shared_ptr<const Users> users, std::shared_ptr<KeptStates> kept,
-            std::string listener)
-        : users_(std::move(users)), kept_(std::move(kept)), listener_(std::move(listener)) {
+    Packets(std::shared_ptr<const Users> users, const ServerSupplies& supplies)
+        : users_(std::move(users)),
+          kept_(supplies.kept),
+          listener_(supplies.listener),
+          trials_(supplies.trials) {
         if (users_->all().front().key->edition == Edition::First) return;
         for (const User& user : users_->all())
             keys_.emplace(&user, std::make_shared<const PacketKey>(user.key));
@@ -261,17 +243,18 @@ class Packets final : public PacketHandler {
         for (const User* user : {last, last == neighbour ? nullptr : neighbour})
             if (user)
                 if (auto destination = opens(*user)) return std::move(*destination);
-        if (!trials_.are_left()) return fail(ErrorKind::OutOfResources);
+        if (!trials_->admits(client.address.ip)) return fail(ErrorKind::OutOfResources);
         size_t tried = 0;
         for (const User& user : users_->all()) {
             ++tried;
             auto destination = opens(user);
             if (!destination) continue;
             last = neighbour = &user;
-            trials_.spend(tried);
+            trials_->spend(tried);
+            trials_->remember(client.address.ip);
             return std::move(*destination);
         }
-        trials_.spend(tried);
+        trials_->spend(tried);
         return fail(ErrorKind::PermissionDenied);
     }
 
@@ -322,9 +305,9 @@ class Packets final : public PacketHandler {
     std::optional<PacketKey> server_key_;  // absent: clients don't name their users
     const std::shared_ptr<KeptStates> kept_;
     const std::string listener_;
+    const std::shared_ptr<KeyTrials> trials_;
     std::shared_ptr<ClientSessions> sessions_;
     std::array<const User*, kRemembered> last_users_{};  // by the hash of the client's address
-    Trials trials_;
 
     std::shared_ptr<const ServerContext> context_;
     std::unordered_map<const User*, std::shared_ptr<const InboundInfo>> inbounds_;
@@ -365,9 +348,8 @@ std::shared_ptr<PacketHandler> serve_packets(std::shared_ptr<const OldKey> key) 
 }
 
 std::shared_ptr<PacketHandler> serve_packets(std::shared_ptr<const Users> users,
-                                             std::shared_ptr<KeptStates> kept,
-                                             std::string listener) {
-    return std::make_shared<Packets>(std::move(users), std::move(kept), std::move(listener));
+                                             const ServerSupplies& supplies) {
+    return std::make_shared<Packets>(std::move(users), supplies);
 }
 
 }  // namespace torvale::shadowsocks

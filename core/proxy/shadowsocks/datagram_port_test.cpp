@@ -22,7 +22,7 @@ struct Listener {
     Listener(std::string_view method, std::string_view password, std::vector<Credential> users)
         : handler(serve_packets(std::make_shared<const Users>(
                                     must(Users::read(*must(find_method(method)), password, users))),
-                                std::make_shared<KeptStates>(), "listener")) {}
+                                ServerSupplies{.kept = std::make_shared<KeptStates>()})) {}
 
     // Whether the datagram goes on.
     bool takes(Buffer datagram, const char* ip, uint16_t port) {

@@ -22,8 +22,11 @@ using namespace shadowsocks;
 class ShadowsocksReader final : public RequestReader {
   public:
     ShadowsocksReader(std::shared_ptr<const Users> users, ObfsDisguise disguise,
-                      std::shared_ptr<UsedProofs> used_salts)
-        : users_(std::move(users)), disguise_(disguise), used_salts_(std::move(used_salts)) {}
+                      const ServerSupplies& supplies)
+        : users_(std::move(users)),
+          disguise_(disguise),
+          used_salts_(supplies.used_proofs),
+          trials_(supplies.trials) {}
 
     Task<Result<ClientRequest>> read(std::unique_ptr<Stream> stream) const override {
         if (disguise_ != ObfsDisguise::None) stream = disguise_server(std::move(stream), disguise_);
@@ -49,7 +52,7 @@ class ShadowsocksReader final : public RequestReader {
         const size_t salt_size = users_->all().front().key->salt_size();
         const size_t size = salt_size + users_->proof_size();
         const Bytes start = CO_TRY(co_await reader.need(size)).first(size);
-        const User* user = users_->find(start.first(salt_size), start.subspan(salt_size));
+        const User* user = co_await user_of(start, (*stream)->peer_address());
         if (!user) co_return fail(ErrorKind::PermissionDenied);
         if (users_->have_identities()) {
             const Buffer salt = Buffer::copy_of(start.first(salt_size));
@@ -62,6 +65,20 @@ class ShadowsocksReader final : public RequestReader {
         } else {
             *stream = with_prefix(reader.take_rest(), std::move(*stream));
         }
+        co_return user;
+    }
+
+    Task<const User*> user_of(Bytes start, std::optional<SocketAddress> from) const {
+        const size_t salt_size = users_->all().front().key->salt_size();
+        if (users_->have_identities())
+            co_return users_->find(start.first(salt_size), start.subspan(salt_size));
+        const auto from_ip = from ? std::optional(from->ip) : std::nullopt;
+        const User* user = co_await trials_->find(
+            from_ip, users_->all().size(), 0,
+            [users = users_, salt_size, start = Buffer::copy_of(start)] {
+                return users->find(start.data().first(salt_size), start.data().subspan(salt_size));
+            });
+        if (user && from_ip) trials_->remember(*from_ip);
         co_return user;
     }
 
@@ -79,6 +96,7 @@ class ShadowsocksReader final : public RequestReader {
     const std::shared_ptr<const Users> users_;
     const ObfsDisguise disguise_;
     const std::shared_ptr<UsedProofs> used_salts_;
+    const std::shared_ptr<KeyTrials> trials_;
 };
 
 // For methods that know no users.
@@ -119,8 +137,8 @@ Result<InboundServer> build_shadowsocks_server(const ListenerOptions* options,
         const Method* method = TRY(find_method(own.cipher));
         const auto users =
             std::make_shared<const Users>(TRY(Users::read(*method, own.password, own.users)));
-        reader = std::make_shared<ShadowsocksReader>(users, own.obfuscation, supplies.used_proofs);
-        packets = serve_packets(users, supplies.kept, supplies.listener);
+        reader = std::make_shared<ShadowsocksReader>(users, own.obfuscation, supplies);
+        packets = serve_packets(users, supplies);
     }
     InboundServer server = TRY(build_front(std::move(reader), own.security, {}, supplies, own.mux));
     if (own.udp) server.datagrams = std::move(packets);
