@@ -16,6 +16,7 @@ constexpr unsigned kLossAcks = 3;  // that want the same segment say that it is 
 constexpr unsigned kMostTimesSent = 20;
 constexpr size_t kMostHeld = SegmentHead::kMostWindow;
 constexpr size_t kMostOnWay = kMostHeld - 1;
+constexpr size_t kMostHeldInNeed = 16;
 
 Clock::duration draw_silence() {
     return 4s + std::chrono::milliseconds(random_below(2001));
@@ -71,12 +72,18 @@ void Delivery::break_off() {
     end();
 }
 
+// Where the link's sessions keep too much, each one goes on with little.
+size_t Delivery::most_held() const {
+    return inbox_.stock().is_full() ? kMostHeldInNeed : kMostHeld;
+}
+
 uint16_t Delivery::window() const {
-    return uint16_t(kMostHeld - std::min(kMostHeld, early_.size() + inbox_.size()));
+    const size_t most = most_held();
+    return uint16_t(most - std::min(most, early_.size() + inbox_.size()));
 }
 
 bool Delivery::has_new_room() const {
-    return told_window_ < kMostHeld / 4 && window() > kMostHeld / 2;
+    return told_window_ < most_held() / 4 && window() > most_held() / 2;
 }
 
 void Delivery::take(const SegmentHead& head, Buffer payload, Clock::time_point now) {
@@ -130,9 +137,11 @@ void Delivery::take_ack(const SegmentHead& head, Clock::time_point now) {
 void Delivery::take_in_order(uint32_t number, Buffer payload, Clock::time_point now) {
     if (!ack_due_) ack_due_ = now + kAckDelay;
     if (number < next_wanted_) ++acks_owed_;  // the peer hasn't heard that it came
-    if (number < next_wanted_ || window() == 0) return;
+    // Those that came early can't leave before this one has come.
+    const bool has_room = window() > 0 || (number == next_wanted_ && inbox_.size() == 0);
+    if (number < next_wanted_ || !has_room) return;
     if (number > next_wanted_) {
-        early_.insert_or_assign(number, std::move(payload));
+        early_.try_emplace(number, std::move(payload), &inbox_.stock());
         // The peer need not wait until it can be sure that one is missing.
         if (gap_acks_ < kLossAcks) {
             ++gap_acks_;
@@ -144,7 +153,7 @@ void Delivery::take_in_order(uint32_t number, Buffer payload, Clock::time_point 
     if (!early_.empty()) acks_owed_ = std::max(acks_owed_, 1u);  // the peer may go on to the next
     inbox_.add(std::move(payload));
     for (++next_wanted_; !early_.empty() && early_.begin()->first == next_wanted_; ++next_wanted_)
-        inbox_.add(std::move(early_.extract(early_.begin()).mapped()));
+        inbox_.add(early_.extract(early_.begin()).mapped().take());
 }
 
 void Delivery::take_close(const SegmentHead& head) {

@@ -76,6 +76,7 @@ class Delivery {
 
     bool is_recovering() const { return first_ < recovered_at_; }
     uint32_t next_number() const { return first_ + uint32_t(outgoing_.size()); }
+    size_t most_held() const;
     uint16_t window() const;
     SegmentHead head(SegmentType type, uint32_t number) const;
 
@@ -113,7 +114,7 @@ class Delivery {
     RoundTrip round_trip_;
 
     uint32_t next_wanted_ = 0;
-    std::map<uint32_t, Buffer> early_;  // came before others that belong in front of them
+    std::map<uint32_t, Stored> early_;  // came before others that belong in front of them
     std::optional<Clock::time_point> ack_due_;
     unsigned acks_owed_ = 0;  // at once
     unsigned gap_acks_ = 0;   // about the same missing segment

@@ -113,16 +113,19 @@ TEST(Delivery, BringsEverythingOverAnyLine) {
         const char* name;
         Way way;
         Clock::duration limit;
+        size_t most_kept = SIZE_MAX;
     } cases[] = {
         {"clean", {}, 1s},
         {"lossy", {.loss = 0.1}, 15s},
         {"lossy and far", {.loss = 0.02, .delay = 100ms}, 60s},
         {"out of order", {.most_detour = 5ms}, 10s},
         {"slow", {.delay = 20ms, .per_datagram = 1ms}, 10s},
+        {"others keep too much", {.loss = 0.02}, 60s, 0},
     };
     const std::string data = random_bytes(4 << 20);
-    for (const auto& [name, way, limit] : cases) {
+    for (const auto& [name, way, limit, most_kept] : cases) {
         Line line(way);
+        line.client.inbox.stock().most = line.server.inbox.stock().most = most_kept;
         line.client.to_say = line.server.to_say = data;
         EXPECT_TRUE(line.run(limit,
                              [&] {

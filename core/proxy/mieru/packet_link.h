@@ -40,6 +40,7 @@ class PacketLink final : public SharedLink, public std::enable_shared_from_this<
     bool is_forgotten() const;  // nothing is known any more
 
     void take(Segment segment);
+    bool accepts_more() const { return sessions_.size() < kMostSessions; }
     std::unique_ptr<Stream> accept(Segment opening);
 
   private:
@@ -69,6 +70,7 @@ class PacketLink final : public SharedLink, public std::enable_shared_from_this<
     const Token closed_;
     Mutex sending_;
 
+    const std::shared_ptr<Stock> stock_ = std::make_shared<Stock>();
     std::map<uint32_t, std::shared_ptr<Open>> sessions_;
     std::map<uint32_t, Ended> ended_;  // a server's
     RoundTrip round_trip_;             // as the last session has found it

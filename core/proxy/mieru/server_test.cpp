@@ -53,8 +53,15 @@ struct Answers final : PacketSession {
     Buffer last;
 };
 
+Task<> hear_out(std::unique_ptr<Stream> stream) {
+    (void)co_await torvale::testing::hear_out(stream.get());
+}
+
 struct Listener {
-    Listener(Network transport, std::shared_ptr<KeptStates> kept = std::make_shared<KeptStates>()) {
+    explicit Listener(Network transport,
+                      std::shared_ptr<KeptStates> kept = std::make_shared<KeptStates>(),
+                      torvale::testing::Serve serve = hear_out)
+        : tunnel(std::make_shared<FakeTunnel>(scope, std::move(serve))) {
         MieruListenerOptions options;
         options.transport = transport;
         options.users = {{"a", "secret"}};
@@ -83,11 +90,15 @@ struct Listener {
 
     // The same for datagrams, from that port.
     Task<size_t> hear_answers(std::string said, uint16_t port) {
+        return hear_answers(std::vector{std::move(said)}, port);
+    }
+    Task<size_t> hear_answers(std::vector<std::string> said, uint16_t port) {
         const auto socket = std::make_shared<Answers>();
         last_socket = socket;
         DatagramBatch batch;
-        batch.push_back(
-            {Buffer::copy_of(as_bytes(said)), SocketAddress{*IpAddress::parse("127.0.0.1"), port}});
+        for (const std::string& datagram : said)
+            batch.push_back({Buffer::copy_of(as_bytes(datagram)),
+                             SocketAddress{*IpAddress::parse("127.0.0.1"), port}});
         std::get<std::shared_ptr<PacketHandler>>(server.datagrams)
             ->handle(std::move(batch), peer.local, socket, context);
         co_await sleep(1s);
@@ -98,10 +109,7 @@ struct Listener {
     const std::shared_ptr<TaskTracker> tasks = std::make_shared<TaskTracker>();
     const TaskScope scope{Loop::here(), tasks, Token()};
     const PeerAddresses peer{{*IpAddress::parse("127.0.0.1"), 1}, {*IpAddress::parse("::1"), 2}};
-    const std::shared_ptr<FakeTunnel> tunnel =
-        std::make_shared<FakeTunnel>(scope, [](std::unique_ptr<Stream> stream) -> Task<> {
-            (void)co_await torvale::testing::hear_out(stream.get());
-        });
+    const std::shared_ptr<FakeTunnel> tunnel;
     const std::shared_ptr<const ServerContext> context =
         std::make_shared<ServerContext>(scope, tunnel, InboundInfo());
     InboundServer server;
@@ -178,6 +186,59 @@ TEST(MieruServer, GivesStrangersNoDatagram) {
         EXPECT_EQ(co_await hear(say({.session = 8}, true), 1) > 0, true);
         EXPECT_EQ(co_await hear(other, 6), 0);  // two minutes old
         EXPECT_EQ(listener.tunnel->seen.size(), 2);
+    }());
+}
+
+TEST(MieruServer, RemembersThousandsOfDatagrams) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Listener listener(Network::Udp);
+        std::vector<std::string> many;
+        for (int i = 0; i < 4000; ++i)
+            many.push_back(say({.type = SegmentType::DataToServer, .session = 9}, true));
+        EXPECT_EQ(co_await listener.hear_answers(many, 1), many.size());
+        EXPECT_EQ(co_await listener.hear_answers(many, 2), 0);
+    }());
+}
+
+// What a client says who opens many sessions and sends so many segments in each.
+std::vector<uint8_t> say_much(uint32_t sessions, size_t segments) {
+    Sealer sealer = make_sealer("secret");
+    std::vector<uint8_t> said;
+    std::optional<NonceRun> nonces;
+    const auto add = [&](SegmentType type, uint32_t session, uint32_t number, Bytes payload) {
+        sealer.add({.type = type, .session = session, .number = number}, payload, false, nonces,
+                   said);
+    };
+    for (uint32_t i = 1; i <= sessions; ++i)
+        add(SegmentType::OpenRequest, i, 0, as_bytes(std::string_view(kRequest.data(), 10)));
+    const std::vector<uint8_t> payload(sealer.most_in_stream(false));
+    for (uint32_t number = 1; number <= segments; ++number)
+        for (uint32_t i = 1; i <= sessions; ++i)
+            add(SegmentType::DataToServer, i, number, payload);
+    return said;
+}
+
+Task<> read_nothing(std::unique_ptr<Stream>) {
+    co_await Token().wait();
+}
+
+TEST(MieruServer, KeepsOnlySoMuchForOneClient) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Listener listener(Network::Tcp, std::make_shared<KeptStates>(), read_nothing);
+        (void)co_await listener.hear_answer(std::string(as_text(say_much(1500, 0))));
+        EXPECT_EQ(listener.tunnel->seen.size(), 1000u);
+
+        auto [client, accepted] = make_pipe();
+        listener.scope.spawn_until_cancelled(
+            listener.server.streams->handle(std::move(accepted), listener.peer, listener.context));
+        const std::vector<uint8_t> said = say_much(10, 100);
+        size_t taken = 0;
+        for (; taken < said.size(); taken += 1000)
+            if (!co_await timeout(1s, client->write(Bytes(said).subspan(
+                                          taken, std::min<size_t>(said.size() - taken, 1000)))))
+                break;
+        EXPECT_GT(taken, 10u << 20);
+        EXPECT_LT(taken, 20u << 20);
     }());
 }
 

@@ -56,7 +56,7 @@ Task<Result<Buffer>> Inbox::read() {
 }
 
 Buffer Inbox::take() {
-    Buffer data = std::move(waiting_.front());
+    Buffer data = waiting_.front().take();
     waiting_.pop_front();
     changed.wake_all();
     return data;
@@ -65,7 +65,7 @@ Buffer Inbox::take() {
 void Inbox::add(Buffer data) {
     answer_by_.reset();
     if (is_closed_ || has_ended_ || data.empty()) return;
-    waiting_.push_back(std::move(data));
+    waiting_.emplace_back(std::move(data), stock_.get());
     changed.wake_all();
 }
 

@@ -46,6 +46,9 @@ class Wear {
     std::optional<Clock::time_point> asked_;  // absent: it has answered since
 };
 
+// That a client may have open on one link.
+inline constexpr size_t kMostSessions = 1000;
+
 // A node's way to its server, which carries many sessions at a time.
 class SharedLink {
   public:

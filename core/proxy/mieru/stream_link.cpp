@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "log/log.h"
 #include "proxy/mieru/broken.h"
 #include "proxy/mieru/drain.h"
@@ -13,11 +14,13 @@ namespace torvale::mieru {
 namespace {
 
 constexpr size_t kUsuallyUnsent = 128 * 1024;
+constexpr size_t kMostUnsentAnswers = 4000;
 
 }  // namespace
 
 struct StreamLink::Open final : Session, std::enable_shared_from_this<Open> {
-    Open(std::shared_ptr<StreamLink> l, uint32_t i) : link(std::move(l)), id(i) {}
+    Open(std::shared_ptr<StreamLink> l, uint32_t i)
+        : Session(l->stock_), link(std::move(l)), id(i) {}
 
     Task<Result<>> write(Bytes data) override { return link->write(shared_from_this(), data); }
     void end() override { link->end(*this); }
@@ -38,7 +41,9 @@ StreamLink::StreamLink(std::unique_ptr<Stream> connection, SegmentReader reader,
       sealer_(std::move(sealer)),
       end_(std::move(end)),
       role_(std::holds_alternative<Server>(end_) ? kServerRole : kClientRole),
-      scope_(std::move(scope)) {}
+      scope_(std::move(scope)) {
+    if (role_.is_server()) stock_->most = Stock::kMostAtServer;
+}
 
 void StreamLink::start() {
     if (!scope_.start_until_cancelled(holding(shared_from_this(), run()))) closed_.cancel();
@@ -105,6 +110,8 @@ Result<std::unique_ptr<Stream>> StreamLink::open() {
 void StreamLink::accept(Segment opening) {
     const uint32_t id = opening.head.session;
     closing_.erase(id);
+    if (sessions_.size() >= kMostSessions)
+        return add({.type = SegmentType::CloseRequest, .session = id});
     auto session = std::make_shared<Open>(shared_from_this(), id);
     session->has_begun = true;
     session->inbox.add(std::move(opening.payload));
@@ -135,6 +142,8 @@ Task<Result<>> StreamLink::take_segments() {
             }
             co_return taken;
         }
+        // A peer that doesn't read them could have any number of them written.
+        if (unsent_answers_ >= kMostUnsentAnswers) co_await wait_for_answers();
         if (round % 32 == 0) co_await Yield{};
     }
 }
@@ -176,7 +185,7 @@ Task<> StreamLink::deliver(std::shared_ptr<Open> session, Buffer payload) {
     if (!session->inbox.has_room()) {
         const Standstill::Wait wait(reading_);
         while (!session->inbox.has_room())
-            co_await session->inbox.changed.wait();
+            (void)co_await race(wait_for(&session->inbox.changed), wait_for(&stock_->less));
     }
     session->inbox.add(std::move(payload));
 }
@@ -225,17 +234,25 @@ void StreamLink::remove(uint32_t id) {
 
 void StreamLink::add(SegmentHead head, Bytes payload, bool in_low_entropy) {
     const bool in_pieces = head.is_of_session() && sealer_->pattern().cuts_writes;
-    if (in_pieces || writes_.empty() || writes_.back().in_pieces)
-        writes_.push_back({in_pieces, {}});
+    if (in_pieces || writes_.empty() || writes_.back().in_pieces) writes_.push_back({in_pieces});
     std::vector<uint8_t>& bytes = writes_.back().bytes;
     const size_t before = bytes.size();
     sealer_->add(head, payload, in_low_entropy, nonces_, bytes);
     unsent_ += bytes.size() - before;
+    if (head.is_of_session()) {
+        ++writes_.back().answers;
+        ++unsent_answers_;
+    }
     changed_.wake_all();
 }
 
 Task<> StreamLink::wait_for_room() {
     while (!is_closed() && unsent_ >= kUsuallyUnsent)
+        co_await changed_.wait();
+}
+
+Task<> StreamLink::wait_for_answers() {
+    while (!is_closed() && unsent_answers_ >= kMostUnsentAnswers)
         co_await changed_.wait();
 }
 
@@ -257,6 +274,7 @@ Task<Result<>> StreamLink::write_segments() {
         }
         last_used_ = Clock::now();
         unsent_ -= next.bytes.size();
+        unsent_answers_ -= next.answers;
         changed_.wake_all();
     }
 }

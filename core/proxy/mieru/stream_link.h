@@ -49,7 +49,8 @@ class StreamLink final : public SharedLink, public std::enable_shared_from_this<
     struct Open;
     struct Write {
         bool in_pieces;
-        std::vector<uint8_t> bytes;
+        std::vector<uint8_t> bytes = {};
+        size_t answers = 0;
     };
 
     Task<> run();
@@ -66,6 +67,7 @@ class StreamLink final : public SharedLink, public std::enable_shared_from_this<
     void remove(uint32_t session);
     void add(SegmentHead head, Bytes payload = {}, bool in_low_entropy = false);
     Task<> wait_for_room();
+    Task<> wait_for_answers();
     Task<Result<>> write_segments();
     Task<Result<>> write_in_pieces(Bytes bytes);
 
@@ -78,11 +80,13 @@ class StreamLink final : public SharedLink, public std::enable_shared_from_this<
     const TaskScope scope_;
     const Token closed_;
 
+    const std::shared_ptr<Stock> stock_ = std::make_shared<Stock>();
     std::map<uint32_t, std::shared_ptr<Open>> sessions_;
     std::set<uint32_t> closing_;  // those that ended here, until the peer has said that it knows
 
-    std::deque<Write> writes_;  // not begun yet
-    size_t unsent_ = 0;         // bytes, with those that are under way
+    std::deque<Write> writes_;   // not begun yet
+    size_t unsent_ = 0;          // bytes, with those that are under way
+    size_t unsent_answers_ = 0;  // to openings and closings
     WaitList changed_;
     Standstill reading_;
     Standstill writing_;
