@@ -163,6 +163,19 @@ rules: ['MATCH,vpn']
             self.assertRegex(core.log, r"error: .*authentication failed: AUTH_FAILED,your card has expired")
             self.assertLess(server.count("login"), 5)  # one, unless the machine is very busy
 
+    def test_logs_in_once_for_two_profiles(self):
+        port = free_port()
+        with self.server() as server, Core(self.profile(port, "cipher: AES-256-GCM")) as core:
+            with self.connect(port) as download:
+                download.sendall(b"send 5\n")
+                taken = len(download.recv(1000))
+                core.reload()
+                self.assertEqual(self.ask(port, b"who"), b"10.9.0.2")
+                while data := download.recv(65536):
+                    taken += len(data)
+            self.assertEqual(taken, 5 << 20)
+            self.assertEqual(server.count("login"), 1)
+
     def test_comes_back_when_the_server_has_started_anew(self):
         port = free_port()
         push = PUSH.format("AES-256-GCM").replace("ping 10,ping-restart 60", "ping 1,ping-restart 3")

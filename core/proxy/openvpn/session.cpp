@@ -124,6 +124,7 @@ void Session::take_packet(std::span<uint8_t> packet, Clock::time_point now) {
     if (!opened) return;
     last_received_ = now;
     unanswered_since_.reset();
+    is_doubted_ = false;
     if (!opened->empty() && stack_) stack_->receive(*opened);
 }
 
@@ -147,9 +148,8 @@ Task<Result<>> Session::send(DatagramBatch packets) {
 std::optional<Clock::time_point> Session::next_deadline() const {
     auto next = control_.next_deadline().value_or(Clock::time_point::max());
     if (ping_) next = std::min(next, last_sent_ + *ping_);
-    if (ping_restart_)
-        next = std::min(next, last_received_ + *ping_restart_);
-    else if (unanswered_since_)
+    if (ping_restart_) next = std::min(next, last_received_ + *ping_restart_);
+    if (unanswered_since_ && (is_doubted_ || !ping_restart_))
         next = std::min(next, *unanswered_since_ + kNoAnswer);
     if (next == Clock::time_point::max()) return {};
     return next;
@@ -159,9 +159,15 @@ Result<> Session::check_time(Clock::time_point now) const {
     if (ping_restart_ && now - last_received_ >= *ping_restart_)
         return fail(ErrorKind::TimedOut, fmt::format("ping-restart: no packet received for {}s",
                                                      ping_restart_->count()));
-    if (!ping_restart_ && unanswered_since_ && now - *unanswered_since_ >= kNoAnswer)
+    if (unanswered_since_ && (is_doubted_ || !ping_restart_) &&
+        now - *unanswered_since_ >= kNoAnswer)
         return fail(ErrorKind::TimedOut, "the server answers nothing any more");
     return {};
+}
+
+void Session::doubt() {
+    is_doubted_ = true;
+    deadline_changed_.wake_all();
 }
 
 Task<Result<>> Session::keep_time() {

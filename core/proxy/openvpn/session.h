@@ -41,6 +41,10 @@ class Session {
     Task<Result<>> obey_server();
     Task<Result<>> send_packets(std::shared_ptr<VpnStack> stack);
 
+    // Somebody inside waits in vain. Where nothing at all comes for long, it is the server that has
+    // gone, maybe started anew, which it doesn't tell.
+    void doubt();
+
     // How much longer packets get on their way.
     size_t overhead() const { return overhead_; }
 
@@ -96,6 +100,7 @@ class Session {
     Clock::time_point last_sent_;
     Clock::time_point last_received_;  // that was genuine
     std::optional<Clock::time_point> unanswered_since_;
+    bool is_doubted_ = false;  // since then
     WaitList deadline_changed_;
 };
 
