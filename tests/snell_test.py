@@ -10,7 +10,7 @@ from cryptography.hazmat.primitives.ciphers.aead import AESGCM, ChaCha20Poly1305
 
 from core_program import Core, free_port, tcp_server
 from datagrams import udp_echo
-from protocols_test import receive
+from protocols_test import connect, receive
 
 PSK, TAG = b"known to both", 16
 SODIUM = ctypes.CDLL(ctypes.util.find_library("sodium"))
@@ -157,6 +157,19 @@ listeners:
                 with self.subTest(words), client.connection:
                     client.say(words)
                     self.assertEqual(client.read(len(answer)) or client.connection.recv(1), answer)
+
+    def test_a_destination_that_closes_without_an_answer(self):
+        port = self.start(4)
+        node = free_port()
+        self.enterContext(Core(f"""
+socks-port: {node}
+proxies: [{{name: node, type: snell, server: 127.0.0.1, port: {port}, psk: {PSK.decode()}, version: 4, reuse: true}}]
+rules: ['MATCH,node']
+"""))
+        with tcp_server(lambda connection: connection.recv(1)) as silent, connect(node, silent) as client:
+            client.sendall(b"x")
+            client.settimeout(10)
+            self.assertEqual(client.recv(1), b"")
 
 
 if __name__ == "__main__":

@@ -4,6 +4,7 @@
 
 #include "base/big_endian.h"
 #include "base/utf8.h"
+#include "dial/refusal.h"
 
 namespace torvale::snell {
 namespace {
@@ -72,9 +73,9 @@ Result<std::optional<size_t>> read_answer(Bytes bytes, std::optional<uint8_t> ac
     if (bytes[0] != kRefused) return fail(ErrorKind::Unsupported, "command not support");
     if (bytes.size() < 3 || bytes.size() < 3 + size_t(bytes[2])) return std::nullopt;
     if (bytes[1] == accepted) return 3 + size_t(bytes[2]);
-    return fail(ErrorKind::ConnectionRefused,
-                "server reported code: " + std::to_string(bytes[1]) +
-                    ", message: " + repair_utf8(std::string(as_text(bytes.subspan(3, bytes[2])))));
+    return fail(refuse_dial(DialRefusal::Reason::TargetRefused,
+                            "server reported code: " + std::to_string(bytes[1]) + ", message: " +
+                                repair_utf8(std::string(as_text(bytes.subspan(3, bytes[2]))))));
 }
 
 }  // namespace torvale::snell

@@ -24,6 +24,7 @@ class SealedStream final : public LayeredStream {
 
     // After the end mark of one request another one may follow.
     bool has_end_mark() const { return has_end_mark_; }
+    void end() { has_end_mark_ = true; }  // where the peer has said it in other words
     void read_on() { has_end_mark_ = false; }
     void unread(Buffer data) { unread_ = std::move(data); }
 

@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "base/base64.h"
+#include "dial/refusal.h"
 #include "proxy/snell/framing.h"
+#include "proxy/snell/request.h"
 
 namespace torvale::snell {
 namespace {
@@ -36,6 +38,14 @@ std::string hear(Framing& framing, Bytes frames) {
 TEST(SnellFraming, ReadsWhatOthersHaveSaid) {
     EXPECT_EQ(hear(*make_framing({"an example of a key", 6}), from_base64(kRecord).value()),
               "hello");
+}
+
+TEST(SnellAnswer, TellsARefusalFromAFailure) {
+    const Error error = read_answer(as_bytes("\2\1\2no")).error();
+    const auto* refusal = error.find<DialRefusal>();
+    ASSERT_TRUE(refusal);
+    EXPECT_EQ(refusal->reason, DialRefusal::Reason::TargetRefused);
+    EXPECT_EQ(error.text(), "server reported code: 1, message: no");
 }
 
 // Each key makes for other sizes, fillers and exchanges.
