@@ -89,16 +89,9 @@ class ClientSessions {
         bool operator==(const Name&) const = default;
     };
 
-    ClientSessions() = default;
-    ClientSessions(const ClientSessions&) = delete;
-    ~ClientSessions() {
-        while (!in_order_.empty())
-            end_first();
-    }
-
     std::shared_ptr<ClientSession> find(const Name& name) {
         while (!in_order_.empty() && Clock::now() - in_order_.front().used >= kLongestSilence)
-            end_first();
+            forget_first();
         const auto known = by_name_.find(name);
         return known == by_name_.end() ? nullptr : known->second->session;
     }
@@ -115,7 +108,7 @@ class ClientSessions {
         }
         if (in_order_.size() >= kMost) {
             if (now - in_order_.front().used < kShortestSilence) return false;
-            end_first();
+            forget_first();
         }
         size_t& count = counts_[name.user];
         if (has_others && count >= kMost - in_order_.size()) return false;
@@ -143,9 +136,9 @@ class ClientSessions {
         }
     };
 
-    void end_first() {
+    // Its flows may still be answered, as when the server alone speaks.
+    void forget_first() {
         const Entry& first = in_order_.front();
-        first.session->association.closed.cancel();
         by_name_.erase(first.name);
         if (const auto count = counts_.find(first.name.user); --count->second == 0)
             counts_.erase(count);

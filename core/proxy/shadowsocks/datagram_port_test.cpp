@@ -68,7 +68,7 @@ TEST(DatagramPort, LeavesRoomForOtherUsers) {
         const std::string server = std::string(22, 'A') + "==";
         const std::string keys[] = {std::string(21, 'B') + "A==", std::string(21, 'C') + "A=="};
         const std::string_view method = "2022-blake3-aes-128-gcm";
-        Listener listener(method, server, {{"a", keys[0]}, {"b", keys[1]}});
+        Listener listener(method, server, {{"a", keys[0]}, {"b", keys[1].substr(0, 22)}});
         const auto begins_session = [&](const std::string& key) {
             const auto client =
                 must(read_client_keys(*must(find_method(method)), server + ":" + key));
@@ -82,7 +82,12 @@ TEST(DatagramPort, LeavesRoomForOtherUsers) {
             ++count;
         EXPECT_GE(count, 8000u);
         EXPECT_TRUE(begins_session(keys[1]));
-        co_return;
+
+        // It is forgotten, but its flow may still be answered.
+        const Token closed = listener.tunnel->last_client.association->closed;
+        co_await sleep(301s);
+        EXPECT_TRUE(begins_session(keys[0]));
+        EXPECT_FALSE(closed.is_cancelled());
     }());
 }
 

@@ -26,7 +26,9 @@ Result<Users> Users::read(const Method& method, std::string_view password,
         read.server_key_ = TRY(read_key(method, password));
     }
     for (const Credential& user : users) {
-        auto key = read_key(method, user.password);
+        std::string password = user.password;
+        if (read.server_key_) password.append(-password.size() % 4, '=');  // which may be missing
+        auto key = read_key(method, password);
         if (!key) return fail(key.error().while_doing("shadowsocks: user " + user.user));
         if (read.server_key_) read.by_hash_.insert_or_assign(hash_key(**key), read.all_.size());
         read.all_.push_back({user.user, std::move(*key)});
