@@ -3,8 +3,10 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 #include <utility>
 
+#include "async/race.h"
 #include "net/stream.h"
 #include "net/stream_reader.h"
 
@@ -22,11 +24,18 @@ class AnsweredStream final : public PassingStream {
         Outcome,  // it says whether the server has reached the destination
     };
 
+    // How long those who read without having waited for the answer wait for it then.
+    struct Patience {
+        Clock::duration time;
+        std::string text = {};  // of the failure, where it has one
+    };
+
     AnsweredStream(ReadAnswer read_answer, std::unique_ptr<Stream> stream,
-                   Tells tells = Tells::Nothing)
+                   Tells tells = Tells::Nothing, std::optional<Patience> patience = {})
         : PassingStream(std::move(stream)),
           read_answer_(std::move(read_answer)),
           tells_(tells),
+          patience_(std::move(patience)),
           reader_(*below_) {}
 
     // For those who want to know it before they read.
@@ -57,13 +66,19 @@ class AnsweredStream final : public PassingStream {
     bool is_done() const override { return !read_answer_ && reader_.buffered().empty(); }
 
     Task<Result<Buffer>> read_first() {
-        CO_TRY(co_await wait_for_answer());
+        if (patience_ && !answer_by_) answer_by_ = Clock::now() + patience_->time;
+        const Result<> answered = co_await within(answer_by_, wait_for_answer());
+        if (!answered && patience_ && Clock::now() >= *answer_by_ && !patience_->text.empty())
+            co_return fail(ErrorKind::TimedOut, patience_->text);
+        CO_TRY(answered);
         if (reader_.buffered().empty()) co_return co_await below_->read();
         co_return reader_.take_rest();
     }
 
     ReadAnswer read_answer_;  // null once it has been read
     const Tells tells_;
+    const std::optional<Patience> patience_;
+    std::optional<Clock::time_point> answer_by_;
     StreamReader reader_;
 };
 

@@ -131,7 +131,9 @@ class MieruOutbound final : public Outbound {
         auto session = CO_TRY(co_await open_session(std::move(context)));
         auto stream = std::make_unique<AnsweredStream>(
             read_answer,
-            std::make_unique<HeadedStream>(Buffer::copy_of(request), std::move(session)));
+            std::make_unique<HeadedStream>(Buffer::copy_of(request), std::move(session)),
+            AnsweredStream::Tells::Nothing,
+            AnsweredStream::Patience{kAnswerLimit, "mieru handshake timed out"});
         if (settings_.waits_for_answer) {
             CO_TRY(co_await stream->write({}));
             CO_TRY(co_await within(deadline, stream->wait_for_answer()));

@@ -107,8 +107,9 @@ class TuicOutbound final : public Outbound {
         stream->hold(std::move(use));
         if (version == Version::V5)
             co_return std::make_unique<HeadedStream>(std::move(request), std::move(stream));
-        auto answered = std::make_unique<AnsweredStream>(read_connect_answer, std::move(stream),
-                                                         AnsweredStream::Tells::Outcome);
+        auto answered = std::make_unique<AnsweredStream>(
+            read_connect_answer, std::move(stream), AnsweredStream::Tells::Outcome,
+            AnsweredStream::Patience{settings_.answer_limit});
         if (!settings_.waits_for_answer)
             co_return std::make_unique<HeadedStream>(std::move(request), std::move(answered));
         CO_TRY(co_await answered->write_buffer(std::move(request)));
