@@ -260,8 +260,9 @@ void ReaderBridge::update() {
     for (Item* item : gone) {
         QAccessibleEvent event(item, QAccessible::ObjectDestroyed);
         QAccessible::updateAccessibility(&event);
-        QAccessible::deleteAccessibleInterface(QAccessible::uniqueId(item));
     }
+    for (Item* item : gone)  // only now, as each was asked for its parent
+        QAccessible::deleteAccessibleInterface(QAccessible::uniqueId(item));
     if (std::exchange(focus_, focus) != focus && focus) {
         QAccessibleEvent event(focus, QAccessible::Focus);
         QAccessible::updateAccessibility(&event);
