@@ -116,8 +116,9 @@ Result<std::unique_ptr<ChildProcess>> ChildProcess::launch(const std::string& pa
 
 ChildProcess::~ChildProcess() {
     if (!end_.empty()) return;
-    signal(SIGKILL);
-    waitpid(pid_, nullptr, 0);
+    // One that has got other rights goes on.
+    const bool is_killed = pidfd_send_signal(process_.get(), SIGKILL, nullptr, 0) == 0;
+    waitpid(pid_, nullptr, is_killed ? 0 : WNOHANG);
 }
 
 void ChildProcess::signal(int number) {
