@@ -4,8 +4,6 @@
 #include <optional>
 #include <vector>
 
-#include "async/sync.h"
-
 namespace torvale {
 namespace {
 
@@ -48,21 +46,13 @@ std::optional<uint32_t> color_of(const std::vector<double>& parts) {
     return parts.size() == 3 ? std::optional(color) : std::nullopt;
 }
 
-int wake(sd_bus_message*, void* changed, sd_bus_error*) {
-    static_cast<WaitList*>(changed)->wake_all();
-    return 0;
-}
-
 }  // namespace
 
 Task<> follow_appearance(std::shared_ptr<Bus> bus, std::function<void(Appearance)> tell) {
     const std::vector<double> kDark{1}, kNo{0};
-    WaitList changed;
-    sd_bus_slot* slot = nullptr;
-    sd_bus_match_signal_async(bus->get(), &slot, kService, kPath, kInterface, "SettingChanged",
-                              wake, nullptr, &changed);
-    const BusSlot owned(slot);
-    for (;; co_await changed.wait()) {
+    News changed;
+    const BusSlot signal = bus->hear({kService, kPath, kInterface, "SettingChanged"}, &changed);
+    for (;; co_await changed.next()) {
         const auto read = [&](const char* group, const char* name) {
             return read_setting(bus.get(), group, name);
         };

@@ -20,6 +20,11 @@ Task<> changed(Fd* fd) {
     (void)co_await race(readable(fd), writable(fd));
 }
 
+int tell(sd_bus_message*, void* news, sd_bus_error*) {
+    static_cast<News*>(news)->tell();
+    return 0;
+}
+
 struct Reply {
     BusMessage message;
     WaitList arrived;
@@ -47,15 +52,18 @@ Result<std::shared_ptr<Bus>> Bus::open() {
     return std::shared_ptr<Bus>(new Bus(bus));
 }
 
-BusSlot Bus::watch(const char* service, WaitList* changed) {
-    const auto wake = [](sd_bus_message*, void* list, sd_bus_error*) {
-        static_cast<WaitList*>(list)->wake_all();
-        return 0;
-    };
+BusSlot Bus::watch(const char* service, News* news) {
     const std::string match = fmt::format(
         "type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='{}'", service);
     sd_bus_slot* slot = nullptr;
-    sd_bus_add_match_async(get(), &slot, match.c_str(), wake, nullptr, changed);
+    sd_bus_add_match_async(get(), &slot, match.c_str(), tell, nullptr, news);
+    return BusSlot(slot);
+}
+
+BusSlot Bus::hear(BusMethod signal, News* news) {
+    sd_bus_slot* slot = nullptr;
+    sd_bus_match_signal_async(get(), &slot, signal.service, signal.path, signal.interface,
+                              signal.name, tell, nullptr, news);
     return BusSlot(slot);
 }
 

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <variant>
 
 #include "async/loop.h"
 #include "async/sync.h"
@@ -21,12 +22,23 @@ struct BusDeleter {
 using BusSlot = std::unique_ptr<sd_bus_slot, BusDeleter>;
 using BusMessage = std::unique_ptr<sd_bus_message, BusDeleter>;
 
-// Where a method is found on the bus.
+// Where a method or signal is found on the bus.
 struct BusMethod {
     const char* service;
     const char* path;
     const char* interface;
     const char* name;
+};
+
+// Tells one coroutine that something has changed since it asked last, also what came while it was
+// busy with the change before.
+class News {
+  public:
+    void tell() { change_.try_send({}); }
+    Task<> next() { (void)co_await change_.receive(); }
+
+  private:
+    Channel<std::monostate> change_{1};
 };
 
 // The message bus of the user's session, by which programs reach the desktop's services. Whoever
@@ -37,8 +49,11 @@ class Bus {
 
     sd_bus* get() const { return bus_.get(); }
 
-    // Wakes the list each time that the service with this name comes or goes, while the slot lives.
-    BusSlot watch(const char* service, WaitList* changed);
+    // Tells each time that the service with this name comes or goes, while the slot lives.
+    BusSlot watch(const char* service, News* news);
+
+    // Tells of each such signal, while the slot lives.
+    BusSlot hear(BusMethod signal, News* news);
 
     // Everything on the bus happens while this runs. It ends with the bus.
     static Task<> run(std::shared_ptr<Bus> self);

@@ -62,16 +62,30 @@ std::shared_ptr<Bus> connect(const TaskScope& scope) {
 struct Panel {
     std::shared_ptr<Bus> bus;
     std::string program = {};
+    bool has_host = true;  // that shows them
 
     static int add(sd_bus_message* call, void* self, sd_bus_error*) {
         static_cast<Panel*>(self)->program = sd_bus_message_get_sender(call);
         return sd_bus_reply_method_return(call, "");
     }
 
+    static int tell_host(sd_bus*, const char*, const char*, const char*, sd_bus_message* reply,
+                         void* self, sd_bus_error*) {
+        return sd_bus_message_append(reply, "b", int(static_cast<Panel*>(self)->has_host));
+    }
+
+    void set_host(bool is_there) {
+        has_host = is_there;
+        sd_bus_emit_signal(
+            bus->get(), "/StatusNotifierWatcher", "org.kde.StatusNotifierWatcher",
+            is_there ? "StatusNotifierHostRegistered" : "StatusNotifierHostUnregistered", "");
+    }
+
     void open() {
         static const sd_bus_vtable kTable[] = {
             SD_BUS_VTABLE_START(0),
             SD_BUS_METHOD("RegisterStatusNotifierItem", "s", "", add, SD_BUS_VTABLE_UNPRIVILEGED),
+            SD_BUS_PROPERTY("IsStatusNotifierHostRegistered", "b", tell_host, 0, 0),
             SD_BUS_VTABLE_END,
         };
         sd_bus_add_object_vtable(bus->get(), nullptr, "/StatusNotifierWatcher",
@@ -144,6 +158,11 @@ TEST(Tray, ShowsItsMenuToThePanel) {
         tray.show(
             {"quillmont", {2, std::vector<uint8_t>(16, 255)}, {{"Connect", choose("connect")}}});
         EXPECT_THAT(co_await labels(&panel), ElementsAre("1024 Connect"));
+        for (const bool has_host : {false, true}) {
+            panel.set_host(has_host);
+            co_await sleep(50ms);
+            EXPECT_EQ(tray.is_visible(), has_host);
+        }
         const auto icon = co_await other->call({panel.program.c_str(), "/StatusNotifierItem",
                                                 "org.freedesktop.DBus.Properties", "GetAll"},
                                                "s", "org.kde.StatusNotifierItem");
@@ -287,7 +306,7 @@ TEST(Keyring, MayGoWhileItAsksTheUser) {
     });
 }
 
-// Knows how large the user wants text, and nothing else.
+// Knows how large the user wants text, and how dark.
 struct Settings {
     static constexpr const char *kName = "org.freedesktop.portal.Desktop",
                                 *kPath = "/org/freedesktop/portal/desktop",
@@ -295,15 +314,23 @@ struct Settings {
 
     std::shared_ptr<Bus> bus;
     double text_scale;
+    uint32_t scheme = 0;
+    bool gets_dark = false;  // once the scheme has been read
 
-    static int read(sd_bus_message* call, void* self, sd_bus_error* error) {
+    static int read(sd_bus_message* call, void* data, sd_bus_error* error) {
+        auto& self = *static_cast<Settings*>(data);
         const char *group = "", *name = "";
         sd_bus_message_read(call, "ss", &group, &name);
-        if (std::string_view(group) != "org.gnome.desktop.interface" ||
-            std::string_view(name) != "text-scaling-factor")
-            return sd_bus_error_set(error, "org.freedesktop.portal.Error.NotFound", "unknown");
-        return sd_bus_reply_method_return(call, "v", "v", "d",
-                                          static_cast<Settings*>(self)->text_scale);
+        if (std::string_view(name) == "text-scaling-factor")
+            return sd_bus_reply_method_return(call, "v", "v", "d", self.text_scale);
+        if (std::string_view(name) == "color-scheme")
+            return sd_bus_reply_method_return(call, "v", "v", "u", self.scheme);
+        if (std::exchange(self.gets_dark, false)) {
+            self.scheme = 1;
+            sd_bus_emit_signal(self.bus->get(), kPath, kInterface, "SettingChanged", "ssv", group,
+                               "color-scheme", "u", self.scheme);
+        }
+        return sd_bus_error_set(error, "org.freedesktop.portal.Error.NotFound", "unknown");
     }
 
     void open() {
@@ -322,7 +349,7 @@ struct Settings {
     }
 };
 
-TEST(Appearance, FollowsHowLargeTextIsOnTheDesktop) {
+TEST(Appearance, FollowsTheDesktop) {
     run_with_bus([](TaskScope scope) -> Task<> {
         Settings settings{connect(scope), 1.25};
         settings.open();
@@ -335,6 +362,11 @@ TEST(Appearance, FollowsHowLargeTextIsOnTheDesktop) {
                 co_await sleep(5ms);
             EXPECT_EQ(now, (Appearance{.text_scale = scale}));
         }
+        settings.gets_dark = true;
+        settings.change(1);
+        for (int i = 0; i < 200 && !now.dark; ++i)
+            co_await sleep(5ms);
+        EXPECT_TRUE(now.dark);
     });
 }
 

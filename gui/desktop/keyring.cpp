@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "async/race.h"
-#include "async/wait_for.h"
 
 namespace torvale {
 namespace {
@@ -46,7 +45,7 @@ Task<Result<>> Keyring::prompt(std::string path) {
     sd_bus_match_signal_async(bus_->get(), &slot, kService, path.c_str(), kPrompt, "Completed",
                               take, nullptr, &answer);
     const BusSlot match(slot);
-    WaitList gone;
+    News gone;
     const BusSlot watch = bus_->watch(kService, &gone);
     const auto ask = [](Bus* bus, const char* path, Answer* answer) -> Task<Result<>> {
         CO_TRY(co_await bus->call({kService, path, kPrompt, "Prompt"}, "s", ""));
@@ -55,7 +54,7 @@ Task<Result<>> Keyring::prompt(std::string path) {
         if (*answer->dismissed) co_return fail(ErrorKind::Cancelled, "the keyring stays locked");
         co_return Result<>{};
     };
-    auto end = co_await race(ask(bus_.get(), path.c_str(), &answer), wait_for(&gone));
+    auto end = co_await race(ask(bus_.get(), path.c_str(), &answer), gone.next());
     if (end.index() == 0) co_return std::move(std::get<0>(end));
     co_return fail(ErrorKind::NotConnected, "the keyring has gone while it asked the user");
 }

@@ -5,7 +5,6 @@
 #include <string_view>
 #include <utility>
 
-#include "async/sync.h"
 #include "log/log.h"
 
 namespace torvale {
@@ -16,6 +15,7 @@ constexpr const char* kItem = "org.kde.StatusNotifierItem";
 constexpr const char* kMenuPath = "/Menu";
 constexpr const char* kMenu = "com.canonical.dbusmenu";
 constexpr const char* kWatcher = "org.kde.StatusNotifierWatcher";
+constexpr const char* kWatcherPath = "/StatusNotifierWatcher";
 constexpr int kFirstId = 1024;  // of the menu's items
 
 }  // namespace
@@ -233,17 +233,32 @@ void Tray::show(TrayContent content) {
         sd_bus_emit_signal(bus_->get(), kMenuPath, kMenu, "LayoutUpdated", "ui", ++revision_, 0);
 }
 
+// The watcher may run where no panel shows what it knows. Some don't tell.
+Task<bool> Tray::has_panel() {
+    const auto answer =
+        co_await bus_->call({kWatcher, kWatcherPath, "org.freedesktop.DBus.Properties", "Get"},
+                            "ss", kWatcher, "IsStatusNotifierHostRegistered");
+    int shown = 1;
+    if (answer) sd_bus_message_read(answer->get(), "v", "b", &shown);
+    co_return shown;
+}
+
 Task<> Tray::run() {
-    WaitList panel_changed;
-    const BusSlot watch = bus_->watch(kWatcher, &panel_changed);
+    News panel_changed;
+    const auto hear = [&](const char* signal) {
+        return bus_->hear({kWatcher, kWatcherPath, kWatcher, signal}, &panel_changed);
+    };
+    const BusSlot slots[] = {bus_->watch(kWatcher, &panel_changed),
+                             hear("StatusNotifierHostRegistered"),
+                             hear("StatusNotifierHostUnregistered")};
     for (bool first = true;; first = false) {
         const auto registered = co_await bus_->call(
-            {kWatcher, "/StatusNotifierWatcher", kWatcher, "RegisterStatusNotifierItem"}, "s",
-            kItemPath);
-        is_visible_ = registered.has_value();
+            {kWatcher, kWatcherPath, kWatcher, "RegisterStatusNotifierItem"}, "s", kItemPath);
+        is_visible_ = registered && co_await has_panel();
         if (!is_visible_ && first)
-            log_info("this desktop has no tray: {}", registered.error().text());
-        co_await panel_changed.wait();
+            log_info("this desktop has no tray: {}",
+                     registered ? "nothing shows it" : registered.error().text());
+        co_await panel_changed.next();
     }
 }
 

@@ -55,6 +55,8 @@ class Tray {
   private:
     struct Calls;  // of the desktop to this program
 
+    Task<bool> has_panel();
+
     const std::shared_ptr<Bus> bus_;
     const TrayAction on_activate_;
     std::vector<BusSlot> objects_;
