@@ -260,13 +260,15 @@ TEST(RoutingChoice, NeverLosesAProfileThatItCannotRead) {
             world->folder.write("routing/profiles.json", text);
             world->folder.write("routing/s-precious.txt", "x");
             co_await world->choice->load();
+            world->start_program();
+            co_await world->choice->load();
             EXPECT_EQ(world->choice->state->own.size(), is_json ? 1 : 0);
             EXPECT_EQ(fault_of(co_await save(world->choice.get(), "New", "a.example")), "");
             std::vector<std::string> files;
             for (const auto& file :
                  std::filesystem::directory_iterator(world->folder.path / "routing"))
                 files.push_back(world->folder.read("routing/" + file.path().filename().string()));
-            EXPECT_THAT(files, Contains(text));
+            EXPECT_EQ(std::ranges::count(files, text), 1);
             EXPECT_THAT(files, Contains("x"));
             EXPECT_THAT(files, Contains(HasSubstr("a.example")));
         });
