@@ -50,6 +50,8 @@ class Journey(MachineWithInternet):
         cls.order("user ada@example.com correct-horse", "token secret")
         cls.offer_nodes()
         os.environ["QUILLMONT_SERVICE"] = f"http://127.0.0.1:{port}"
+        # The nodes have one, too, for the program's trials.
+        cls.start_outside("python3", "-m", "http.server", str(port), "--bind", "127.0.0.1")
         until(lambda: f"127.0.0.1:{port}" in shell("ss -tln"))
 
     @classmethod
@@ -70,7 +72,7 @@ class Journey(MachineWithInternet):
         home = pathlib.Path(self.folder, user, "quillmont")
         if not home.exists():
             home.mkdir(parents=True, mode=0o700)
-            config = {"patchZemraConfig": {"test-url": "http://web.example/"}}
+            config = {"patchZemraConfig": {"test-url": "http://gone.example:81/"}}  # once used
             (home / "shared_preferences.json").write_text(json.dumps({"config": config}))
         environment = {**os.environ, "XDG_DATA_HOME": str(home.parent),
                        "SSL_CERT_FILE": str(self.folder / "certificate.pem")}

@@ -62,13 +62,6 @@ Task<Result<std::string>> account_key(std::shared_ptr<Bus> bus, Cell<bool>* asks
     co_return key;
 }
 
-// What is fetched through a node to see that it works: from the service, unless the user has set
-// another page.
-std::string test_url(const Settings& settings, const ServiceAddresses& addresses) {
-    const std::string& chosen = settings.core.test_url;
-    return chosen == kEndpointsUrl ? addresses.apis.front() + std::string(kEndpointsPath) : chosen;
-}
-
 std::vector<std::string> hosts_of(const std::vector<std::string>& addresses) {
     std::vector<std::string> hosts;
     for (const std::string& address : addresses)
@@ -93,7 +86,7 @@ Mind::Mind(Parts parts)
       tunnel_({.core = core_,
                .home = parts_.home,
                .preferences = parts_.preferences.get(),
-               .test_url = test_url(parts_.preferences->current->settings, addresses_),
+               .test_url = addresses_.apis.front() + std::string(kEndpointsPath),
                .ask_for_rights = rights_by_helper(
                    helper_, [this](std::string text) { question_ = std::move(text); }),
                .tell_loss =
