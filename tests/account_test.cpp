@@ -218,6 +218,39 @@ TEST(Account, OutlivesANetworkThatFails) {
     });
 }
 
+TEST(Account, KeepsRenewedTokens) {
+    run_in_world([](World* world) -> Task<> {
+        const auto account = world->start_program();
+        co_await account->start();
+        (void)co_await account->sign_in(kEmail, "correct horse");
+        co_await sleep(1s);
+        const auto who_starts = [&]() -> Task<std::string> {
+            const auto again = world->start_program();
+            co_await again->start();
+            co_return again->state->email;
+        };
+
+        // The disk is full for a while.
+        const auto file = world->folder.path / "account.dat";
+        std::filesystem::remove(file);
+        std::filesystem::create_directories(file / "x");
+        co_await sleep(20min);
+        co_await account->prepare();
+        co_await sleep(1s);
+        std::filesystem::remove_all(file);
+        co_await sleep(1min);
+        EXPECT_EQ(co_await who_starts(), kEmail);
+
+        // The user leaves while they are being renewed.
+        co_await sleep(20min);
+        TaskSet<Result<json::Value>> renewing;
+        renewing.start(account->ask("GET", "/api/v1/devices"));
+        co_await sleep(60ms);
+        co_await account->close();
+        EXPECT_EQ(co_await who_starts(), kEmail);
+    });
+}
+
 // What the program can't read today is there tomorrow.
 TEST(Account, NeverLosesWhatItCannotRead) {
     run_in_world([](World* world) -> Task<> {

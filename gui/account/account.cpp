@@ -2,9 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <chrono>
 #include <string_view>
 #include <utility>
 
+#include "async/race.h"
 #include "base/clock.h"
 #include "base/iso_time.h"
 #include "base/text.h"
@@ -17,6 +19,10 @@ namespace {
 using json::Value;
 using Object = Value::Object;
 
+using namespace std::chrono_literals;
+
+constexpr auto kBetweenSaves = 1min;          // while the disk is full
+constexpr auto kRefreshLimit = 2s;            // as the program exits
 constexpr int64_t kRefreshBefore = 60;        // seconds
 constexpr int64_t kClockTolerance = 60;       // between the service and this computer
 constexpr const char* kPlatform = "windows";  // so the service calls every computer
@@ -93,16 +99,28 @@ void Account::publish(auto change) {
 // The file follows at once, but nobody waits for it: who is signed in stays so for this run.
 void Account::change_vault(auto change) {
     change(vault_);
-    if (std::exchange(is_saved_, false)) saving_.start(keep_saved());
+    is_saved_ = false;
+    keeping_saved_.start(keep_saved());
 }
 
 Task<> Account::keep_saved() {
+    while (!co_await saving_.join([this] { return save(); }))
+        co_await sleep(kBetweenSaves);
+}
+
+Task<bool> Account::save() {
     AccountVault saved;
     do {
         saved = vault_;
-        co_await file_.save(saved);
+        is_saved_ = co_await file_.save(saved);
     } while (saved != vault_);
-    is_saved_ = true;
+    co_return is_saved_;
+}
+
+Task<> Account::close() {
+    if (refreshing_.is_running())
+        (void)co_await timeout(kRefreshLimit, refreshing_.join([this] { return refresh(); }));
+    if (!is_saved_) (void)co_await saving_.join([this] { return save(); });
 }
 
 Task<> Account::start() {

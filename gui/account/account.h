@@ -88,6 +88,9 @@ class Account {
     Task<Result<>> sign_in_with(SignInTicket ticket);
     Task<> sign_out();  // here at once; the service is told until this ends
 
+    // As the program exits: keeps who is signed in, also where his tokens are just being renewed.
+    Task<> close();
+
     // Mails a code, which sign_up or reset_password then want. `check`: the ticket of a puzzle.
     Task<Result<>> send_code(CheckPurpose purpose, std::string email, std::string check);
     Task<Result<>> reset_password(std::string email, std::string code, std::string password);
@@ -106,6 +109,7 @@ class Account {
     void publish(auto change);
     void change_vault(auto change);
     Task<> keep_saved();
+    Task<bool> save();
 
     Task<Result<>> enter(ServiceRequest request, const char* how);
     Task<Result<>> leave();
@@ -125,7 +129,8 @@ class Account {
     AccountVault vault_;
     uint64_t sessions_ = 0;  // that have begun since the program did
     bool is_saved_ = true;
-    TaskSlot saving_;
+    SharedRun<bool> saving_;
+    TaskSlot keeping_saved_;
     SharedRun<Result<>> refreshing_;
     SharedRun<Result<>> loading_;
     SharedRun<Result<>> leaving_;

@@ -61,13 +61,14 @@ Task<AccountVault> VaultFile::load() {
     co_return *std::move(vault);
 }
 
-Task<> VaultFile::save(AccountVault vault) {
-    if (!key_) co_return;
+Task<bool> VaultFile::save(AccountVault vault) {
+    if (!key_) co_return true;
     std::string text = is_keyrings_ ? std::string(kByKeyring) : "";
     text += key_->seal(json::write(vault));
     const auto saved = co_await run_blocking(
         [home = home_, text = std::move(text)] { return home->save(kFile, as_bytes(text)); });
     if (!saved) log_warning("account: the sign-in isn't kept: {}", saved.error().text());
+    co_return saved.has_value();
 }
 
 }  // namespace torvale

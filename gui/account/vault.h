@@ -81,7 +81,9 @@ class VaultFile {
     VaultFile(std::shared_ptr<const Home> home, KeyringKey keyring_key);
 
     Task<AccountVault> load();
-    Task<> save(AccountVault vault);  // one at a time; failures are logged
+
+    // One at a time. False: trying again may help. Without a key there is nothing to try.
+    Task<bool> save(AccountVault vault);
 
   private:
     const std::shared_ptr<const Home> home_;

@@ -211,6 +211,7 @@ Task<> Mind::start_core() {
 
 Task<> Mind::close() {
     (void)co_await race(parts_.preferences->save(), sleep(kSaveLimit));  // a disk may hang
+    (void)co_await race(account_.close(), sleep(2 * kSaveLimit));
     co_await disconnect();  // a core that has to be killed can't tidy up after itself
     (void)co_await core_->close();
 }
