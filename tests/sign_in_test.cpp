@@ -88,6 +88,19 @@ TEST(SignIn, AsksAgainWhatThereIsToSignInWith) {
     });
 }
 
+TEST(SignIn, KeepsItsFirstPage) {
+    run_in_world([](World* world) -> Task<> {
+        Window window(world);
+        co_await window.wait();
+        window.stage.tap(Role::button, "No account yet? Sign up");
+        co_await window.wait();
+        for (int i = 0; i < 2; ++i)  // before the next frame
+            window.stage.ui.input({.kind = Input::key, .text = "Escape"});
+        co_await window.wait();
+        (void)window.stage.find(Role::button, "No account yet? Sign up");
+    });
+}
+
 TEST(SignIn, LetsPeopleInWhoSolveThePuzzle) {
     run_in_world([](World* world) -> Task<> {
         Window window(world);

@@ -112,7 +112,9 @@ void SignIn::open(Kind kind, std::string email) {
 }
 
 void SignIn::back() {
-    route_.edit([](auto& route) { route.pop_back(); });
+    route_.edit([](auto& route) {
+        if (route.size() > 1) route.pop_back();  // two may come before the next frame
+    });
 }
 
 View SignIn::view() {
