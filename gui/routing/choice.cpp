@@ -434,6 +434,9 @@ Task<Result<>> RoutingChoice::download_missing(RoutingPresets presets) {
             if (!reply) co_return fail(fault(RoutingFaultKind::Download, reply.error().text()));
             if (reply->status != 200 || sha256_of(reply->body) != file.sha256)
                 co_return fail(fault(RoutingFaultKind::DataMissing, "sha256"));
+            const auto set =
+                ConvertedRuleSet::read(reply->body, file.behavior, Subscription::SetFormat::Ors);
+            if (!set) co_return fail(fault(RoutingFaultKind::DataMissing, set.error().text()));
             const auto saved =
                 co_await run_blocking([home = parts_.home, file, body = reply->body] {
                     return home->save(file.path().c_str(), as_bytes(body));

@@ -212,7 +212,7 @@ TEST(RoutingChoice, TakesPresetsFromTheService) {
         (void)co_await choice.select("builtin:blocked-only");
         EXPECT_EQ(fault_of(co_await choice.refresh()), "format");
 
-        const std::string content = "\x28\xB5\x2F\xFD...";
+        std::string content = "payload:";  // which the core would read as an empty one
         const auto set = [&](std::string url) {
             return R"({"rulesets": [{"name": "cn", "behavior": "domain", "format": "ors", "url": ")" +
                    url + R"(", "size": 7, "sha256": ")" + sha256_of(content) + R"("}], "items": [
@@ -227,8 +227,11 @@ TEST(RoutingChoice, TakesPresetsFromTheService) {
         }
         EXPECT_EQ(choice.state->presets.size(), 2);
 
-        world->files["https://api.example/base/cn.ors"] = content;
-        world->presets = set("/cn.ors");
+        for (const char* published : {"payload:", "\x28\xB5\x2F\xFD..."}) {
+            EXPECT_EQ(fault_of(co_await choice.refresh()), "dataMissing");
+            content = world->files["https://api.example/base/cn.ors"] = published;
+            world->presets = set("/cn.ors");
+        }
         EXPECT_EQ(fault_of(co_await choice.refresh()), "");
         EXPECT_EQ(choice.state->presets.size(), 2);  // one that the user has chosen stays
         EXPECT_EQ(choice.state->selected, "builtin:blocked-only");
