@@ -331,6 +331,16 @@ TEST(Service, SendsNothingTwiceThatMayHaveArrived) {
     });
 }
 
+TEST(Service, SignsNobodyOutWhileItIsDown) {
+    const std::pair<int, std::string> kCases[] = {
+        {401, texts::signed_out()}, {403, texts::signed_out()}, {503, texts::service_busy()}};
+    for (const auto& [status, text] : kCases) {
+        const auto refusal = std::make_shared<ServiceRefusal>();
+        refusal->request = "POST /api/v1/auth/refresh", refusal->status = status;
+        EXPECT_EQ(explain_account({ErrorKind::Other, refusal}), text) << status;
+    }
+}
+
 TEST(Service, TellsAStrangerFromSilence) {
     run_in_world([](World* world) -> Task<> {
         std::shared_ptr<ErrorCause> why = std::make_shared<NotTrusted>("certificate expired");

@@ -51,7 +51,9 @@ std::string explain_account(const Error& error) {
         if (refusal->code == "RATE_LIMITED" && refusal->retry_after)
             return texts::too_many_attempts_for(refusal->retry_after->count());
         if (const auto* text = find_text(refusal->code)) return (*text)();
-        if (refusal->request == "POST /api/v1/auth/refresh") return texts::signed_out();
+        const bool is_sign_out = refusal->status == 401 || refusal->status == 403;
+        if (is_sign_out && refusal->request == "POST /api/v1/auth/refresh")
+            return texts::signed_out();
         return refusal->status >= 500 ? texts::service_busy() : texts::something_wrong();
     }
     if (const auto* refusal = error.find<SignInRefusal>())
