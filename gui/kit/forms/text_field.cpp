@@ -13,6 +13,7 @@ namespace torvale {
 namespace {
 
 struct FieldFrame {
+    static constexpr bool is_field = true;
     bool wrong, filled;
     View child;
 

@@ -49,6 +49,23 @@ TEST(TextField, ScrollsAListAndKeepsTheCaretInSight) {
     EXPECT_LT(place().y, 500);
 }
 
+TEST(TextField, HearsThePointerInAllOfItsFrame) {
+    Cell<std::string> name = std::string("ada"), secret = std::string("horse");
+    Stage stage(Column{.children = {TextField{.text = &name, .name = "Name"}, Gap{20},
+                                    TextField{.text = &secret, .name = "Secret", .secret = true}}});
+    const Box& field = stage.find(Role::field, "Name");
+    stage.drag(field.origin() + Point{-8, -8}, {300, 0}, 0.2);
+    stage.ui.input({.kind = Input::type, .text = "bob"});
+    EXPECT_EQ(*name, "bob");
+
+    stage.tap(Role::field, "Secret");
+    stage.wait(1);
+    stage.tap(Role::button, "Show password");
+    stage.ui.input({.kind = Input::type, .text = "!"});
+    EXPECT_EQ(secret->size(), 6);
+    (void)stage.find(Role::button, "Hide password");
+}
+
 TEST(TextField, ComesIntoSightWithWhatStandsAboveIt) {
     constexpr double kBar = 72;
     Cell<std::string> name, list = std::string("a\nb\nc\nd\ne\nf\ng"), last;

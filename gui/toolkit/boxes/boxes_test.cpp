@@ -68,6 +68,42 @@ TEST(Press, IsReachedByKeysAndComesToRest) {
     EXPECT_TRUE(std::isinf(stage.ui.due()));
 }
 
+// The second press of a double click means only what was there at the first.
+TEST(Press, IsntMetByAClickThatMeantAnother) {
+    Cell<bool> is_open;
+    int again = 0, below = 0;
+    const auto button = [](std::string name, std::function<void()> act) {
+        return Press{.name = std::move(name), .on_tap = std::move(act), .child = Gap{100}};
+    };
+    Stage stage([&] {
+        return Stack{
+            .children = {button("List", [&] { ++below, is_open = true; }),
+                         when(*is_open, Frame{.child = button("Menu", [&] { ++again; })})}};
+    });
+    const auto click = [&](double after) {
+        stage.frame(after);
+        stage.ui.input({.kind = Input::press, .at = {50, 50}});
+        stage.ui.input({.kind = Input::release, .at = {50, 50}});
+        stage.frame();
+    };
+    click(1);
+    click(0.12);
+    EXPECT_EQ(below, 1);
+    EXPECT_EQ(again, 0);
+    click(1);
+    click(0.12);  // it's the same one
+    EXPECT_EQ(again, 2);
+}
+
+TEST(Press, ShowsTheFocusOnlyToWhoMovesItByKeys) {
+    Stage stage(Column{.children = {Press{.name = "Go", .on_tap = [] {}, .child = Gap{50}}}});
+    stage.tap(Role::button, "Go");
+    for (const char* key : {"Escape", "PageDown", "Tab"}) {
+        stage.ui.input({.kind = Input::key, .text = key});
+        EXPECT_EQ(stage.ui.find("Go").focused(), std::string_view(key) == "Tab") << key;
+    }
+}
+
 TEST(Press, IsPaintedOnWholePixelsOfAnyScale) {
     std::vector<View> rows;
     for (const char* name : {"1", "2", "3"})

@@ -14,6 +14,24 @@ double shake_of(const Input& input) {  // a hand moves so far without meaning it
     return input.finger ? 18 : 5;
 }
 
+namespace {
+
+Box* find_written(Box& box) {
+    if (box.view->writes) return &box;
+    for (const auto& child : box.children)
+        if (Box* const found = find_written(*child)) return found;
+    return nullptr;
+}
+
+// What is written in the field whose frame has this box in it.
+Box* field_around(Box* box) {
+    while (box && !box->view->is_field)
+        box = box->parent;
+    return box ? find_written(*box) : nullptr;
+}
+
+}  // namespace
+
 bool Ui::can_reach(const Box* box) const {
     if (!box) return false;
     for (; box; box = box->parent)
@@ -149,11 +167,16 @@ std::optional<Writing> Ui::writing() const {
 Box* Ui::uppermost(Point at) const {
     Box* found = nullptr;
     for (Box* box : seen())  // the last one is the uppermost
-        if ((box->view->hears || box->view->hovers) && box->painted_.holds(at) &&
+        if ((box->view->hears || box->view->hovers || box->view->is_field) &&
+            box->painted_.holds(at) &&
             box->area().grown(box->view->slop).holds(at - box->origin()) &&
             box->view->holds(*box, at - box->origin()))
             found = box;
-    return found;
+    Box* const field = field_around(found);
+    if (!field || !found->holds(field)) return found;
+    const bool is_on_track =
+        !found->view->is_field && at.x >= field->origin().x + field->size.width;
+    return is_on_track ? found : field;  // a list's thumb moves beside the text
 }
 
 Claim Ui::offer(Box* box, Input input) {
@@ -186,12 +209,17 @@ bool Ui::input(Input input) {
 }
 
 bool Ui::press_key(const Input& input) {
-    keyboard_ = true;
-    if (focus_) focus_->repaint();
+    const bool is_arrow =
+        input.text == "Up" || input.text == "Down" || input.text == "Left" || input.text == "Right";
+    const bool is_tab = input.text == "Tab" || input.text == "Backtab";
+    if (is_tab || input.text == "Enter" || (is_arrow && !writing())) {
+        keyboard_ = true;
+        if (focus_) focus_->repaint();
+    }
     if (input.is_tap_key())  // it may change what the pointer is told, until that moves again
         for (Box* box : hovered_)
             if (box->view->hovers) box->view->hover(*box, {});
-    if (input.text == "Tab" || input.text == "Backtab") return move_focus(input.text), true;
+    if (is_tab) return move_focus(input.text), true;
     const bool by_pointer = input.text == "Menu" && input.at != Point();
     Box* const to = by_pointer ? uppermost(input.at) : can_reach(focus_) ? focus_ : nullptr;
     if (by_pointer && to && to->view->writes) set_focus(to);
@@ -206,17 +234,19 @@ bool Ui::press_key(const Input& input) {
         if (meant && offer(box, input) != Claim::no) return true;
     }
     if (input.text == "Enter" && writing()) return move_focus(input.text), true;
-    const bool is_arrow =
-        input.text == "Up" || input.text == "Down" || input.text == "Left" || input.text == "Right";
     if (is_arrow) move_focus(input.text);
     return is_arrow;
 }
 
-// What was pressed has the keyboard from now on.
+// What was pressed has the keyboard from now on, but for a button within the field that has it.
 void Ui::focus_pressed() {
     Box* to = uppermost(pressed_);
+    if (to != meant_.lock().get()) return;
+    Box* const field = field_around(to);
     while (to && !to->view->presses && !to->view->writes)
         to = to->parent;
+    const bool is_button = to && to->view->presses;
+    if (field && (!is_button || field == focus_)) to = field;
     if (to || writing()) set_focus(to);
 }
 
@@ -228,8 +258,11 @@ void Ui::begin_gesture(const Input& input) {
     const bool again = now - pressed_at_ < 0.4 && std::hypot(way.x, way.y) < shake_of(input);
     taps_ = again ? taps_ + 1 : 1;
     trail_.clear(), pressed_ = input.at, pressed_at_ = now, dragged_ = held_ = false;
-    bool button = false;  // of those in each other, the inner one
-    for (Box* to = uppermost(input.at); to; to = to->parent)
+    Box* const pressed = uppermost(input.at);
+    if (!again) meant_ = pressed ? pressed->weak_from_this() : std::weak_ptr<Box>();
+    if (pressed != meant_.lock().get()) return;  // it has come since the first of two clicks
+    bool button = false;                         // of those in each other, the inner one
+    for (Box* to = pressed; to; to = to->parent)
         if (!to->view->presses || !std::exchange(button, true)) rivals_.push_back(to);
     if (!input.finger) return focus_pressed();
     after(kLongPress, [this, began = pressed_at_] {

@@ -83,8 +83,9 @@ class Ui {
     Point pressed_;
     double pressed_at_ = -1;
     int taps_ = 0;
-    bool dragged_ = false;  // away from where it was pressed
-    bool held_ = false;     // see Input
+    std::weak_ptr<Box> meant_;  // by the first of them
+    bool dragged_ = false;      // away from where it was pressed
+    bool held_ = false;         // see Input
     std::optional<Point> pointer_;
     std::vector<Box*> hovered_;  // the uppermost one first, then those around it
     std::string copied_;

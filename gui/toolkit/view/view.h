@@ -46,7 +46,8 @@ constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or 
 //     void offer(Box&) const                          box.offer(value): all below can ask for it
 //     double bleed() const                            how far it paints beyond its edges
 //     static constexpr double slop                    how far beyond them it hears the pointer
-//     static constexpr bool apart                     arrow keys lead neither into it nor out
+//     static constexpr bool is_field                  the pointer in it means the text written
+//     there static constexpr bool apart                     arrow keys lead neither into it nor out
 //     static constexpr bool is_read_first             before what it lies on, by keys and readers
 //     key, name, operator==                           who it is, what it's called, when it's equal
 //
@@ -82,7 +83,7 @@ class View {
         double slop = 0;   // and hears
         bool paints = false, group = false, roams = false, mounts = false;
         bool clips = false, hears = false, presses = false, grows = false;
-        bool hovers = false, writes = false, apart = false;
+        bool hovers = false, writes = false, is_field = false, apart = false;
         bool takes_over = false;  // a gesture that has opened it
         bool is_read_first = false;
     };
@@ -258,6 +259,7 @@ struct View::Held final : View::Any {
         roams = requires { T::roams; };
         mounts = requires { T::mounts; };
         clips = requires { T::clips; };
+        is_field = requires { T::is_field; };
         apart = requires { T::apart; };
         is_read_first = requires { T::is_read_first; };
         takes_over = requires { T::takes_over; };
