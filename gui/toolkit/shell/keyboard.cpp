@@ -3,6 +3,7 @@
 #include <QGuiApplication>
 #include <QInputMethod>
 #include <QKeyEvent>
+#include <algorithm>
 #include <map>
 #include <string>
 
@@ -40,7 +41,10 @@ void Keyboard::press(Ui& ui, const QKeyEvent& key, double time) {
         ui.input({.kind = Input::type, .text = typed, .time = time});
         return;
     }
+    // X11 may tell of a repetition as a press of its own, in the moment of a release.
+    const bool repeats = key.isAutoRepeat() || Stroke{key.key(), key.timestamp()} == released_;
     const std::string name = name_of(key);
+    if (repeats && (name == "Enter" || name == "Space") && !ui.writing()) return;
     const bool control = key.modifiers() & Qt::ControlModifier;
     if (name.empty() || (name.size() == 1 && !control)) return;
     ui.input({.kind = Input::key,
@@ -50,6 +54,10 @@ void Keyboard::press(Ui& ui, const QKeyEvent& key, double time) {
               .control = control});
 }
 
+void Keyboard::release(const QKeyEvent& key) {
+    released_ = {key.key(), key.timestamp()};
+}
+
 void Keyboard::write(Ui& ui, const QInputMethodEvent& event) {
     const std::string done = event.commitString().toStdString();
     const std::string open = event.preeditString().toStdString();
@@ -57,7 +65,17 @@ void Keyboard::write(Ui& ui, const QInputMethodEvent& event) {
     for (const auto& attribute : event.attributes())
         if (attribute.type == QInputMethodEvent::Cursor)
             caret = size_t(event.preeditString().left(attribute.start).toUtf8().size());
-    if (!done.empty()) ui.input({.kind = Input::type, .text = done});
+    const auto writing = ui.writing();
+    const bool corrects = event.replacementLength() > 0 && writing && writing->can_change;
+    if (corrects) {
+        const auto text = QString::fromStdString(writing->text);
+        const auto start = units_before(writing->text, writing->caret) + event.replacementStart();
+        const auto place = [&](int units) { return size_t(text.left(units).toUtf8().size()); };
+        ui.input({.kind = Input::select,
+                  .anchor = place(std::max(start, 0)),
+                  .caret = place(std::max(start + event.replacementLength(), 0))});
+    }
+    if (!done.empty() || corrects) ui.input({.kind = Input::type, .text = done});
     ui.input({.kind = Input::compose, .text = open, .caret = caret});
 }
 

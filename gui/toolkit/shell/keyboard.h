@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -17,11 +18,18 @@ int units_before(const std::string& text, size_t place);  // of UTF-16, as Qt co
 class Keyboard {
   public:
     void press(Ui& ui, const QKeyEvent& key, double time);
+    void release(const QKeyEvent& key);
     void write(Ui& ui, const QInputMethodEvent& event);
     void answer(const Ui& ui, QInputMethodQueryEvent& question) const;
     void follow(const Ui& ui);  // tells the input method what has changed
 
   private:
+    struct Stroke {
+        int key = 0;
+        uint64_t time = 0;
+        bool operator==(const Stroke&) const = default;
+    };
+    Stroke released_;
     std::optional<Writing> told_;
 };
 

@@ -259,6 +259,7 @@ class Window::Surface final : public QRasterWindow {
         if (cursor().shape() != shape) setCursor(shape);
     }
     void keyPressEvent(QKeyEvent* event) override { keyboard_.press(ui_, *event, now()); }
+    void keyReleaseEvent(QKeyEvent* event) override { keyboard_.release(*event); }
 
     QAccessibleInterface* accessibleRoot() const override {
         return QAccessible::queryAccessibleInterface(const_cast<Surface*>(this));

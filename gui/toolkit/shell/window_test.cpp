@@ -264,6 +264,25 @@ TEST(Window, TakesTextFromKeysAndInputMethods) {
     runtime.run(write_by_keys_and_by_an_input_method(), host_windows);
 }
 
+Task<void> correct_by_an_input_method() {
+    Cell<std::string> text(std::string("你 teh"));
+    Ui ui(Field{.text = &text, .takes_focus = true});
+    Window window(ui, "Test", {200, 100});
+    co_await sleep(milliseconds(20));
+    for (const auto& [correction, result] : {std::pair("the", "你 the"), std::pair("", "你 ")}) {
+        QInputMethodEvent event;
+        event.setCommitString(correction, -3, 3);
+        QCoreApplication::sendEvent(QGuiApplication::topLevelWindows().front(), &event);
+        EXPECT_EQ(*text, result);
+    }
+}
+
+TEST(Window, LetsInputMethodsCorrectWhatIsWritten) {
+    start_screens();
+    Runtime runtime;
+    runtime.run(correct_by_an_input_method(), host_windows);
+}
+
 struct Pad {  // notes what is done on it
     std::string* seen;
     Size layout(Box&, Size offered) const { return offered; }
@@ -337,6 +356,33 @@ Task<void> go_back() {
         QCoreApplication::sendEvent(QGuiApplication::topLevelWindows().front(), event);
         EXPECT_EQ(seen, "Escape");
     }
+}
+
+Task<void> hold_keys() {
+    std::string seen;
+    Ui ui(Pad{&seen});
+    Window window(ui, "Test", {200, 100});
+    co_await sleep(milliseconds(20));
+    const auto send = [](QEvent::Type type, int key, uint64_t time, bool repeats = false) {
+        QKeyEvent event(type, key, Qt::NoModifier, "", repeats);
+        event.setTimestamp(time);
+        QCoreApplication::sendEvent(QGuiApplication::topLevelWindows().front(), &event);
+    };
+    for (const int key : {Qt::Key_Return, Qt::Key_Down}) {
+        send(QEvent::KeyPress, key, 1000);
+        send(QEvent::KeyPress, key, 1500, true);
+        send(QEvent::KeyRelease, key, 1530);
+        send(QEvent::KeyPress, key, 1530);  // as X11 may tell it
+        send(QEvent::KeyRelease, key, 1600);
+        send(QEvent::KeyPress, key, 1700);
+    }
+    EXPECT_EQ(seen, "EnterEnterDownDownDownDown");
+}
+
+TEST(Window, PressesNothingTwiceWhileAKeyIsHeld) {
+    start_screens();
+    Runtime runtime;
+    runtime.run(hold_keys(), host_windows);
 }
 
 TEST(Window, KnowsAllWaysBack) {
