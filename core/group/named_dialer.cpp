@@ -23,9 +23,10 @@ Result<Route> route_through(OutboundRegistry& outbounds, const std::string& name
     const auto found = outbounds.resolve(name, flow, OutboundRegistry::Use::Connect);
     if (const auto* route = std::get_if<Route>(&found)) return *route;
     if (const auto* rematch = std::get_if<RematchRoute>(&found)) {
-        Route route;
-        route.outbound = rematch->outbound;
-        return route;
+        const NodeInfo& node = rematch->outbound->node_info();
+        return Route{.outbound = rematch->outbound,
+                     .chain = {*node.name},
+                     .provider_chain = {node.provider}};
     }
     if (std::holds_alternative<UnknownTarget>(found))
         return fail(refuse_dial(DialRefusal::Reason::UnknownNode, name));

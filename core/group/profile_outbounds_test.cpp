@@ -740,5 +740,22 @@ TEST(NamedDialer, RefusesWhatCantBeDialed) {
     }());
 }
 
+// A subscription may bring both a node and the one in front of it.
+TEST(NamedDialer, DialsThroughNodesThatOnlyRestartTheRules) {
+    Runtime().run([]() -> Task<> {
+        StoredProvider provider{.config = {.name = "sub"}, .content = ProviderContent()};
+        provider.content->nodes.push_back(read_node(
+            must(load_yaml("{name: again, type: rematch, target-rematch-name: x}")).root));
+        GroupConfig by_hand = group("group", Kind::Select, {});
+        by_hand.use = {"sub"};
+        OutboundPlan plan{.groups = {by_hand}};
+        plan.providers.push_back(std::move(provider));
+        const auto all = build(std::move(plan));
+        NamedDialer dialer(all, nullptr);
+        for (const char* name : {"again", "group"})
+            EXPECT_TRUE(co_await dialer.dial_tcp(name, {}, DomainAddress{"a.test", 80}));
+    }());
+}
+
 }  // namespace
 }  // namespace torvale
