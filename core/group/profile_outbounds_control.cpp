@@ -172,6 +172,7 @@ Result<bool> ProfileOutbounds::select(std::string_view group_name, std::string_v
         return fail(ErrorKind::InvalidInput, fmt::format("proxy not found: {}", member));
     const auto before = current_member(*group);
     group->pin(unless_empty(std::string(member)));
+    if (group->is_choice_in_doubt()) start_judging(entry);
     const bool has_changed = current_member(*group) != before;
     if (has_changed) {
         told_choices_ = current_members();
@@ -253,9 +254,13 @@ void ProfileOutbounds::doubt_choices(const EntryPtr& tested, Clock::time_point e
             if (tested != chosen || chosen->health.failing_since(group->url()) < ended) continue;
             group->test_now();
         }
-        if (judged_.insert(entry->name).second)
-            scope_->spawn_until_cancelled(holding(shared_from_this(), judge_choice(entry)));
+        start_judging(entry);
     }
+}
+
+void ProfileOutbounds::start_judging(const EntryPtr& group) {
+    if (scope_ && judged_.insert(group->name).second)
+        scope_->spawn_until_cancelled(holding(shared_from_this(), judge_choice(group)));
 }
 
 // The tests that the group has asked for leave out whoever has answered just before.

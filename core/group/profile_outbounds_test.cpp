@@ -631,6 +631,24 @@ TEST(Groups, GiveUpAChosenNodeWhereSomebodyHasTestedAllAtOneAddress) {
     }());
 }
 
+TEST(Groups, GiveUpADeadNodeSoonAfterSomebodyChoseIt) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        for (const bool is_up : {true, false}) {
+            Subscribed home({{"near", "dead"}}, {group("first", Kind::Fallback, {})});
+            home.network->delays.erase("dead");
+            home.all->start(home.scope);
+            co_await sleep(30s);
+            home.network->is_up = is_up;
+            must(home.all->select("first", "dead"));
+            co_await sleep(2s);
+            EXPECT_EQ(pick(*home.all, "a.com", "first"), is_up ? "near" : "dead");
+            co_await sleep(8s);
+            EXPECT_EQ(home.all->chosen("first"), is_up ? "" : "dead");
+            co_await home.stop();
+        }
+    }());
+}
+
 TEST(Groups, KeepAChosenNodeWhenTheNetworkGoesWhileOthersHaveJustAnswered) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Subscribed home({{"near", "far"}}, {group("first", Kind::Fallback, {})});
