@@ -6,6 +6,7 @@
 
 #include "base/number_ranges.h"
 #include "base/text.h"
+#include "base/unless_empty.h"
 #include "options/patterns.h"
 #include "options/section_reader.h"
 #include "profile/groups.h"
@@ -159,7 +160,7 @@ void read_common_keys(SectionReader& reader, GroupConfig& group) {
     group.use_position = read_positions(reader);
     if (const YamlValue* url = reader.find("url")) {
         if (url->sequence() || url->mapping()) reader.refuse_type("url", "string", *url);
-        if (url->text()) group.url = *url->text();
+        if (url->text()) group.url = unless_empty(*url->text());
     }
     group.proxies = reader.texts("proxies");
     group.use = reader.texts("use");

@@ -574,6 +574,18 @@ TEST(Capabilities, NameTypesThatRulesReallyHave) {
     EXPECT_EQ(core.rule_types.size(), static_cast<size_t>(RuleType::Match));  // all but UID
 }
 
+// Else all nodes would fail there.
+TEST(Profile, TakesAnEmptyTestAddressForNone) {
+    for (const char* url : {"", "url: ''"}) {
+        const auto profile = load_profile(fmt::format(
+            "proxy-providers: {{p: {{type: inline, health-check: {{enable: true, {0}}}}}}}\n"
+            "proxy-groups: [{{name: g, type: fallback, use: [p], {0}}}]",
+            url));
+        EXPECT_EQ(profile.value().proxy_providers[0].health_check.url, std::nullopt);
+        EXPECT_EQ(profile.value().groups[0].url, std::nullopt);
+    }
+}
+
 TEST(Profile, BoundsNestedGroups) {
     for (const int step : {1, -1}) {
         auto load = [&](int levels) {

@@ -4,6 +4,7 @@
 
 #include "base/number_ranges.h"
 #include "base/text.h"
+#include "base/unless_empty.h"
 #include "crypto/age.h"
 #include "options/notes.h"
 #include "options/patterns.h"
@@ -17,7 +18,7 @@ ProviderHealthCheck read_health_check(SectionReader& reader) {
     auto block = reader.section("health-check");
     if (!block) return check;
     check.enable = block->flag("enable");
-    check.url = block->text("url");
+    check.url = unless_empty(block->text("url"));
     check.interval = block->number<uint32_t>("interval");
     check.timeout = block->number<uint32_t>("timeout");
     check.lazy = block->optional_flag("lazy").value_or(true);
