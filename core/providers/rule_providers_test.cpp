@@ -80,6 +80,32 @@ TEST(RuleProviders, UpdatesTakeEffectAtOnceAndLast) {
     }());
 }
 
+TEST(RuleProviders, FollowTheListsThatTheyNameIntoTheNextProfile) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        std::vector<StoredRuleProvider> previous;
+        for (const Lines& sites : {Lines(), Lines{"a.test"}, Lines{"b.test"}}) {
+            const auto list = [](std::string name, RuleSetBehavior behavior, const Lines& rules) {
+                RuleProviderConfig config{.name = std::move(name),
+                                          .source = RuleProviderConfig::Inline{rules},
+                                          .behavior = behavior};
+                for (const std::string& rule : rules)
+                    config.raw.set(rule, YamlValue());
+                return config;
+            };
+            std::vector configs{
+                list("set", RuleSetBehavior::Classical, {"AND,((RULE-SET,sites))"})};
+            if (!sites.empty()) configs.push_back(list("sites", RuleSetBehavior::Domain, sites));
+            auto stored = must(load_rule_providers(std::move(configs), previous, f.home, f.geo));
+            f.rule_sets = stored.rule_sets;
+            for (const char* site : {"a.test", "b.test"})
+                EXPECT_EQ(f.matches(site), std::ranges::count(sites, site)) << site;
+            previous = std::move(stored.list);
+        }
+        co_return;
+    }());
+}
+
 TEST(RuleProviders, BrokenFilesLeaveTheOldRules) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Fixture f;

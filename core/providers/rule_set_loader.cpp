@@ -24,12 +24,20 @@ LoadedRuleSet take(const std::string& name, CompiledRuleSet compiled) {
             .geo_faults = std::move(compiled.geo_faults)};
 }
 
-const StoredRuleProvider* find_equal(const std::vector<StoredRuleProvider>& previous,
-                                     const RuleProviderConfig& config) {
-    for (const StoredRuleProvider& provider : previous)
-        if (provider.config->name == config.name)
-            return provider.config->raw == config.raw ? &provider : nullptr;
-    return nullptr;
+bool names_others(const RuleSet& set) {
+    const auto* program = std::get_if<RuleProgram>(&set.content);
+    return program && program->names_rule_sets;
+}
+
+// What was loaded for just the same provider. Rules that lead into the lists of their own profile
+// can't be used in another one.
+const LoadedRuleSet* find_equal(const std::vector<StoredRuleProvider>& previous,
+                                const RuleProviderConfig& config) {
+    const auto same =
+        std::ranges::find(previous, config.name, [](const auto& one) { return one.config->name; });
+    if (same == previous.end() || same->config->raw != config.raw) return nullptr;
+    const auto& set = same->loaded.set;
+    return set && !names_others(*set) ? &same->loaded : nullptr;
 }
 
 }  // namespace
@@ -122,10 +130,8 @@ Result<StoredRuleProviders> load_rule_providers(std::vector<RuleProviderConfig> 
                                                              rule_sets, std::move(file_names));
     work_in_parallel(providers.list.size(), [&](size_t i) {
         StoredRuleProvider& provider = providers.list[i];
-        const StoredRuleProvider* same = find_equal(previous, *provider.config);
-        provider.loaded = same && same->loaded.set
-                              ? same->loaded
-                              : providers.loader->load(*provider.config, provider.path);
+        const LoadedRuleSet* same = find_equal(previous, *provider.config);
+        provider.loaded = same ? *same : providers.loader->load(*provider.config, provider.path);
         if (provider.loaded.set) provider.slot->replace(provider.loaded.set);
     });
     return providers;

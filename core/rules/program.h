@@ -29,7 +29,8 @@ struct RuleProgram {
     UrlIndex urls;
     std::vector<Other> others;
 
-    bool reads_requests = false;                                 // URLs or user agents
+    bool names_rule_sets = false;  // of its profile, some perhaps in vain
+    bool reads_requests = false;   // URLs or user agents
     std::vector<std::shared_ptr<const RuleSetSlot>> mixed_sets;  // whose rules may read them too
 
     size_t memory() const;  // about

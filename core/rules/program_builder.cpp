@@ -250,6 +250,7 @@ Result<Condition> ProgramBuilder::compile_as_number(const RuleTerm& term) {
 }
 
 Result<Condition> ProgramBuilder::compile_rule_set(const RuleTerm& term) {
+    program_.names_rule_sets = true;
     auto known = sources_.rule_sets->find(term.payload);
     if (known == sources_.rule_sets->end())
         return refuse(fmt::format("rule set [{}] not found", term.payload));
