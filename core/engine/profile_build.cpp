@@ -50,8 +50,10 @@ Result<Contents> load_contents(ContentsSource source) {
     Contents contents;
     contents.rule_providers = TRY(load_rule_providers(std::move(source.rule_providers),
                                                       source.previous, source.home, source.geo));
+    const auto budget = std::make_shared<NodeBudget>();
     for (ProxyProviderConfig& provider : source.proxy_providers)
-        contents.proxy_providers.push_back(TRY(load_provider(std::move(provider), *source.home)));
+        contents.proxy_providers.push_back(
+            TRY(load_provider(std::move(provider), *source.home, budget)));
     contents.trust = TrustStore::with(std::move(source.custom_certificates));
     return contents;
 }

@@ -30,12 +30,11 @@ Group::Group(GroupConfig config, Settings settings)
       settings_(std::move(settings)),
       choice_(make_choice(config_)),
       smart_(config_.kind == Kind::Smart ? static_cast<SmartChoice*>(choice_.get()) : nullptr) {
-    const auto list = [](ProxyProvider& provider, const std::vector<Pattern>& patterns) {
-        return patterns.empty() ? std::nullopt : std::optional(provider.list_matching(patterns));
-    };
-    for (const auto& provider : settings_.providers)
-        sources_.push_back({provider, list(*provider, config_.filter_patterns),
-                            list(*provider, config_.exclude_patterns)});
+    for (const auto& provider : settings_.providers) {
+        sources_.push_back({provider, provider->list_matching(config_.filter_patterns), {}});
+        if (!config_.exclude_patterns.empty())
+            sources_.back().excluded = provider->list_matching(config_.exclude_patterns);
+    }
     NameFilter excluded(config_.exclude_patterns);
     std::ranges::copy_if(settings_.named, std::back_inserter(excluded_),
                          [&](const EntryPtr& one) { return excluded.matches(one->name); });
@@ -53,7 +52,7 @@ void Group::collect_members() const {
     members_ = settings_.named;
     std::vector<EntryPtr> excluded = excluded_;
     for (const auto& [provider, wanted, unwanted] : sources_) {
-        const auto& chosen = wanted ? provider->matching(*wanted) : provider->entries();
+        const auto& chosen = provider->matching(wanted);
         if (unwanted)
             std::ranges::copy(provider->matching(*unwanted), std::back_inserter(excluded));
         const auto place = std::ranges::find(config_.use_position, provider->config().name,

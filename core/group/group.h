@@ -94,7 +94,7 @@ class Group {
 
     struct Source {
         std::shared_ptr<ProxyProvider> provider;
-        std::optional<size_t> wanted;    // its list of them; absent: all
+        size_t wanted;                   // its list of them
         std::optional<size_t> excluded;  // absent: none
     };
     std::vector<Source> sources_;

@@ -251,6 +251,31 @@ TEST(ProfileOutbounds, NodesOfProvidersTakeNobodysPlace) {
     }());
 }
 
+// Each group has a place for each of them, and shows their names.
+TEST(ProfileOutbounds, LeavesOutListsThatFillTheMemoryInManyGroups) {
+    Runtime().run([]() -> Task<> {
+        for (const int groups : {500, 1000}) {
+            OutboundPlan plan;
+            for (const char* name : {"long", "short"}) {
+                StoredProvider provider{.config = {.name = name}, .content = ProviderContent()};
+                for (int i = 0; i < (name[0] == 'l' ? 100 : 1); ++i)
+                    provider.content->nodes.push_back(
+                        {NodeConfig{.name = std::to_string(i) + std::string(4000, 'n')}, {}});
+                if (!plan.providers.empty()) provider.budget = plan.providers[0].budget;
+                plan.providers.push_back(std::move(provider));
+            }
+            for (int i = 0; i < groups; ++i) {
+                plan.groups.push_back(group(std::to_string(i), Kind::Select, {}));
+                plan.groups.back().use = {"long", "short"};
+            }
+            const auto all = build(std::move(plan));
+            EXPECT_EQ(all->providers()[0]->entries().size(), groups == 500 ? 100u : 0u);
+            EXPECT_EQ(all->providers()[1]->entries().size(), 1u);
+        }
+        co_return;
+    }());
+}
+
 // Strangers write the names, and perhaps the patterns, too.
 TEST(ProfileOutbounds, TryNamesOfNewNodesBesideTheMainLoop) {
     Runtime().run([]() -> Task<> {

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "dial/mesh_route_view.h"
+#include "options/patterns.h"
 #include "options/section_reader.h"
 #include "profile/option_result.h"
 #include "regex/name_filter.h"
@@ -115,13 +116,14 @@ class MemberSettler {
                 return group.filter_patterns.empty() || filter.matches(name);
             };
             std::ranges::copy_if(nodes_, std::back_inserter(group.proxies), passes);
-            std::ranges::copy_if(set_aside_, std::back_inserter(dropped), passes);
+            for (const std::string& name : set_aside_)
+                if (passes(name)) dropped.push_back(brief_name(name));
         }
         if (group.proxies.empty() && group.use.empty()) {
             if (!group.include_all_proxies) refuse("`use` or `proxies` missing");
             group.proxies = {group.empty_fallback};
         }
-        bound_size(group, dropped.size());
+        bound_size(group, dropped);
         check_providers(group);
 
         const bool had_proxies = !group.proxies.empty();
@@ -156,10 +158,9 @@ class MemberSettler {
     }
 
     // A short profile could ask for every node in every one of thousands of groups.
-    void bound_size(const GroupConfig& group, size_t dropped) {
+    void bound_size(const GroupConfig& group, const Names& dropped) {
         constexpr size_t kMostMembers = 2'000'000;
-        members_ += dropped;
-        for (const auto* names : {&group.proxies, &group.use})
+        for (const auto* names : {&group.proxies, &group.use, &dropped})
             for (const std::string& name : *names)
                 members_ += 1 + name.size() / 64;  // a long name takes the place of several
         if (members_ > kMostMembers)
@@ -181,7 +182,7 @@ class MemberSettler {
             if (names_.is_outbound(name)) return false;
             if (!names_.set_aside.contains(name))
                 throw OptionError(fmt::format("{}: '{}' not found", group.name, name));
-            dropped.push_back(name);
+            dropped.push_back(brief_name(name));
             return true;
         });
     }
@@ -210,6 +211,7 @@ std::vector<GroupConfig> read_groups(const YamlSequence& entries,
                                      const std::vector<ProxyProviderConfig>& providers,
                                      ProfileNames& names, std::vector<ProfileWarning>& warnings) {
     std::vector<GroupConfig> groups;
+    size_t patterns = 0;
     for (size_t i = 0; i < entries.size(); ++i)
         at_line(lines, i, [&] {
             const YamlMapping& entry = *entries[i].mapping();
@@ -219,7 +221,11 @@ std::vector<GroupConfig> read_groups(const YamlSequence& entries,
             std::vector<OptionNote> notes;
             groups.push_back(with_prefix(fmt::format("proxy group[{}]: ", i),
                                          [&] { return read_group(entry, notes); }));
-            const std::string& group = groups.back().name;
+            const GroupConfig& last = groups.back();
+            patterns +=
+                last.filter_patterns.size() + last.exclude_patterns.size() + last.priorities.size();
+            bound_patterns(patterns);
+            const std::string& group = last.name;
             if (names.is_outbound(group) || !names.groups.insert(group).second)
                 throw OptionError(fmt::format("proxy group {}: the duplicate name", group));
             add_section_notes(warnings, fmt::format("proxy-groups.{}.", brief_name(group)), notes);

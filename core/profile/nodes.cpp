@@ -34,9 +34,9 @@ void set_aside_dependents(ProfileNodes& nodes, ProfileNames& names,
         const size_t index = lost.extract(lost.begin()).value();
         const NodeConfig& node = nodes.accepted[index];
         is_lost[index] = true;
-        nodes.set_aside.push_back(
-            {node.name, node.type,
-             fmt::format("dialer-proxy '{}' is not supported by this core", node.dialer_proxy)});
+        nodes.set_aside.push_back({node.name, node.type,
+                                   fmt::format("dialer-proxy '{}' is not supported by this core",
+                                               brief_name(node.dialer_proxy))});
         warnings.push_back(
             warn_set_aside(node.name, "proxies." + node.name, nodes.set_aside.back().reason));
         if (!is_builtin_outbound(node.name)) names.outbounds.erase(node.name);

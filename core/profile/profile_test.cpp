@@ -603,12 +603,31 @@ TEST(Profile, BoundsNestedGroups) {
     }
 }
 
+TEST(Profile, BoundsThePatternsOfAllFiltersTogether) {
+    std::string text = "x: &f '" + std::string(999, '`') + "'\nproxy-groups:\n";
+    for (int i = 0; i < 20; ++i)
+        text += fmt::format("- {{name: g{}, type: select, include-all: true, filter: *f}}\n", i);
+    EXPECT_TRUE(load_profile(text));
+    EXPECT_EQ(load_profile(text + "- {name: h, type: select, include-all: true, filter: a}")
+                  .error()
+                  .text(),
+              "more than 20000 patterns in filters");
+}
+
 // A short profile must not multiply them into one that fills the memory.
 TEST(Profile, BoundsLongNamesAndTexts) {
-    const std::string name(100'000, 'a');
-    const std::string warnings = load("proxies: [{name: " + name + ", type: direct, x: 1, y: 1}]");
+    std::string warnings =
+        load("proxies: [{name: " + std::string(4000, 'a') + ", type: direct, x: 1, y: 1}]");
     EXPECT_THAT(warnings, ::testing::HasSubstr("aaa...: y is ignored: unknown key"));
-    EXPECT_LT(warnings.size(), 5000u);
+    EXPECT_LT(warnings.size(), 2000u);
+
+    const std::string name(100'000, 'a');
+    warnings = load("proxies: [{name: " + name +
+                    ", type: direct}]\n"
+                    "proxy-groups: [{name: g, type: select, include-all: true}]");
+    EXPECT_THAT(warnings, ::testing::HasSubstr("aaa...: its name has more than 4096 bytes"));
+    EXPECT_THAT(warnings, ::testing::HasSubstr("dropped quarantined members: aaa"));
+    EXPECT_LT(warnings.size(), name.size() + 5000u);  // one of them names it as its place
 
     std::string nodes;
     for (int i = 0; i < 1000; ++i)

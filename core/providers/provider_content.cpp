@@ -106,6 +106,18 @@ std::optional<SubscriptionInfo> load_subscription(const ProxyProviderConfig& con
     return {};
 }
 
+// Nodes for which the profile has no room are as good as none.
+void fit_into(NodeBudget& budget, const ProxyProviderConfig& config,
+              std::vector<NodeEntry>& nodes) {
+    uint64_t size = size_of_settings(config) * nodes.size();
+    for (const NodeEntry& node : nodes)
+        std::visit([&](const auto& one) { size += one.name.size(); }, node.node);
+    const auto fits = budget.set(config.name, size);
+    if (fits) return;
+    log_warning("[Provider] {} stays without nodes: {}", config.name, fits.error().text());
+    nodes.clear();
+}
+
 uint64_t size_limit_of(const ProxyProviderConfig& config) {
     return size_limit_of(std::get_if<ProviderFetch>(&config.source));
 }
@@ -150,7 +162,8 @@ Result<std::optional<HomePath>> file_of(const ProxyProviderConfig& config, const
     return *std::move(path);
 }
 
-Result<StoredProvider> load_provider(ProxyProviderConfig config, const Home& home) {
+Result<StoredProvider> load_provider(ProxyProviderConfig config, const Home& home,
+                                     std::shared_ptr<NodeBudget> budget) {
     StoredProvider provider;
     provider.file = TRY(file_of(config, home));
     if (auto* payload = std::get_if<ProxyProviderConfig::Inline>(&config.source)) {
@@ -170,6 +183,8 @@ Result<StoredProvider> load_provider(ProxyProviderConfig config, const Home& hom
             log_warning("[Provider] {} local cache unusable ({}): {}", config.name, path.text(),
                         content.error().text());
     }
+    if (provider.content) fit_into(*budget, config, provider.content->nodes);
+    provider.budget = std::move(budget);
     provider.config = std::move(config);
     return provider;
 }

@@ -9,6 +9,7 @@
 #include "base/byte_budget.h"
 #include "base/text.h"
 #include "providers/provider.h"
+#include "proxy/catalogue/read_node.h"
 #include "regex/name_filter.h"
 #include "yaml/scalar.h"
 
@@ -55,16 +56,6 @@ void write_settings(const ProxyProviderConfig& provider, YamlMapping& entry) {
     write("routing-mark", set.routing_mark);
 }
 
-// Of the texts that `write_settings` copies into each node.
-uint64_t size_of_settings(const ProxyProviderConfig& provider) {
-    const ProviderOverride& set = provider.override;
-    uint64_t size = provider.dialer_proxy.size();
-    for (auto* text : {&set.up, &set.down, &set.dialer_proxy, &set.name_cert_verify,
-                       &set.interface_name, &set.ip_version})
-        if (*text) size += (*text)->size();
-    return size;
-}
-
 // Gives the nodes their new names. What patterns can make of short names is bounded.
 class Renamer {
   public:
@@ -75,10 +66,17 @@ class Renamer {
           limit_(size_limit_of(std::get_if<ProviderFetch>(&provider.source))),
           budget_(limit_) {}
 
+    // A name that is too long to be used comes back only as long as it takes to be refused.
     Result<std::string> rename(std::string name) {
+        constexpr uint64_t kMostMeanwhile = 64 << 10;  // a later rule may shorten it
         for (const ProxyNameRule& rule : rules_) {
-            auto renamed = rule.pattern.replace(name, rule.target, limit_);
-            if (!renamed && renamed.error().find<BudgetExceeded>()) return renamed;
+            auto renamed =
+                rule.pattern.replace(name, rule.target, std::min(limit_, kMostMeanwhile));
+            if (!renamed && renamed.error().find<BudgetExceeded>()) {
+                if (limit_ <= kMostMeanwhile) return renamed;
+                name.resize(kLongestNodeName + 1, '.');
+                return name;
+            }
             if (!renamed)
                 return fail(ErrorKind::InvalidData,
                             "proxy name replace error: " + renamed.error().text());
@@ -86,7 +84,7 @@ class Renamer {
         }
         name = prefix_ + name + suffix_;
         TRY(budget_.spend(name.size()));
-        return name;
+        return name.substr(0, kLongestNodeName + 1);
     }
 
   private:
@@ -98,6 +96,15 @@ class Renamer {
 };
 
 }  // namespace
+
+uint64_t size_of_settings(const ProxyProviderConfig& provider) {
+    const ProviderOverride& set = provider.override;
+    uint64_t size = provider.dialer_proxy.size();
+    for (auto* text : {&set.up, &set.down, &set.dialer_proxy, &set.name_cert_verify,
+                       &set.interface_name, &set.ip_version})
+        if (*text) size += (*text)->size();
+    return size;
+}
 
 Result<YamlSequence> filter_provider_entries(const ProxyProviderConfig& provider,
                                              const YamlSequence& entries) {

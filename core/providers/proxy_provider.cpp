@@ -5,8 +5,10 @@
 #include <utility>
 
 #include "async/runtime.h"
+#include "base/byte_budget.h"
 #include "log/log.h"
 #include "outbound/health_check.h"
+#include "providers/provider_filter.h"
 #include "proxy/catalogue/build_node.h"
 #include "regex/name_filter.h"
 
@@ -43,6 +45,7 @@ std::vector<EntryPtr> make_entries(const std::vector<NodeEntry>& nodes, const st
 
 std::vector<EntryPtr> choose(const std::vector<EntryPtr>& entries,
                              const std::vector<Pattern>& patterns) {
+    if (patterns.empty()) return entries;
     NameFilter filter(patterns);
     std::vector<EntryPtr> chosen;
     std::ranges::copy_if(entries, std::back_inserter(chosen),
@@ -52,6 +55,27 @@ std::vector<EntryPtr> choose(const std::vector<EntryPtr>& entries,
 
 }  // namespace
 
+Result<ProxyProvider::Entries> ProxyProvider::make(const std::vector<NodeEntry>& nodes,
+                                                   const ProxyProviderConfig& config,
+                                                   const NodeSupplies& supplies,
+                                                   const Patterns& patterns) {
+    Entries entries{
+        make_entries(nodes, config.name, supplies), {}, size_of_settings(config) * nodes.size()};
+    for (const EntryPtr& entry : entries.all)
+        entries.size += entry->name.size();
+    for (const std::vector<Pattern>& some : patterns)
+        TRY(entries.add_list(some));
+    return entries;
+}
+
+Result<> ProxyProvider::Entries::add_list(const std::vector<Pattern>& patterns) {
+    constexpr uint64_t kPlace = 64;  // what a member takes in a group, without its name
+    matching.push_back(choose(all, patterns));
+    for (const EntryPtr& entry : matching.back())
+        size += kPlace + entry->name.size();
+    return ByteBudget(NodeBudget::kMost).spend(size);
+}
+
 ProxyProvider::ProxyProvider(StoredProvider stored, Services services, NodeSupplies supplies)
     : Provider({.kind = ResourceKind::ProxyProvider,
                 .name = stored.config.name,
@@ -60,15 +84,23 @@ ProxyProvider::ProxyProvider(StoredProvider stored, Services services, NodeSuppl
                std::get_if<ProviderFetch>(&stored.config.source), std::move(services)),
       config_(std::make_shared<const ProxyProviderConfig>(std::move(stored.config))),
       supplies_(std::move(supplies)),
+      budget_(std::move(stored.budget)),
       subscription_(stored.subscription) {
     if (!stored.content) return;
-    install({make_entries(stored.content->nodes, config_->name, supplies_), {}});
+    install(*make(stored.content->nodes, *config_, supplies_, {}));
     set_version(std::move(stored.content->digest), stored.content->updated_at);
 }
 
 size_t ProxyProvider::list_matching(std::vector<Pattern> patterns) {
-    entries_.matching.push_back(choose(entries_.all, patterns));
+    auto fits = entries_.add_list(patterns);
+    if (fits) fits = budget_->set(config_->name, entries_.size);
     patterns_.push_back(std::move(patterns));
+    if (!fits) {
+        log_warning("[Provider] {} stays without nodes, as too many groups have them: {}",
+                    config_->name, fits.error().text());
+        install({.all = {}, .matching = {patterns_.size(), std::vector<EntryPtr>()}});
+        (void)budget_->set(config_->name, 0);
+    }
     return patterns_.size() - 1;
 }
 
@@ -102,15 +134,12 @@ Task<Result<YamlMapping>> ProxyProvider::definition(std::string node) const {
 }
 
 Task<Result<ProxyProvider::Install>> ProxyProvider::prepare(Reader read) {
-    auto entries =
-        CO_TRY(co_await run_heavy([config = config_, supplies = supplies_, patterns = patterns_,
-                                   read = std::move(read)]() -> Result<Entries> {
-            const auto nodes = TRY(read_provider_nodes(*config, TRY(read())));
-            Entries entries{make_entries(nodes, config->name, supplies), {}};
-            for (const std::vector<Pattern>& some : patterns)
-                entries.matching.push_back(choose(entries.all, some));
-            return entries;
-        }));
+    auto entries = CO_TRY(co_await run_heavy([config = config_, supplies = supplies_,
+                                              patterns = patterns_,
+                                              read = std::move(read)]() -> Result<Entries> {
+        return make(TRY(read_provider_nodes(*config, TRY(read()))), *config, supplies, patterns);
+    }));
+    CO_TRY(budget_->set(config_->name, entries.size));
     co_return Install([this, entries = std::move(entries)]() mutable {
         install(std::move(entries));
         if (check) check->run_now();

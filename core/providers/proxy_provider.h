@@ -28,9 +28,9 @@ class ProxyProvider final : public Provider {
     uint64_t version() const { return version_; }  // rises when the entries change
     const std::optional<SubscriptionInfo>& subscription() const { return subscription_; }
 
-    // Keeps a list of the entries whose names match any of the patterns; gives its number. Trying
-    // thousands of names takes long, so it is done while new entries are made, not on the main
-    // loop. Call it before the provider starts.
+    // Keeps a list of the entries whose names match any of the patterns, or of all where there is
+    // no pattern; gives its number. Trying thousands of names takes long, so it is done while new
+    // entries are made, not on the main loop. Call it before the provider starts.
     size_t list_matching(std::vector<Pattern> patterns);
     const std::vector<EntryPtr>& matching(size_t list) const { return entries_.matching[list]; }
 
@@ -48,11 +48,18 @@ class ProxyProvider final : public Provider {
     struct Entries {
         std::vector<EntryPtr> all;
         std::vector<std::vector<EntryPtr>> matching;  // by the number of the list
+        uint64_t size = 0;                            // as the budget counts
+
+        Result<> add_list(const std::vector<Pattern>& patterns);
     };
+    static Result<Entries> make(const std::vector<NodeEntry>& nodes,
+                                const ProxyProviderConfig& config, const NodeSupplies& supplies,
+                                const Patterns& patterns);
     void install(Entries entries);
 
     const std::shared_ptr<const ProxyProviderConfig> config_;
     const NodeSupplies supplies_;
+    const std::shared_ptr<NodeBudget> budget_;
     Patterns patterns_;  // of each list
     Entries entries_;
     std::unordered_map<std::string_view, EntryPtr> by_name_;

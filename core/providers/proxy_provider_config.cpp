@@ -136,11 +136,14 @@ ProxyProviderConfig read_provider(const std::string& name, const YamlMapping& ma
 std::vector<ProxyProviderConfig> read_proxy_providers(const YamlMapping& providers,
                                                       std::vector<ProfileWarning>& warnings) {
     std::vector<ProxyProviderConfig> read;
+    size_t patterns = 0;
     for (const auto& [name, mapping] : providers) {
         if (name == "default") throw OptionError("can not defined a provider called `default`");
         read.push_back(with_prefix(fmt::format("parse proxy provider {} error: ", name), [&] {
             return read_provider(name, *mapping.mapping(), warnings);
         }));
+        patterns += read.back().filter_patterns.size() + read.back().exclude_patterns.size();
+        bound_patterns(patterns);
     }
     return read;
 }

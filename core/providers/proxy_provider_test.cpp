@@ -22,12 +22,13 @@ struct Fixture : testing::TemporaryHome {
     std::shared_ptr<UpdateLog> reports = std::make_shared<UpdateLog>();
     ProxyProviderConfig config{.name = "sub", .source = ProviderFetch{.url = "http://a/"}};
     std::function<void()> changed;
+    std::shared_ptr<NodeBudget> budget = std::make_shared<NodeBudget>();
 
     Fixture() { config.filter_patterns.push_back(must(Pattern::compile(""))); }
 
     std::shared_ptr<ProxyProvider> load() const {
         return std::make_shared<ProxyProvider>(
-            must(load_provider(config, *home)),
+            must(load_provider(config, *home, budget)),
             ProxyProvider::Services{home, fetcher, reports, changed}, testing::plain_supplies());
     }
     static std::string names(const ProxyProvider& provider) {
@@ -112,6 +113,39 @@ TEST(ProxyProvider, LeavesOutBrokenNodesOnly) {
         f.fetcher->body = "vless://u@a:1?security=reality&pbk=x#bad";
         EXPECT_EQ((co_await provider->update()).error().text(),
                   "proxy 0: invalid REALITY public key");
+    }());
+}
+
+TEST(ProxyProvider, StaysAsItIsWhereTheProfileHasNoRoomForMore) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        const auto provider = f.load();
+        f.fetcher->body = kOne;
+        must(co_await provider->update());
+        must(f.budget->set("another one", NodeBudget::kMost - 5));
+        f.fetcher->body = kTwo;
+        EXPECT_EQ((co_await provider->update()).error().text(),
+                  "length limit exceeded (limit 268435456 bytes)");
+        EXPECT_EQ(f.names(*provider), "one ");
+        EXPECT_EQ(f.names(*f.load()), "one ");
+        f.config.override.up = "1000";  // is written into each node
+        EXPECT_EQ(f.names(*f.load()), "");
+    }());
+}
+
+TEST(ProxyProvider, LeavesOutNodesWithEndlessNames) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        for (int i = 0; i < 6; ++i)
+            f.config.override.proxy_names.push_back(
+                {must(Pattern::compile("^o.*$")), "$&$&$&$&$&$&$&$&"});
+        const auto provider = f.load();
+        f.fetcher->body = kTwo;
+        must(co_await provider->update());
+        const Entry& first = *provider->entries().at(0);
+        EXPECT_LT(first.name.size(), 5000u);
+        EXPECT_EQ(first.unsupported()->reason, "its name has more than 4096 bytes");
+        EXPECT_TRUE(provider->find("two")->outbound());
     }());
 }
 

@@ -101,6 +101,8 @@ NodeEntry read_node(const YamlMapping& entry) {
     SectionReader reader(entry, notes, "", KeySpelling::AnyCaseOrUnderscore);
     NodeConfig node{.name = reader.required_text("name"), .type = *type->text()};
     try {
+        if (node.name.size() > kLongestNodeName)
+            throw OptionRefusal(fmt::format("its name has more than {} bytes", kLongestNodeName));
         const NodeKind& kind = find_kind(node.type);
         node.kind = kind.outbound;
         refuse_unsupported_blocks(reader);

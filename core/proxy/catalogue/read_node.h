@@ -13,6 +13,7 @@ namespace torvale {
 // In one profile or subscription. Each node costs memory for as long as it can be chosen, and
 // strangers write these lists.
 inline constexpr size_t kMostNodes = 100'000;
+inline constexpr size_t kLongestNodeName = 4096;  // which every group shows again
 
 // A node that this core can't use. The profile loads without it, but its name stays taken.
 struct RefusedNode {
