@@ -614,6 +614,25 @@ TEST(Profile, BoundsThePatternsOfAllFiltersTogether) {
               "more than 20000 patterns in filters");
 }
 
+// Each connection would have to pass all of them.
+TEST(Profile, BoundsSubRulesThatLeadIntoEachOther) {
+    const auto load_lists = [](int count, const std::string& rule) {
+        std::string text = "rules: ['SUB-RULE,(NETWORK,TCP),L0']\nsub-rules:\n";
+        for (int i = 0; i <= count; ++i) {
+            text += fmt::format("  L{}:\n", i);
+            for (int line = 0; line < 10; ++line)
+                text += i == count ? "  - " + rule + "\n"
+                                   : fmt::format("  - SUB-RULE,(NETWORK,TCP),L{}\n", i + 1);
+        }
+        return load(text);
+    };
+    EXPECT_EQ(load_lists(12, "'DST-PORT,80,DIRECT'"),
+              "sub-rule error: [L7] leads through more than 1000000 rules");
+    EXPECT_EQ(load_lists(5, "'DST-PORT,80,DIRECT'"),
+              "sub-rule error: [L0] leads through more than 1000000 rules");
+    EXPECT_EQ(load_lists(5, "'DOMAIN,a.test,DIRECT'"), "");
+}
+
 // A short profile must not multiply them into one that fills the memory.
 TEST(Profile, BoundsLongNamesAndTexts) {
     std::string warnings =

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <map>
 #include <span>
 #include <unordered_map>
 
@@ -140,47 +142,81 @@ std::string write_module_rule(const ipc::MitmModuleRule& rule,
     return line;
 }
 
-// Lists of rules may lead into one another, but never back.
-class CycleSearch {
+// Rules that are tried one by one, as no index answers them all at once.
+struct SlowRules {
+    uint64_t count = 0;
+    std::map<std::string, uint64_t> entered;  // how often each of the other lists
+
+    void add(const RuleLine& rule) {
+        using enum RuleType;
+        constexpr RuleType kIndexed[] = {Domain,      DomainSuffix,   DomainKeyword,
+                                         DomainRegex, DomainWildcard, IpCidr,
+                                         IpCidr6,     SrcIpCidr,      UrlRegex};
+        if (std::ranges::count(kIndexed, rule.term.type) > 0) return;
+        ++count;
+        if (rule.term.type == SubRule) ++entered[rule.target];
+    }
+};
+
+// Lists of rules may lead into one another, but never back, nor so often that each connection would
+// have to pass millions of rules.
+class WayCheck {
   public:
-    explicit CycleSearch(std::span<const SubRuleList> lists) {
+    explicit WayCheck(std::span<const SubRuleList> lists) {
         for (const SubRuleList& list : lists)
             lists_.emplace(list.name, &list);
     }
 
-    void run(std::span<const SubRuleList> lists) {
+    void run(const SlowRules& profile, std::span<const SubRuleList> lists) {
         for (const SubRuleList& list : lists) {
-            if (is_done_.emplace(list.name, false).second) open_.push_back({&list});
+            if (lengths_.emplace(list.name, kOpen).second) open_.push_back({&list});
             while (!open_.empty())
                 step();
         }
+        (void)length_of("rules", profile);
     }
 
   private:
+    static constexpr uint64_t kOpen = UINT64_MAX;  // in place of a list's length
+
     struct Open {
         const SubRuleList* list;
         size_t next = 0;
+        SlowRules slow = {};
     };
+
+    uint64_t length_of(std::string_view list, const SlowRules& slow) const {
+        constexpr uint64_t kMostRules = 1'000'000;
+        uint64_t length = slow.count;
+        for (const auto& [target, times] : slow.entered)
+            if (const auto known = lengths_.find(target); known != lengths_.end())
+                length += times * known->second;
+        if (length > kMostRules)
+            throw OptionError(fmt::format("sub-rule error: [{}] leads through more than {} rules",
+                                          brief_name(list), kMostRules));
+        return length;
+    }
 
     void step() {
         Open& top = open_.back();
         const auto& [name, rules] = *top.list;
         if (top.next == rules.size()) {
-            is_done_[name] = true;
+            lengths_[name] = length_of(name, top.slow);
             open_.pop_back();
             return;
         }
         const size_t index = top.next++;
         const RuleLine& rule = rules[index];
+        top.slow.add(rule);
         if (rule.term.type != RuleType::SubRule) return;
         auto target = lists_.find(rule.target);
         if (target == lists_.end())
             throw OptionError(fmt::format("sub-rules[{}][{}] [{}] error: sub-rule [{}] not found",
                                           name, index, rule.text, rule.target));
-        auto [state, is_new] = is_done_.emplace(rule.target, false);
+        auto [length, is_new] = lengths_.emplace(rule.target, kOpen);
         if (is_new) {
             open_.push_back({target->second});
-        } else if (!state->second) {
+        } else if (length->second == kOpen) {
             refuse_cycle(rule.target);
         }
     }
@@ -195,7 +231,7 @@ class CycleSearch {
     }
 
     std::unordered_map<std::string_view, const SubRuleList*> lists_;
-    std::unordered_map<std::string_view, bool> is_done_;
+    std::unordered_map<std::string_view, uint64_t> lengths_;
     std::vector<Open> open_;
 };
 
@@ -214,8 +250,9 @@ ProfileRules read_rules(
         sub_rule_names.insert(list.first);
 
     ListChecker checker("rules", references, sub_rule_names, warnings);
+    SlowRules slow;
     for (size_t i = 0; i < rules.size(); ++i)
-        at_line(lines, i, [&] { checker.check(rules[i], i, Place::Profile); });
+        at_line(lines, i, [&] { slow.add(checker.check(rules[i], i, Place::Profile)); });
     checker.warn_of_unreachable_rules();
 
     ProfileRules result;
@@ -253,7 +290,7 @@ ProfileRules read_rules(
         sub.warn_of_unreachable_rules();
         result.sub_rules.push_back({name, std::move(checked)});
     }
-    CycleSearch(result.sub_rules).run(result.sub_rules);
+    WayCheck(result.sub_rules).run(slow, result.sub_rules);
     return result;
 }
 
