@@ -57,9 +57,12 @@ Children children(const DomainSet::Trie& trie, const uint32_t* starts, size_t no
     return {begin - node, i * 64 + std::countr_zero(ones) - begin};
 }
 
-// Begins at the root, or behind a label that a * took.
-bool search(const DomainSet::Trie& trie, const uint32_t* starts, size_t node,
-            std::string_view rest) {
+// Begins at the root, or behind a label that a * took. Of such ways a name can have millions
+// through a list that somebody made for it; after the last of `ways` nothing matches any more.
+bool search(const DomainSet::Trie& trie, const uint32_t* starts, size_t node, std::string_view rest,
+            size_t& ways) {
+    if (ways == 0) return false;
+    --ways;
     bool at_label = node == 0;
     for (; !rest.empty(); rest.remove_prefix(1)) {
         auto [label, count] = children(trie, starts, node);
@@ -70,7 +73,7 @@ bool search(const DomainSet::Trie& trie, const uint32_t* starts, size_t node,
                 if (labels[i] == '+') return true;
                 if (labels[i] != '*') continue;
                 size_t dot = std::min(rest.find('.'), rest.size());
-                if (search(trie, starts, label + i + 1, rest.substr(dot))) return true;
+                if (search(trie, starts, label + i + 1, rest.substr(dot), ways)) return true;
             }
             i = 0;
         }
@@ -129,7 +132,8 @@ bool DomainSet::matches(std::string_view name) const {
     if (is_empty() || name.empty() || name.size() > kLongestName) return false;
     std::array<char, kLongestName> reversed;
     reverse_characters(name, reversed.data());
-    return search(trie_, starts_.data(), 0, {reversed.data(), name.size()});
+    size_t ways = 10'000;
+    return search(trie_, starts_.data(), 0, {reversed.data(), name.size()}, ways);
 }
 
 Result<void> DomainSetBuilder::add(std::string_view pattern) {

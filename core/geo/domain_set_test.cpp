@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <random>
 
 #include "base/text.h"
+#include "base/thread_time.h"
 
 namespace torvale {
 namespace {
@@ -60,6 +62,25 @@ TEST(DomainSet, MatchesWhatItsPatternsSay) {
                 << host << " in " << testing::PrintToString(patterns);
         }
     }
+}
+
+// Strangers write lists, too.
+TEST(DomainSet, SearchesNoLongerWhereEachLabelCouldBeAnyOther) {
+    constexpr int kLabels = 17;
+    std::vector<std::string> patterns;
+    for (uint32_t stars = 0; stars < 1 << kLabels; ++stars) {
+        patterns.emplace_back("c");
+        for (int i = 0; i < kLabels; ++i)
+            patterns.back() += stars >> i & 1 ? ".*" : ".a";
+    }
+    const DomainSet set = make(patterns);
+    std::string name;
+    for (int i = 0; i < kLabels; ++i)
+        name += ".a";
+    const auto begun = thread_time();
+    EXPECT_TRUE(set.matches("c" + name));
+    EXPECT_FALSE(set.matches("b" + name));
+    EXPECT_LT(thread_time() - begun, std::chrono::milliseconds(5));
 }
 
 TEST(DomainSet, TakesAnyScriptAsTheNetworkKnowsItAndAnyLength) {
