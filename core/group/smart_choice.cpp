@@ -54,9 +54,10 @@ void SmartChoice::learn_members(const ChoiceInput& input) {
 void SmartChoice::learn_factors(std::span<const EntryPtr> members) {
     if (known_factors_.size() > 2 * members.size()) known_factors_.clear();
     const SharedTime time;
+    TimeLimit limit{std::chrono::seconds(1)};  // of all together, also where each is quick
     for (const EntryPtr& member : members) {
         const auto [known, is_new] = known_factors_.try_emplace(member->name, 1);
-        if (!is_new) continue;
+        if (!is_new || limit.is_over()) continue;
         const auto found = std::ranges::find_if(
             factors_, [&](const auto& one) { return one.first.matches(member->name); });
         if (found != factors_.end()) known->second = found->second;

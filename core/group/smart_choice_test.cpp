@@ -177,6 +177,20 @@ TEST(SmartChoice, TriesThePatternsOfPrioritiesOnceForEachName) {
     EXPECT_LT(4 * time_to_pick(), first);
 }
 
+TEST(SmartChoice, GivesThePatternsOfPrioritiesOneSecondTogether) {
+    GroupConfig config;
+    for (int i = 0; i < 2000; ++i)
+        config.priorities.emplace_back("x" + std::to_string(i), 2);
+    Fixture f({}, std::move(config));
+    for (int i = 0; i < 20'000; ++i) {
+        f.members.push_back(std::make_shared<Entry>());
+        f.members.back()->name = "node" + std::to_string(i);
+    }
+    const auto begun = thread_time();
+    f.pick();
+    EXPECT_LT(thread_time() - begun, 2s);
+}
+
 TEST(SmartBook, LearnsNothingWhileNobodyAnswers) {
     in_virtual_time([]() -> Task<> {
         for (const bool network_works : {false, true}) {
