@@ -13,6 +13,7 @@
 #include "providers/provider.h"
 #include "providers/provider_file.h"
 #include "providers/provider_filter.h"
+#include "providers/rule_set_cache.h"
 
 namespace torvale {
 namespace {
@@ -157,7 +158,7 @@ Result<HomePath> subscription_file_of(const HomePath& path, const Home& home) {
 
 Result<std::optional<HomePath>> file_of(const ProxyProviderConfig& config, const Home& home) {
     if (std::holds_alternative<ProxyProviderConfig::Inline>(config.source)) return std::nullopt;
-    auto path = home.resolve_for_profile(path_of(config));
+    auto path = RuleSetCache::resolve_beside(home, path_of(config));
     if (!path) return fail(refuse(config, path.error()));
     return *std::move(path);
 }

@@ -1,4 +1,5 @@
 #include "providers/rule_providers.h"
+#include "providers/provider_content.h"
 
 #include <gtest/gtest.h>
 
@@ -153,6 +154,24 @@ TEST(RuleProviders, CachesWhatIsInUse) {
         EXPECT_EQ(f.cached().size(), 3u);
         EXPECT_FALSE(std::ranges::count(f.cached(), entry));
         co_await f.close();
+    }());
+}
+
+// Whoever writes a profile could change the rules of another one.
+TEST(RuleProviders, LeaveEntriesOfTheCacheAlone) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        const std::string entry = std::string(64, 'A') + "-domain-text-0.0.9-1.ors";
+        for (const auto& [path, may] : {std::pair("rule-set-cache/" + entry, false),
+                                        {"Rule-Set-Cache/../RULE-SET-CACHE/" + entry, false},
+                                        {"rule-set-cache/own.ors", true},
+                                        {"rules/" + entry, true}}) {
+            std::get<ProviderFetch>(f.config.source).path = path;
+            EXPECT_EQ(load_rule_providers({f.config}, {}, f.home, f.geo).has_value(), may) << path;
+            const ProxyProviderConfig nodes{.name = "nodes", .source = ProviderFetch{.path = path}};
+            EXPECT_EQ(load_provider(nodes, *f.home).has_value(), may) << path;
+        }
+        co_return;
     }());
 }
 

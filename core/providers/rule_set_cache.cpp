@@ -40,15 +40,22 @@ std::string entry_behind(std::string_view name) {
 
 }  // namespace
 
+Result<HomePath> RuleSetCache::resolve_beside(const Home& home, std::string_view path) {
+    static const Pattern kAnyVersion = *Pattern::compile(
+        fmt::format("^{}/[.]?[0-9a-f]{{64}}-[^/]*[.]ors([.][^/]*)?$", kFolder), Letters::AnyCase);
+    HomePath resolved = TRY(home.resolve_for_profile(path));
+    if (kAnyVersion.matches(resolved.text()))
+        return fail(ErrorKind::PermissionDenied, "profile cannot access protected host state");
+    return resolved;
+}
+
 std::string RuleSetCache::entry_of(const RuleProviderConfig& config,
                                    std::string_view digest) const {
     const auto& [behavior, format] = std::tie(config.behavior, config.format);
     if (behavior.value_or(RuleSetBehavior::Domain) != RuleSetBehavior::Domain) return {};
     if (format == RuleSetFormat::Ors) return {};
-    std::string entry =
-        fmt::format("{}-{}-{}-{}-{}.ors", digest, behavior ? word_of(*behavior) : "auto",
-                    format ? word_of(*format) : "auto", kVersion, kRevision);
-    return taken_.contains(entry) ? std::string() : entry;
+    return fmt::format("{}-{}-{}-{}-{}.ors", digest, behavior ? word_of(*behavior) : "auto",
+                       format ? word_of(*format) : "auto", kVersion, kRevision);
 }
 
 std::shared_ptr<const RuleSet> RuleSetCache::load(const std::string& entry) const {
@@ -79,7 +86,7 @@ void RuleSetCache::keep(const std::map<std::string, std::shared_ptr<const RuleSe
     if (!files) return;
     for (const auto& [name, is_folder] : *files) {
         const std::string entry = entry_behind(name);
-        if (is_folder || entry.empty() || used.contains(entry) || taken_.contains(name)) continue;
+        if (is_folder || entry.empty() || used.contains(entry)) continue;
         const auto path = path_of(*home_, name);
         const auto removed = path ? home_->remove_file(*path) : fail(path.error());
         if (!removed)

@@ -2,7 +2,6 @@
 
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <string_view>
 
@@ -17,9 +16,11 @@ namespace torvale {
 // functions take their time: not for the main loop.
 class RuleSetCache {
   public:
-    // A provider's own file may lie in the cache's folder too; `taken` are the names of those.
-    RuleSetCache(std::shared_ptr<const Home> home, std::set<std::string> taken)
-        : home_(std::move(home)), taken_(std::move(taken)) {}
+    explicit RuleSetCache(std::shared_ptr<const Home> home) : home_(std::move(home)) {}
+
+    // Where a provider keeps its file: as `Home::resolve_for_profile`, but never in place of an
+    // entry. Other files may lie in the cache's folder.
+    static Result<HomePath> resolve_beside(const Home& home, std::string_view path);
 
     // The entry for what a provider makes of this file; empty if that isn't worth one.
     std::string entry_of(const RuleProviderConfig& config, std::string_view digest) const;
@@ -31,7 +32,6 @@ class RuleSetCache {
 
   private:
     const std::shared_ptr<const Home> home_;
-    const std::set<std::string> taken_;
 };
 
 }  // namespace torvale

@@ -53,7 +53,7 @@ Result<std::optional<HomePath>> file_of(const RuleProviderConfig& config, const 
     } else {
         return std::nullopt;
     }
-    return TRY(home.resolve_for_profile(path));
+    return TRY(RuleSetCache::resolve_beside(home, path));
 }
 
 Result<LoadedRuleSet> RuleSetLoader::compile(const RuleProviderConfig& config,
@@ -114,10 +114,8 @@ Result<StoredRuleProviders> load_rule_providers(std::vector<RuleProviderConfig> 
                                                 std::shared_ptr<GeoDatabases> geo) {
     StoredRuleProviders providers;
     const auto rule_sets = std::make_shared<RuleSetTable>();
-    std::set<std::string> file_names;
     for (RuleProviderConfig& config : configs) {
         auto path = TRY(file_of(config, *home));
-        if (path) file_names.insert(path->text().substr(path->text().rfind('/') + 1));
         auto slot = std::make_shared<RuleSetSlot>(config.behavior);
         rule_sets->emplace(config.name, slot);
         providers.list.push_back({std::make_shared<const RuleProviderConfig>(std::move(config)),
@@ -126,8 +124,8 @@ Result<StoredRuleProviders> load_rule_providers(std::vector<RuleProviderConfig> 
                                   {}});
     }
     providers.rule_sets = rule_sets;
-    providers.loader = std::make_shared<const RuleSetLoader>(std::move(home), std::move(geo),
-                                                             rule_sets, std::move(file_names));
+    providers.loader =
+        std::make_shared<const RuleSetLoader>(std::move(home), std::move(geo), rule_sets);
     work_in_parallel(providers.list.size(), [&](size_t i) {
         StoredRuleProvider& provider = providers.list[i];
         const LoadedRuleSet* same = find_equal(previous, *provider.config);

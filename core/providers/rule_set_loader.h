@@ -30,11 +30,11 @@ struct LoadedRuleSet {
 class RuleSetLoader {
   public:
     RuleSetLoader(std::shared_ptr<const Home> home, std::shared_ptr<GeoDatabases> geo,
-                  std::shared_ptr<const RuleSetTable> rule_sets, std::set<std::string> taken)
+                  std::shared_ptr<const RuleSetTable> rule_sets)
         : home_(home),
           geo_(std::move(geo)),
           rule_sets_(std::move(rule_sets)),
-          cache_(std::move(home), std::move(taken)) {}
+          cache_(std::move(home)) {}
 
     Result<LoadedRuleSet> compile(const RuleProviderConfig& config, std::string_view file) const;
 
