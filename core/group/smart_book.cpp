@@ -15,6 +15,7 @@ constexpr Seconds kHalfLife = 10min;
 constexpr auto kLevelTime = 10s;  // after which a member that rested is trusted a little more
 constexpr auto kDestinationLife = 1h;
 constexpr size_t kMostDestinations = 4096;
+constexpr size_t kSilentSites = 2;  // one alone may have failed by itself
 
 double weight_after(Clock::duration age) {
     return std::exp2(-Seconds(std::max<Clock::duration>(age, 0s)) / kHalfLife);
@@ -102,6 +103,10 @@ void SmartBook::succeeded(std::string_view name) {
 void SmartBook::failed(const Failure& failure) {
     if (failure.blame == Blame::Destination) return note(failure.destination, failure.member);
     suspects_.insert(failure.member);
+    auto& sites = member(failure.member).silent_for;
+    if (!failure.destination.empty() && sites.size() < kSilentSites)
+        sites.insert(failure.destination);
+    is_its_turn_ = failure.member != last_answered_;
     const auto count = [this, failure] { blame(failure); };
     if (failure.blame == Blame::Member)
         count();
@@ -174,6 +179,8 @@ void SmartBook::answered(std::string_view name, std::string_view destination,
     network_works(elapsed.value_or(Clock::duration::max()));
     succeeded(name);
     member(name).failed_destinations.clear();
+    member(name).silent_for.clear();
+    last_answered_ = name;
     const auto found = destinations_.find(destination);
     if (found == destinations_.end() || !elapsed) return;
     const double millis = Millis(*elapsed).count();
@@ -198,6 +205,15 @@ std::optional<Clock::duration> SmartBook::rests_for(std::string_view name) const
 bool SmartBook::is_dead(std::string_view name) const {
     const Member* one = find_in(members_, name);
     return one && one->is_dead;
+}
+
+bool SmartBook::seems_silent(std::string_view name) const {
+    const Member* one = find_in(members_, name);
+    return one && one->silent_for.size() >= kSilentSites;
+}
+
+std::string_view SmartBook::silent_one_with_a_turn() const {
+    return is_its_turn_ && seems_silent(last_answered_) ? last_answered_ : std::string_view();
 }
 
 std::optional<Clock::duration> SmartBook::next_return() const {

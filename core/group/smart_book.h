@@ -67,7 +67,13 @@ class SmartBook {
     // Milliseconds on top of a member's delay.
     double penalty(std::string_view member) const;
     std::optional<Clock::duration> rests_for(std::string_view member) const;
-    bool is_dead(std::string_view member) const;         // by the last test
+    bool is_dead(std::string_view member) const;  // by the last test
+
+    // Since it last answered, it was only tried in vain, for several sites. Without a network that
+    // goes for all of them: so whoever answered last has every other turn.
+    bool seems_silent(std::string_view member) const;
+    std::string_view silent_one_with_a_turn() const;  // empty: none
+
     std::optional<Clock::duration> next_return() const;  // of a member that rests
 
     // How long a connection through it takes at most, as far as one can tell.
@@ -103,6 +109,7 @@ class SmartBook {
         bool is_on_probation = false;
         bool is_dead = false;
         std::set<std::string, std::less<>> failed_destinations;
+        std::set<std::string> silent_for;  // sites since it last answered
         std::optional<Average> connect;
 
         void settle(Clock::time_point now);
@@ -119,6 +126,8 @@ class SmartBook {
     std::map<std::string, Member, std::less<>> members_;
     std::map<std::string, Destination, std::less<>> destinations_;
     Doubts doubts_;
+    std::string last_answered_;
+    bool is_its_turn_ = false;  // another one was tried since, in vain
     std::set<std::string> suspects_;
     std::function<void()> test_;
     bool is_testing_ = false;

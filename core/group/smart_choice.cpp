@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <tuple>
 
 #include "log/log.h"
 #include "regex/shared_time.h"
@@ -74,15 +75,17 @@ double SmartChoice::score(const ChoiceInput& input, size_t place) const {
     return book_.rests_for(name) ? kNone : delays_[place] + book_.penalty(name);
 }
 
-// Without delays to go by: whoever hasn't failed there, and doesn't rest or will be back first.
+// Without delays to go by: whoever hasn't failed there, doesn't seem silent, and doesn't rest or
+// will be back first.
 size_t SmartChoice::soonest(const ChoiceInput& input, const SmartBook::Destination* known) const {
-    using Rank = std::pair<bool, Clock::duration>;
+    if (const auto turn = place_of(book_.silent_one_with_a_turn())) return *turn;
+    using Rank = std::tuple<bool, bool, Clock::duration>;
     constexpr Rank kBest;
-    Rank lowest(true, Clock::duration::max());
+    Rank lowest(true, true, Clock::duration::max());
     size_t best = 0;
     for (size_t i = 0; i < input.members.size() && lowest != kBest; ++i) {
         const Entry& member = *input.members[i];
-        const Rank rank(has_failed(known, member),
+        const Rank rank(has_failed(known, member), book_.seems_silent(member.name),
                         book_.rests_for(member.name).value_or(Clock::duration::zero()));
         if (rank >= lowest) continue;
         lowest = rank;

@@ -135,6 +135,30 @@ TEST(SmartChoice, LeavesMembersThatHaveFailedWithoutKnowingDelays) {
     });
 }
 
+TEST(SmartChoice, LeavesSilentMembersWithoutKnowingDelays) {
+    in_virtual_time([]() -> Task<> {
+        Fixture f({{"a", 0}, {"b", 0}, {"c", 0}, {"d", 0}});
+        const auto try_in_vain = [&f](std::initializer_list<const char*> sites) {
+            std::string tried;
+            for (const char* site : sites) {
+                const auto now = Clock::now();
+                tried += f.pick(site);
+                f.choice.book().failed({tried.substr(tried.size() - 1), site, now - 5s, now,
+                                        SmartBook::Blame::MemberOrNetwork});
+            }
+            return tried;
+        };
+        EXPECT_EQ(try_in_vain({"x", "x", "x", "y"}), "aaaa");
+        EXPECT_EQ(f.pick("z"), "b");
+        f.choice.book().answered("b", "z", 10ms);
+        EXPECT_EQ(f.pick("x"), "b");
+
+        // Without a network.
+        EXPECT_EQ(try_in_vain({"s", "t", "u", "v", "w", "x", "y", "z"}), "bbcbcbdb");
+        co_return;
+    });
+}
+
 // As for a subscription of which no node works any more.
 std::chrono::nanoseconds time_to_choose_among(int64_t members) {
     Fixture f({});
