@@ -138,6 +138,8 @@ class ProfileOutbounds final : public OutboundRegistry,
     Task<Result<Health::Measured>> test_alone(EntryPtr entry, Probe probe, bool remember);
     void doubt_choices(const EntryPtr& tested, Clock::time_point ended);
     Probe usual_probe(const Group& group, const Entry& member) const;
+    Probe probe_of(const Group& group, const Entry& member) const;
+    std::optional<std::chrono::milliseconds> time_limit_of(const Entry& member) const;
     void start_judging(const EntryPtr& group);
     Task<> judge_choice(EntryPtr group);
     static Task<Result<Health::Measured>> test_member(std::shared_ptr<ProfileOutbounds> all,

@@ -116,6 +116,7 @@ void ProfileOutbounds::add_provider(StoredProvider stored) {
 Task<Result<Health::Measured>> ProfileOutbounds::test_member(std::shared_ptr<ProfileOutbounds> all,
                                                              EntryPtr member, Probe probe) {
     if (!all) co_return fail(ErrorKind::Cancelled);
+    if (const auto own = all->time_limit_of(*member)) probe.timeout = *own;
     co_return co_await all->test(std::move(member), std::move(probe), false);
 }
 

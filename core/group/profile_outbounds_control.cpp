@@ -307,7 +307,7 @@ Task<> ProfileOutbounds::test_with_another(Group* group, std::set<std::string> s
     HealthCheck::Round round;
     TaskSet<Result<Health::Measured>> tests;
     for (const EntryPtr& member : asked)
-        tests.start(test(member, group->probe(), false));
+        tests.start(test(member, probe_of(*group, *member), false));
     while (tests.is_owed()) {
         const auto [place, result] = co_await tests.next();
         if (!result) round.failures.push_back({asked[place], group->url()});
@@ -343,7 +343,22 @@ Probe ProfileOutbounds::usual_probe(const Group& group, const Entry& member) con
                                  [&](const auto& one) { return one.probe.url == group.url(); }))
             return targets.front().probe;
     }
-    return group.probe();
+    return probe_of(group, member);
+}
+
+// At the group's address. Those who offer nodes know best how long these may take.
+Probe ProfileOutbounds::probe_of(const Group& group, const Entry& member) const {
+    Probe probe = group.probe();
+    if (const auto own = time_limit_of(member)) probe.timeout = *own;
+    return probe;
+}
+
+std::optional<Millis> ProfileOutbounds::time_limit_of(const Entry& member) const {
+    const auto source = std::ranges::find(providers_, member.provider,
+                                          [](const auto& one) { return one->config().name; });
+    const uint32_t limit =
+        source == providers_.end() ? 0 : (*source)->config().health_check.timeout;
+    return limit ? std::optional(Millis(limit)) : std::nullopt;
 }
 
 void ProfileOutbounds::tell_change() const {

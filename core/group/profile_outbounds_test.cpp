@@ -442,14 +442,18 @@ struct Network final : SocketFactory {
 // an interface of its name. Subscriptions may have addresses of their own that are tested.
 struct Subscribed {
     explicit Subscribed(const std::vector<std::vector<std::string>>& subscriptions,
-                        std::vector<GroupConfig> groups, bool has_own_urls = false) {
+                        std::vector<GroupConfig> groups, bool has_own_urls = false,
+                        uint32_t timeout = 0) {
         services->sockets = network;
         OutboundPlan plan;
         for (const auto& nodes : subscriptions) {
             StoredProvider& stored = plan.providers.emplace_back();
             stored.config.name = nodes[0];
-            stored.config.health_check = {
-                .enable = true, .url = "http://192.0.2.1/", .interval = 60, .lazy = false};
+            stored.config.health_check = {.enable = true,
+                                          .url = "http://192.0.2.1/",
+                                          .interval = 60,
+                                          .timeout = timeout,
+                                          .lazy = false};
             if (has_own_urls) *stored.config.health_check.url += nodes[0];
             stored.config.source = ProviderFetch();
             stored.content.emplace();
@@ -534,6 +538,22 @@ TEST(Groups, PassOverNodesOnThisMachineThatNobodyHasChosen) {
         EXPECT_EQ(pick(*home.all, "a.com", "first"), "notice3");
         EXPECT_EQ(pick(*home.all, "a.com", "in turn"), "notice3");
         co_await home.stop();
+    }());
+}
+
+TEST(Groups, GiveNodesTheTimeThatTheirProviderNames) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        for (const uint32_t limit : {0, 4000}) {
+            GroupConfig first = group("first", Kind::Fallback, {});
+            first.url = "http://192.0.2.1/";
+            first.timeout = 300;
+            Subscribed home({{"slow", "quick"}}, {first}, true, limit);
+            home.network->delays["slow"] = 800ms;
+            home.all->start(home.scope);
+            co_await sleep(10s);
+            EXPECT_EQ(pick(*home.all, "a.com", "first"), limit ? "slow" : "quick");
+            co_await home.stop();
+        }
     }());
 }
 
