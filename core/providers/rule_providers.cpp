@@ -5,6 +5,7 @@
 
 #include "async/runtime.h"
 #include "log/log.h"
+#include "providers/retry_delay.h"
 
 namespace torvale {
 
@@ -32,6 +33,7 @@ StoredRuleProvider RuleProvider::stored() const {
 void RuleProvider::install(LoadedRuleSet loaded) {
     stored_.loaded = std::move(loaded);
     stored_.slot->replace(stored_.loaded.set);
+    if (!stored_.loaded.geo_faults.empty()) lacks_rules_.wake_all();
     warn_if_useless();
 }
 
@@ -60,6 +62,17 @@ Task<> RuleProvider::complete() {
          path = stored_.path]() -> Result<LoadedRuleSet> { return loader->load(*config, path); });
     const bool is_overtaken = stored_.loaded.set != before;
     if (loaded && loaded->set && !is_overtaken) install(std::move(*loaded));
+}
+
+Task<> RuleProvider::keep_complete() {
+    for (uint32_t failures = 0;; ++failures) {
+        while (stored_.loaded.geo_faults.empty()) {
+            failures = 0;
+            co_await lacks_rules_.wait();
+        }
+        co_await sleep(retry_delay(failures, std::chrono::hours(24)));
+        co_await complete();
+    }
 }
 
 // A database that was just downloaded may turn out to lack something too, but not for ever.
@@ -113,10 +126,12 @@ void RuleProviders::start(const TaskScope& scope) {
         scope.spawn_until_cancelled(holding(shared_from_this(), std::move(work)));
     };
     for (const auto& provider : list_)
-        run([](RuleProvider* provider) -> Task<> {
+        run([](RuleProvider* provider, TaskScope scope) -> Task<> {
             co_await provider->complete();
+            scope.spawn_until_cancelled(
+                holding(provider->shared_from_this(), provider->keep_complete()));
             co_await provider->keep_up_to_date();
-        }(provider.get()));
+        }(provider.get(), scope));
     run(keep_cache());
 }
 

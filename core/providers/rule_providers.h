@@ -23,8 +23,10 @@ class RuleProvider final : public Provider {
     const LoadedRuleSet& loaded() const { return stored_.loaded; }
     StoredRuleProvider stored() const;
 
-    // Loads again if rules were left out for want of a geo database.
+    // Loads again if rules were left out for want of a geo database; the second one whenever that
+    // is so, with growing pauses.
     Task<> complete();
+    Task<> keep_complete();
 
   private:
     using Load = std::function<Result<LoadedRuleSet>()>;
@@ -38,6 +40,7 @@ class RuleProvider final : public Provider {
     StoredRuleProvider stored_;
     const std::shared_ptr<const RuleSetLoader> loader_;
     const std::shared_ptr<GeoUpdater> geo_;
+    WaitList lacks_rules_;
 };
 
 // All of one profile. Lives on the main loop.

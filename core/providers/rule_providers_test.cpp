@@ -195,5 +195,25 @@ TEST(RuleProviders, GetTheGeoDatabasesTheyNeed) {
     }());
 }
 
+TEST(RuleProviders, TakeInLinesOnceTheirGeoDatabaseCanBeHad) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Fixture f;
+        f.updater->configure({"mmdb", "asn", "geosite"}, {});
+        f.config.behavior = RuleSetBehavior::Classical;
+        f.config.source = RuleProviderConfig::Inline{{"GEOIP,CN", "DOMAIN,a.test"}};
+        f.fetcher->error = Error(ErrorKind::ConnectionReset);
+        const auto providers = f.load();
+        providers->start(f.scope);
+        co_await sleep(25s);
+        EXPECT_EQ(providers->list()[0]->loaded().set->rule_count, 1u);
+        f.fetcher->error.reset();
+        f.fetcher->body = sample::mmdb({{"10.0.0.0/8", sample::country("CN")}});
+        co_await sleep(20s);
+        EXPECT_EQ(providers->list()[0]->loaded().set->rule_count, 2u);
+        EXPECT_EQ(f.fetcher->asked, (std::vector<int64_t>{0, 10, 30}));
+        co_await f.close();
+    }());
+}
+
 }  // namespace
 }  // namespace torvale
