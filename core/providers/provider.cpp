@@ -47,9 +47,9 @@ Provider::Provider(Source source, const ProviderFetch* fetch, Services services)
       fetch_(fetch ? std::optional(*fetch) : std::nullopt),
       services_(std::move(services)) {}
 
-void Provider::set_version(std::string digest, std::chrono::system_clock::time_point updated_at) {
+void Provider::set_version(std::string digest, std::chrono::system_clock::time_point written_at) {
     digest_ = std::move(digest);
-    updated_at_ = updated_at;
+    updated_at_ = written_at_ = written_at;
 }
 
 Task<Result<>> Provider::update() {
@@ -96,7 +96,9 @@ Task<Result<bool>> Provider::pull() {
         updated_at_ = Clock::wall();
         co_return false;
     }
-    co_return co_await take(CO_TRY(co_await (fetch_ ? fetch() : read_file())));
+    const bool is_new = CO_TRY(co_await take(CO_TRY(co_await (fetch_ ? fetch() : read_file()))));
+    updated_at_ = Clock::wall();
+    co_return is_new;
 }
 
 Task<Result<bool>> Provider::take_foreign(std::string text) {
@@ -187,7 +189,7 @@ Task<> Provider::keep_up_to_date() {
 Task<> Provider::catch_up() {
     const auto facts = co_await run_blocking(
         [home = services_.home, file = *source_.file] { return home->inspect(file); });
-    if (!facts || facts->modified == updated_at_ || is_updating_) co_return;
+    if (!facts || facts->modified == written_at_ || is_updating_) co_return;
     const Update running(*this);
     if (auto content = co_await read_file()) (void)co_await take(std::move(*content));
 }

@@ -82,11 +82,12 @@ class Provider : public std::enable_shared_from_this<Provider> {
     // What the server said beside the content, also when it gave none.
     virtual Task<> take_headers(HeaderList) { co_return; }
 
-    // What the content was made of, and since when it counts.
-    void set_version(std::string digest, std::chrono::system_clock::time_point updated_at);
+    // What the content was made of, and when that was written.
+    void set_version(std::string digest, std::chrono::system_clock::time_point written_at);
 
     const Services& services() const { return services_; }
     const std::string& digest() const { return digest_; }
+    std::optional<std::chrono::system_clock::time_point> written_at() const { return written_at_; }
 
   private:
     using Time = std::chrono::system_clock::time_point;
@@ -117,7 +118,8 @@ class Provider : public std::enable_shared_from_this<Provider> {
     const std::optional<ProviderFetch> fetch_;
     const Services services_;
     std::string digest_;
-    std::optional<std::chrono::system_clock::time_point> updated_at_;
+    std::optional<Time> written_at_;
+    std::optional<Time> updated_at_;  // or looked for an update in vain
     bool is_updating_ = false;
 };
 

@@ -172,6 +172,8 @@ TEST(ProxyProvider, FollowsItsFile) {
         f.write("nodes.yaml", kOne);
         const auto provider = f.load();
         EXPECT_EQ(f.names(*provider), "one ");
+        must(co_await provider->update());
+        EXPECT_EQ(provider->updated_at(), Clock::wall());
         const auto change = [](const Fixture* f) -> Task<> {
             co_await sleep(5s);
             f->write("nodes.yaml", kTwo);

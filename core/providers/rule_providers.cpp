@@ -26,7 +26,7 @@ RuleProvider::RuleProvider(StoredRuleProvider stored, std::shared_ptr<const Rule
 
 StoredRuleProvider RuleProvider::stored() const {
     StoredRuleProvider now = stored_;
-    now.loaded.updated_at = updated_at();
+    now.loaded.updated_at = written_at();
     return now;
 }
 
