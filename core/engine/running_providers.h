@@ -16,6 +16,7 @@
 
 namespace torvale {
 
+class Provider;
 struct AppliedProfile;
 
 struct ProviderView {
@@ -59,6 +60,9 @@ class RunningProviders {
     Task<Result<>> check(std::string name) const;  // tests its proxies
 
   private:
+    using Change = std::function<Task<Result<>>(Provider&)>;
+    Task<Result<>> run(Kind kind, std::string name, Change change) const;
+
     const std::function<const AppliedProfile*()> applied_;
 };
 

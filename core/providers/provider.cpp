@@ -52,6 +52,14 @@ void Provider::set_version(std::string digest, std::chrono::system_clock::time_p
     updated_at_ = written_at_ = written_at;
 }
 
+bool Provider::has_source_of(const Provider& other) const {
+    const auto place = [](const Provider& one) {
+        return std::pair(one.fetch_ ? one.fetch_->url : "",
+                         one.source_.file ? one.source_.file->text() : "");
+    };
+    return place(*this) == place(other);
+}
+
 Task<Result<>> Provider::update() {
     return run(pull());
 }

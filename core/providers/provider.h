@@ -51,6 +51,7 @@ class Provider : public std::enable_shared_from_this<Provider> {
 
     const std::optional<HomePath>& file() const { return source_.file; }
     std::optional<std::chrono::system_clock::time_point> updated_at() const { return updated_at_; }
+    bool has_source_of(const Provider& other) const;
 
     // Fetches or reads again what there is now. Refused while an update runs. What can't be used
     // leaves the content as it is. The cause of a failed download is `DownloadFailed`.
