@@ -213,7 +213,7 @@ Task<> Provider::keep_fetching() {
     if (!updated_at_ || is_stale)
         wait = co_await run(pull(), !updated_at_) ? interval : retry_delay(0, interval);
     for (uint32_t failures = 0; interval > 0s;) {
-        co_await sleep(wait);
+        co_await wait_long(wait);
         failures = co_await update() ? 0 : failures + 1;
         wait = failures ? retry_delay(failures, interval) : interval;
     }

@@ -165,6 +165,22 @@ TEST(ProxyProvider, WaitsLongerAfterEachFailure) {
     }());
 }
 
+TEST(ProxyProvider, FetchesAnewWhatGrewOldWhileTheComputerSlept) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Fixture f;
+        f.config.interval = 3600;
+        f.fetcher->body = kOne;
+        const auto sleep_and_wake = []() -> Task<> {
+            co_await sleep(30s);
+            const_cast<VirtualTime*>(Clock::replaced_by)->wall += 2h;
+            co_await sleep(2min);
+        };
+        const auto provider = f.load();
+        (void)co_await race(provider->keep_up_to_date(), sleep_and_wake());
+        EXPECT_EQ(f.fetcher->asked, (std::vector<int64_t>{0, 60}));
+    }());
+}
+
 TEST(ProxyProvider, FollowsItsFile) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         Fixture f;
