@@ -159,7 +159,10 @@ Task<Result<bool>> Provider::take(Content content) {
     const bool is_new = content.digest != digest_;
     Install install;
     if (is_new) install = CO_TRY(co_await prepare(content.read));
-    if (content.download) content.time = CO_TRY(co_await keep(std::move(content.download)));
+    if (content.download) {
+        content.time = CO_TRY(co_await keep(std::move(content.download)));
+        if (fetch_) services_.origins->insert_or_assign(source_.file->text(), fetch_->url);
+    }
     set_version(std::move(content.digest), content.time);
     if (is_new) install();
     if (is_new && services_.changed) services_.changed();
@@ -202,20 +205,29 @@ Task<> Provider::catch_up() {
     if (auto content = co_await read_file()) (void)co_await take(std::move(*content));
 }
 
+// The profile names another URL now than the one that the file came from. What was there before the
+// core was started counts as its own.
+bool Provider::is_from_elsewhere() const {
+    if (!source_.file) return false;
+    return services_.origins->try_emplace(source_.file->text(), fetch_->url).first->second !=
+           fetch_->url;
+}
+
 Task<> Provider::keep_fetching() {
     const Clock::duration interval = source_.interval;
+    const Clock::duration longest_pause = interval > 0s ? interval : 24h;
     const Clock::duration age =
         updated_at_ ? std::max<Clock::duration>(Clock::wall() - *updated_at_, 0s) : 0s;
     const bool is_stale = interval > 0s && age > interval;
     if (is_stale)
         log_warning("[Provider] {} not updated for a long time, force refresh", source_.name);
     Clock::duration wait = interval - std::min(age, interval);
-    if (!updated_at_ || is_stale)
-        wait = co_await run(pull(), !updated_at_) ? interval : retry_delay(0, interval);
-    for (uint32_t failures = 0; interval > 0s;) {
+    if (!updated_at_ || is_stale || is_from_elsewhere())
+        wait = co_await run(pull(), !updated_at_) ? interval : retry_delay(0, longest_pause);
+    for (uint32_t failures = 0; interval > 0s || is_from_elsewhere();) {
         co_await wait_long(wait);
         failures = co_await update() ? 0 : failures + 1;
-        wait = failures ? retry_delay(failures, interval) : interval;
+        wait = failures ? retry_delay(failures, longest_pause) : interval;
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -18,12 +19,16 @@ namespace torvale {
 
 class FileWatch;
 
+// From which URL each file of the home came, as far as that is known.
+using FileOrigins = std::map<std::string, std::string>;
+
 // What everything needs that is kept up to date.
 struct UpkeepServices {
     std::shared_ptr<const Home> home;
     std::shared_ptr<ResourceFetcher> fetcher;
     std::shared_ptr<EventSink> events;  // null: nobody watches
     std::function<void()> changed;      // there is new content; may be empty
+    std::shared_ptr<FileOrigins> origins = std::make_shared<FileOrigins>();
 };
 
 // There was nothing to take: a server could not be reached, or refused.
@@ -113,6 +118,7 @@ class Provider : public std::enable_shared_from_this<Provider> {
     Task<Result<Time>> keep(std::shared_ptr<const StagedFile> download);
     Task<> catch_up();
     Task<> keep_fetching();
+    bool is_from_elsewhere() const;
     Task<> follow_file(FileWatch changes);
 
     const Source source_;

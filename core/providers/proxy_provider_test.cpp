@@ -22,6 +22,7 @@ struct Fixture : testing::TemporaryHome {
     std::shared_ptr<UpdateLog> reports = std::make_shared<UpdateLog>();
     ProxyProviderConfig config{.name = "sub", .source = ProviderFetch{.url = "http://a/"}};
     std::function<void()> changed;
+    std::shared_ptr<FileOrigins> origins = std::make_shared<FileOrigins>();
     std::shared_ptr<NodeBudget> budget = std::make_shared<NodeBudget>();
 
     Fixture() { config.filter_patterns.push_back(must(Pattern::compile(""))); }
@@ -29,7 +30,8 @@ struct Fixture : testing::TemporaryHome {
     std::shared_ptr<ProxyProvider> load() const {
         return std::make_shared<ProxyProvider>(
             must(load_provider(config, *home, budget)),
-            ProxyProvider::Services{home, fetcher, reports, changed}, testing::plain_supplies());
+            ProxyProvider::Services{home, fetcher, reports, changed, origins},
+            testing::plain_supplies());
     }
     static std::string names(const ProxyProvider& provider) {
         std::string text;
@@ -178,6 +180,29 @@ TEST(ProxyProvider, FetchesAnewWhatGrewOldWhileTheComputerSlept) {
         const auto provider = f.load();
         (void)co_await race(provider->keep_up_to_date(), sleep_and_wake());
         EXPECT_EQ(f.fetcher->asked, (std::vector<int64_t>{0, 60}));
+    }());
+}
+
+TEST(ProxyProvider, FetchesAnewFromAnotherUrl) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        Fixture f;
+        const auto run = [](Fixture* f, std::string url) -> Task<std::string> {
+            f->config.source = ProviderFetch{.url = std::move(url), .path = "sub.yaml"};
+            const auto provider = f->load();
+            (void)co_await timeout(15s, provider->keep_up_to_date());
+            co_return f->names(*provider);
+        };
+        f.fetcher->body = kOne;
+        EXPECT_EQ(co_await run(&f, "http://a/"), "one ");
+        f.fetcher->body = kTwo;
+        EXPECT_EQ(co_await run(&f, "http://a/"), "one ");
+        f.fetcher->error = Error(ErrorKind::ConnectionReset);
+        EXPECT_EQ(co_await run(&f, "http://b/"), "one ");
+        f.fetcher->error.reset();
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(co_await run(&f, "http://b/"), "one two ");
+        EXPECT_EQ(f.fetcher->urls,
+                  (std::vector<std::string>{"http://a/", "http://b/", "http://b/", "http://b/"}));
     }());
 }
 
