@@ -72,6 +72,10 @@ size_t Connection::largest_datagram() const {
     return driver_->largest_datagram();
 }
 
+size_t Connection::largest_datagram_ever() const {
+    return driver_->largest_datagram_ever();
+}
+
 Task<> Connection::datagram_room() {
     return driver_->datagram_room();
 }

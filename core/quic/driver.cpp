@@ -581,13 +581,23 @@ void Driver::let_go() {
 }
 
 size_t Driver::largest_datagram() const {
+    return datagram_within(datagram_size());
+}
+
+size_t Driver::largest_datagram_ever() const {
+    const ngtcp2_transport_params* peer = ngtcp2_conn_get_remote_transport_params(conn_);
+    return datagram_within(
+        std::min<uint64_t>(peer ? peer->max_udp_payload_size : kLargestPacket, kLargestPacket));
+}
+
+size_t Driver::datagram_within(size_t packet_size) const {
     constexpr size_t kPacketNumber = 4;
     constexpr size_t kTag = 16;
     constexpr size_t kFrameHead = 3;
     const ngtcp2_transport_params* peer = ngtcp2_conn_get_remote_transport_params(conn_);
     const uint64_t allowed = peer ? peer->max_datagram_frame_size : 0;
     const size_t packet_head = 1 + ngtcp2_conn_get_dcid(conn_)->datalen + kPacketNumber;
-    const uint64_t room = std::min<uint64_t>(allowed, datagram_size() - packet_head - kTag);
+    const uint64_t room = std::min<uint64_t>(allowed, packet_size - packet_head - kTag);
     return room > kFrameHead ? room - kFrameHead : 0;
 }
 

@@ -38,13 +38,19 @@ class Http3Carrier final : public PacketCarrier {
 
     // Behind the request that it belongs to, and a byte that says what it is.
     size_t longest_packet() const {
-        Buffer head = Buffer::take(0, Buffer::kDatagramHeadRoom);
-        http::add_request(request_.id, head);
-        const size_t room = client_->connection().largest_datagram();
-        return room - std::min(room, head.size() + 1);
+        return packet_within(client_->connection().largest_datagram());
+    }
+    size_t longest_packet_ever() const {
+        return packet_within(client_->connection().largest_datagram_ever());
     }
 
   private:
+    size_t packet_within(size_t datagram) const {
+        Buffer head = Buffer::take(0, Buffer::kDatagramHeadRoom);
+        http::add_request(request_.id, head);
+        return datagram - std::min(datagram, head.size() + 1);
+    }
+
     Task<Result<>> send(std::shared_ptr<VpnStack> stack) {
         for (;;) {
             auto packets = co_await stack->packets_to_send();
@@ -90,6 +96,7 @@ class Http3Carrier final : public PacketCarrier {
 // A new connection begins with short datagrams and looks for the longest that pass.
 Task<> wait_for_room(const Http3Carrier* carrier, size_t wanted) {
     constexpr auto kPatience = 1s;
+    wanted = std::min(wanted, carrier->longest_packet_ever());
     const auto until = Clock::now() + kPatience;
     while (carrier->longest_packet() < wanted && Clock::now() < until)
         co_await sleep(10ms);

@@ -51,7 +51,8 @@ Task<> echo(std::unique_ptr<Stream> stream) {
 
 // A server that knows one client, and what lies behind it: a host that says everything back.
 struct Server {
-    explicit Server(http::Http3Settings own) : settings(own) {
+    explicit Server(http::Http3Settings own, quic::TransportOptions transport = {})
+        : settings(own) {
         TlsAcceptors acceptors(nullptr, scope);
         auto socket = must(UdpSocket::open({*IpAddress::parse("127.0.0.1"), 0}));
         address = socket->local_address();
@@ -60,8 +61,8 @@ struct Server {
                                                     .private_key = identity.key_pem(),
                                                     .client_auth = ClientAuth::RequireAny},
                                                    {.is_quic = true}));
-        listener = std::make_unique<quic::Listener>(std::move(socket),
-                                                    quic::ServerOptions{.tls = acceptor}, scope);
+        listener = std::make_unique<quic::Listener>(
+            std::move(socket), quic::ServerOptions{.tls = acceptor, .transport = transport}, scope);
         far.listen(7, [this](std::unique_ptr<Stream> stream, SocketAddress) {
             scope.spawn_until_cancelled(echo(std::move(stream)));
         });
@@ -202,6 +203,17 @@ TEST(Masque, CarriesPacketsAsDatagrams) {
                   ":path=/path capsule-protocol=?1 ");
         EXPECT_EQ(server.capsules.size(), 46u);
         EXPECT_GT(server.longest, 1000u);
+        server.scope.token().cancel();
+    }());
+}
+
+TEST(Masque, WaitsForNoRoomThatItsServerNeverGives) {
+    Runtime().run([]() -> Task<> {
+        Server server({.datagrams = true, .extended_connect = true}, {.largest_datagram = 1200});
+        const auto client = must(build_client(server, ""));
+        const auto began = Clock::now();
+        (void)must(co_await client->dial_tcp(context(), SocketAddress{kFar, 7}));
+        EXPECT_LT(Clock::now() - began, std::chrono::milliseconds(900));
         server.scope.token().cancel();
     }());
 }
