@@ -120,7 +120,7 @@ TEST(Delivery, BringsEverythingOverAnyLine) {
         {"lossy and far", {.loss = 0.02, .delay = 100ms}, 60s},
         {"out of order", {.most_detour = 5ms}, 10s},
         {"slow", {.delay = 20ms, .per_datagram = 1ms}, 10s},
-        {"others keep too much", {.loss = 0.02}, 60s, 0},
+        {"the link keeps too much", {.loss = 0.02}, 60s, 100'000},
     };
     const std::string data = random_bytes(4 << 20);
     for (const auto& [name, way, limit, most_kept] : cases) {
