@@ -22,11 +22,26 @@ class Compositor:
             function.restype = ctypes.c_ulong
         self.display = ctypes.c_void_p(x11.XOpenDisplay(display.encode()))
         self.root = ctypes.c_ulong(x11.XDefaultRootWindow(self.display))
-        self.blur, compositor = (ctypes.c_ulong(x11.XInternAtom(self.display, name, 0))
-                                 for name in (BLUR, COMPOSITOR))
-        own = ctypes.c_ulong(x11.XCreateSimpleWindow(self.display, self.root, 0, 0, 1, 1, 0, 0, 0))
-        x11.XSetSelectionOwner(self.display, compositor, own, ctypes.c_ulong(0))
+        self.blur, self.role = (ctypes.c_ulong(x11.XInternAtom(self.display, name, 0))
+                                for name in (BLUR, COMPOSITOR))
+        self.own = ctypes.c_ulong(x11.XCreateSimpleWindow(self.display, self.root, 0, 0, 9, 9, 0, 0, 0))
+        self.begin()
         self.offer()
+
+    def begin(self):
+        self.x11.XSetSelectionOwner(self.display, self.role, self.own, ctypes.c_ulong(0))
+        self.x11.XSync(self.display, 0)
+
+    def end(self):
+        self.x11.XSetSelectionOwner(self.display, self.role, ctypes.c_ulong(0), ctypes.c_ulong(0))
+        self.x11.XSync(self.display, 0)
+
+    def take_keyboard(self):
+        """With a window of its own, which it gives."""
+        self.x11.XMapWindow(self.display, self.own)
+        self.x11.XSync(self.display, 0)
+        subprocess.run(["xdotool", "windowactivate", "--sync", str(self.own.value)], check=True)
+        return self.own.value
 
     def offer(self):
         self.x11.XChangeProperty(self.display, self.root, self.blur, self.blur, 8, 0, b"\0", 1)

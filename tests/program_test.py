@@ -137,6 +137,20 @@ class ProgramTest(unittest.TestCase):
         compositor.offer()
         until(lambda: is_seen(True, 204), 30)
 
+    def test_leaves_the_keyboard_where_it_is_as_a_compositor_ends_and_begins(self):
+        self.environment.update(self.enterContext(display()), QT_QPA_PLATFORM="xcb")
+        self.enterContext(unittest.mock.patch.dict(os.environ, self.environment))
+        compositor = Compositor(os.environ["DISPLAY"])
+        self.start()
+        until(lambda: window_of("quillmont"), 30)
+        other = compositor.take_keyboard()
+        for change in compositor.end, compositor.begin:
+            before = window_of("quillmont")
+            change()
+            until(lambda: window_of("quillmont") not in (0, before), 30)
+            time.sleep(0.5)
+            self.assertEqual(int(subprocess.check_output(["xdotool", "getactivewindow"])), other)
+
     def test_comes_forward_on_wayland(self):
         self.environment.update(self.enterContext(wayland()))
         settings = self.data / "quillmont" / "shared_preferences.json"

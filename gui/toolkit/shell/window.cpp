@@ -69,7 +69,10 @@ class Window::Surface final : public QRasterWindow {
         const WindowState state = *owner_.state_;  // without a place, the desktop finds one
         if (before.handle() || !before.position().isNull()) put(state.place, state.scale);
         setWindowStates(before.windowStates());
+        constexpr const char* kStaysBehind = "_q_showWithoutActivating";
+        setProperty(kStaysBehind, !before.isActive());
         setVisible(before.isVisible());
+        setProperty(kStaysBehind, false);
         if (before.isActive()) requestActivate();
     }
 
