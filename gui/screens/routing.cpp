@@ -25,7 +25,7 @@
 namespace torvale {
 namespace {
 
-constexpr size_t kLongestName = RoutingChoice::kLongestName;
+constexpr size_t kLongestName = RoutingChoice::kLongestName, kLongestLink = 4096;
 constexpr std::array kActions = {RouteAction::Reject, RouteAction::Direct, RouteAction::Proxy};
 
 std::string updated(const std::string& at) {
@@ -330,6 +330,7 @@ View RoutingPages::link_page(std::shared_ptr<LinkForm> form) {
                       TextField{.text = &form->link,
                                 .name = texts::link(),
                                 .error = form->link_error(),
+                                .most = kLongestLink,
                                 .on_enter = save},
                       message(*form->error), save_button(*form->is_busy, save)});
 }

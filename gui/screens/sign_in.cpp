@@ -21,7 +21,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t kLongestPassword = 72, kLongestInvite = 32, kCodeLength = 6;
+constexpr size_t kLongestEmail = 320, kLongestPassword = 72, kLongestInvite = 32, kCodeLength = 6;
 constexpr int kCodeAgain = 60;  // seconds
 
 struct Message {
@@ -293,6 +293,7 @@ View SignIn::page(FormRef form) {
     rows.push_back(TextField{.text = &form->email,
                              .name = texts::email(),
                              .error = form->email_error(),
+                             .most = kLongestEmail,
                              .takes_focus = form->email->empty()});
     if (kind != Kind::SignIn) {
         rows.push_back(Gap{12});

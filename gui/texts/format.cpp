@@ -56,6 +56,7 @@ std::string join_lines(std::string_view paragraph) {
 std::string format_time(std::chrono::system_clock::time_point time, Language in) {
     const std::time_t seconds = std::chrono::system_clock::to_time_t(time);
     std::tm local{};
+    tzset();  // the user may have travelled
     localtime_r(&seconds, &local);
     const int year = local.tm_year + 1900, month = local.tm_mon + 1;
     const std::string clock = fmt::format("{:02}:{:02}", local.tm_hour, local.tm_min);

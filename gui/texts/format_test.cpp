@@ -31,6 +31,8 @@ TEST(Format, TimesOfThisPlace) {
     const std::chrono::system_clock::time_point time(std::chrono::seconds(1'741'330'801));
     EXPECT_EQ(format_time(time, Language::English), "03/07/2025, 09:00");
     EXPECT_EQ(format_time(time, Language::Chinese), "2025/03/07 09:00");
+    setenv("TZ", "JST-9", 1);  // the user has travelled
+    EXPECT_EQ(format_time(time, Language::Chinese), "2025/03/07 16:00");
 }
 
 TEST(Format, JoinsLinesThatWereBroken) {
