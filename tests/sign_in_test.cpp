@@ -205,11 +205,13 @@ TEST(SignIn, SignsUpAndResetsPasswords) {
         window.write("Invite code (optional)", "a-b c");
         window.write("Password (at least 8 characters)", "short");
         window.press("Enter");
+        EXPECT_TRUE(window.has_focus("Invite code (optional)"));
+        window.press("Enter");
         co_await window.wait();
         EXPECT_TRUE(window.tells("Use at least 8 characters"));
         window.write("Verification code", code);
         window.write("Password (at least 8 characters)", "long enough");
-        window.press("Enter");
+        window.stage.tap(Role::button, "Sign up");
         co_await window.wait();
         EXPECT_EQ(window.account->state->email, "new@example.com");
         co_await window.account->sign_out();

@@ -30,15 +30,6 @@ struct Message {
     bool operator==(const Message&) const = default;
 };
 
-// Keeps everything else out of a field.
-Watch keep_only(Cell<std::string>* text, bool letters_too) {
-    const auto look = [text] { return **text; };
-    return Watch(look, [text, letters_too](std::string now) {
-        std::erase_if(now, [&](char c) { return !is_digit(c) && !(letters_too && is_letter(c)); });
-        *text = now;
-    });
-}
-
 // The user has closed the puzzle.
 struct CheckRefused : ErrorCause {
     std::string text() const override { return "the security check was closed"; }
@@ -61,8 +52,6 @@ struct SignIn::Form {
     Cell<Message> message;
     Cell<int> wait;  // seconds until the next code can be asked for
     TaskSlot counting;
-    Watch only_digits = keep_only(&code, false);
-    Watch only_letters_and_digits = keep_only(&invite, true);
 
     std::string email_error() const {
         return *shows_errors || *shows_email_error ? find_email_error(*email) : "";
@@ -229,7 +218,8 @@ View SignIn::code_row(FormRef form) {
                .children = {TextField{.text = &form->code,
                                       .name = texts::code(),
                                       .error = form->code_error(),
-                                      .most = kCodeLength},
+                                      .most = kCodeLength,
+                                      .takes = is_digit},
                             Frame{.top = 7,
                                   .child = TextButton{
                                       wait > 0 ? texts::get_code_later(wait) : texts::get_code(),
@@ -272,7 +262,7 @@ View SignIn::page(FormRef form) {
     const Kind kind = form->kind;
     const bool is_first = route_->front() == form, is_busy = *form->is_busy;
     const auto unless_busy = [&](std::function<void()> act) { return is_busy ? nullptr : act; };
-    const auto go = [this, form] { submit(form); };
+    const std::function<void()> go = [this, form] { submit(form); };
     const auto text_button = [&](const texts::Text& name, std::function<void()> act) {
         return Frame{.width = fill, .top = 12, .child = TextButton{name(), unless_busy(act)}};
     };
@@ -306,12 +296,13 @@ View SignIn::page(FormRef form) {
                              .most = kLongestPassword,
                              .secret = true,
                              .takes_focus = !form->email->empty(),
-                             .on_enter = go});
+                             .on_enter = kind == Kind::SignUp ? nullptr : go});
     if (kind == Kind::SignUp) {
         rows.push_back(Gap{12});
         rows.push_back(TextField{.text = &form->invite,
                                  .name = texts::invite_code(),
                                  .most = kLongestInvite,
+                                 .takes = is_letter_or_digit,
                                  .on_enter = go});
     }
     const Message message =

@@ -70,6 +70,7 @@ View TextField::build() const {
         .has_lines = lines != 1,
         .least_lines = least_lines,
         .most = most,
+        .takes = takes,
         .secret = hidden,
         .error = error,
         .takes_focus = takes_focus,

@@ -14,6 +14,14 @@
 namespace torvale {
 namespace {
 
+// As many units, without those that no font can show. A word joiner has no width.
+icu::UnicodeString without_controls(icu::UnicodeString text) {
+    for (int i = 0; i < text.length(); ++i)
+        if (u_charType(text[i]) == U_CONTROL_CHAR)
+            text.setCharAt(i, text[i] == u'\t' ? u' ' : u'\u2060');
+    return text;
+}
+
 std::vector<int> find_stops(const icu::UnicodeString& text) {
     static const auto iterator = [] {
         UErrorCode error = U_ZERO_ERROR;
@@ -42,7 +50,7 @@ Font& font_for(const icu::UnicodeString& text, int start, int end, const TextSty
 }  // namespace
 
 TextSource::TextSource(icu::UnicodeString whole, std::vector<std::pair<int, TextStyle>> ends)
-    : text(std::move(whole)), styles(std::move(ends)), stops_(find_stops(text)) {
+    : text(without_controls(std::move(whole))), styles(std::move(ends)), stops_(find_stops(text)) {
     UErrorCode error = U_ZERO_ERROR;
     order_ = ubidi_open();
     ubidi_setPara(order_, text.getBuffer(), text.length(), UBIDI_DEFAULT_LTR, nullptr, &error);

@@ -29,6 +29,12 @@ TEST(Text, FindsLettersThatTheFirstFontLacks) {
     EXPECT_FALSE(line_of("שלום", kStyle).ink.isEmpty());
 }
 
+TEST(Text, ShowsNoControlCharacters) {
+    EXPECT_EQ(text_width("I\tI", kStyle), text_width("I I", kStyle));
+    EXPECT_EQ(text_width("\x1BII\r", kStyle), text_width("II", kStyle));
+    EXPECT_TRUE(line_of("\t\r", kStyle).ink.isEmpty());
+}
+
 TEST(Text, TakesTheFontThatIsWantedAndTheOwnOnesForTheRest) {
     const TextStyle own = kStyle.strong(400);
     TextStyle wanted = own;

@@ -84,6 +84,26 @@ TEST(Field, IsWrittenInByKeys) {
     EXPECT_TRUE(it.stage->is_painted_right());
 }
 
+TEST(Field, TakesWhatIsPastedAsItIsMeant) {
+    const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+    const struct {
+        Field field;
+        std::string pasted, text;
+    } kCases[] = {
+        {{.most = 6, .takes = is_digit}, "Your code: 123 456", "123456"},
+        {{.most = 6, .takes = is_digit}, "none", "old"},
+        {{}, "", "old"},
+        {{.secret = true}, "correct-horse\r\n", "correct-horse"},
+    };
+    for (const auto& [field, pasted, text] : kCases) {
+        Written it(field, "old");
+        it.stage->ui.copy(pasted);
+        it.key("A", false, true);
+        it.key("V", false, true);
+        EXPECT_EQ(*it.text, text);
+    }
+}
+
 TEST(Field, MovesItsCaretAsTheTextRuns) {
     Written it({}, "אב");
     it.key("Home");
@@ -147,6 +167,15 @@ TEST(Field, SelectsByThePointer) {
     it.stage->wait(1);
     it.stage->drag({text_width("o", type::body), 10}, {text_width("ne", type::body), 0}, 0.1);
     EXPECT_EQ(it.selected(), "ne");
+}
+
+TEST(Field, SelectsALineByThreeClicks) {
+    Written it({.has_lines = true}, "one\ntwo 2\nthree");
+    for (int i = 0; i < 3; ++i) {
+        it.stage->ui.input({Input::press, {10, 1.5 * type::body.line}});
+        it.stage->ui.input({Input::release, {10, 1.5 * type::body.line}});
+    }
+    EXPECT_EQ(it.selected(), "two 2");
 }
 
 TEST(Field, LetsFixedTextOnlyBeCopied) {

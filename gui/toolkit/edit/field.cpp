@@ -70,9 +70,16 @@ Rect caret_in(const Field& field, const State& s) {
     return s.laid->caret(place + (s.is_composing() ? s.editor.composing_caret() : 0));
 }
 
-std::string on_one_line(std::string text) {
+std::string on_one_line(const Field& field, std::string text) {
     std::erase(text, '\r');
+    if (field.secret) std::erase(text, '\n');  // nobody would see a blank there
     std::ranges::replace(text, '\n', ' ');
+    return text;
+}
+
+// What the field takes of it.
+std::string taken(const Field& field, std::string text) {
+    if (field.takes) std::erase_if(text, [&](char c) { return !field.takes(c); });
     return text;
 }
 
@@ -111,7 +118,9 @@ FieldCommands commands(const Field& field, Box& box) {
     if (field.text)
         can.paste = later([](const Field& field, Box& box) {
             std::string text = box.ui.paste();
-            if (!field.has_lines) text = on_one_line(std::move(text));
+            if (!field.has_lines) text = on_one_line(field, std::move(text));
+            text = taken(field, std::move(text));
+            if (text.empty()) return;  // what is selected stays
             change(field, box, [&](Editor& editor) { editor.insert(text, field.most); });
         });
     if (editor.end() - editor.start() < editor.text().size())
@@ -229,14 +238,19 @@ bool edit(const Field& field, Box& box, const Input& input) {
     return false;
 }
 
-// Selects by characters, words or all of it, as often as the pointer was pressed before.
+std::pair<size_t, size_t> line_at(const std::string& text, size_t place) {
+    const size_t before = place == 0 ? text.npos : text.rfind('\n', place - 1);
+    return {before + 1, std::min(text.find('\n', place), text.size())};
+}
+
+// Selects by characters, words or lines, as often as the pointer was pressed before.
 void select_by_pointer(const Field& field, Box& box, const Input& input) {
     auto& s = box.state<State>();
     const std::string& text = s.editor.text();
     const size_t place = from_shown(field, text, s.laid->at(input.at + Point{s.scrolled, 0}));
     std::pair<size_t, size_t> part{place, place};
     if (input.taps == 2 && !field.secret) part = word_at(text, place);
-    if (input.taps > 2 || (input.taps == 2 && field.secret)) part = {0, text.size()};
+    if (input.taps > 2 || (input.taps == 2 && field.secret)) part = line_at(text, place);
     if (input.kind == Input::press && !input.shift) s.held = part.first, s.held_end = part.second;
     if (input.kind == Input::press && input.shift) s.held = s.held_end = s.editor.anchor();
     const bool back = part.first < s.held;
@@ -355,8 +369,10 @@ Claim Field::write(Box& box, const Input& input) const {
     }
     const bool is_composed = input.kind == Input::compose;
     if (!text || (is_composed && secret)) return Claim::no;
+    const std::string typed = taken(*this, std::string(input.text));
+    if (!is_composed && typed.empty() && !input.text.empty()) return Claim::sure;
     change(*this, box, [&](Editor& editor) {
-        is_composed ? editor.compose(input.text, input.caret) : editor.insert(input.text, most);
+        is_composed ? editor.compose(input.text, input.caret) : editor.insert(typed, most);
     });
     return Claim::sure;
 }

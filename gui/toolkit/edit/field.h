@@ -26,6 +26,7 @@ struct Field {
     bool has_lines = false;  // as high as the text; else it has one line, which scrolls
     int least_lines = 1;     // as high as these when there are fewer
     size_t most = 0;         // visible characters; 0: any number
+    std::function<bool(char)> takes = {};  // leaves out what else is written; without it, nothing
     bool secret = false;
     std::string error = {};               // what is wrong with what is written
     bool takes_focus = false;             // as soon as it's there
