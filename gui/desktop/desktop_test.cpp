@@ -71,6 +71,11 @@ TEST(DesktopEntry, StartsTheProgramWhateverItsPath) {
     EXPECT_THAT(config.read("autostart/quillmont.desktop"),
                 HasSubstr(R"(Exec="/a \\"b\\"/\\$c/100%%/\\\\d")"));
     EXPECT_FALSE(DesktopEntry::autostart("/elsewhere").is_there());
+    const std::string file = "autostart/quillmont.desktop";
+    const std::string delayed = config.read(file) + "X-GNOME-Autostart-Delay=10\n";
+    config.write(file, delayed);
+    EXPECT_TRUE(entry.set(true));
+    EXPECT_EQ(config.read(file), delayed);
     EXPECT_TRUE(entry.set(false));
     EXPECT_FALSE(entry.is_there());
 }

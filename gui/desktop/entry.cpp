@@ -71,7 +71,7 @@ std::string program_to_start() {
 }
 
 DesktopEntry DesktopEntry::autostart(const std::string& program) {
-    return {user_folder("XDG_CONFIG_HOME", ".config") + "/autostart", entry(program)};
+    return {user_folder("XDG_CONFIG_HOME", ".config") + "/autostart", entry(program), true};
 }
 
 DesktopEntry DesktopEntry::application(const std::string& program, const std::string& icon) {
@@ -79,10 +79,10 @@ DesktopEntry DesktopEntry::application(const std::string& program, const std::st
             menu_entry(program, icon)};
 }
 
-// Desktops switch an entry off by a line of their own, which makes it another text.
 bool DesktopEntry::is_there() const {
     const auto text = read_file(folder_ + "/" + kFile, 64 << 10);
-    return text && *text == text_;
+    if (!text) return false;
+    return may_grow_ ? value_of("Exec", *text) == value_of("Exec", text_) : *text == text_;
 }
 
 bool DesktopEntry::is_edited() const {

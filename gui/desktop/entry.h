@@ -13,10 +13,11 @@ inline constexpr const char* kDesktopName = "quillmont";
 std::string program_to_start();
 
 // A file by which the desktop finds the program in a folder of the user's. It counts only if it
-// says the same, so it must start the program at the same path. All of it blocks.
+// starts the program at the same path. All of it blocks.
 class DesktopEntry {
   public:
-    // Starts the program when its user logs in.
+    // Starts the program when its user logs in. What the desktop adds to it stays, also when that
+    // switches it off.
     static DesktopEntry autostart(const std::string& program);
 
     // Puts the program among the user's others, and says which picture file its windows are known
@@ -30,10 +31,11 @@ class DesktopEntry {
     Result<> set(bool wanted) const;
 
   private:
-    DesktopEntry(std::string folder, std::string text)
-        : folder_(std::move(folder)), text_(std::move(text)) {}
+    DesktopEntry(std::string folder, std::string text, bool may_grow = false)
+        : folder_(std::move(folder)), text_(std::move(text)), may_grow_(may_grow) {}
 
     const std::string folder_, text_;
+    const bool may_grow_;
 };
 
 }  // namespace torvale

@@ -203,10 +203,12 @@ Task<> Program::follow_autostart() {
     WaitList changed;
     const Watch watch(is_wanted, [&](bool) { changed.wake_all(); });
     const std::string program = program_to_start();
-    for (;;) {
+    for (bool is_start = true;; is_start = false) {
         const bool on = is_wanted();
-        const auto done = co_await run_blocking(
-            [program, on] { return DesktopEntry::autostart(program).set(on); });
+        Result<> done;
+        if (on || !is_start)  // where he has never set it, somebody else has made the entry
+            done = co_await run_blocking(
+                [program, on] { return DesktopEntry::autostart(program).set(on); });
         if (!done) log_warning("start with the session: {}", done.error().text());
         while (is_wanted() == on)
             co_await changed.wait();
