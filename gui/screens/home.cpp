@@ -84,8 +84,9 @@ View amount(std::string label, std::optional<int64_t> bytes) {
     std::vector<Span> number{
         {bytes ? megabytes(*bytes) : "—", type::title2.strong(700).figures(), theme().text}};
     if (bytes) number.push_back({" MB", type::footnote, theme().soft});
-    const View card = Card{
-        Column{.gap = 4, .children = {Text{label, type::footnote, theme().soft}, Prose{number}}}};
+    const View card = Card{Column{.gap = 4,
+                                  .children = {Text{label, type::footnote, theme().soft},
+                                               Prose{.spans = number, .shrinks = true}}}};
     return wide(ReadAs{told, card});
 }
 

@@ -19,6 +19,7 @@ struct Prose {  // on as many lines as it needs, perhaps in several styles
     std::vector<Span> spans;
     int lines = any_lines;  // at most
     double align = 0;
+    bool shrinks = false;  // where that shows all of it on one line
     bool operator==(const Prose&) const = default;
     Access access(Box& box) const {
         std::string text;
@@ -32,6 +33,11 @@ struct Prose {  // on as many lines as it needs, perhaps in several styles
         std::vector<Span> now = spans;
         for (Span& span : now)
             span.style = scaled(span.style);
+        if (shrinks) {
+            const double part = offered.width / Paragraph(now, {}).size().width;
+            for (Span& span : now)
+                span.style.size *= std::min(part, 1.0);
+        }
         return laid.emplace(std::move(now), TextRoom{offered.width, lines, align}).size();
     }
     void paint(Box& box, Canvas& canvas) const {
