@@ -138,7 +138,8 @@ int main(int count, char** arguments) {
             stderr);
         return 1;
     }
-    han_forms = session_han_forms();
+    const auto chosen = parts ? parts->preferences->current->settings.app.locale : std::nullopt;
+    han_forms = han_forms_of(chosen.value_or("") + ":" + session_locales());
     start_windows(count, arguments);
     set_program_icon(kDesktopName, [](Canvas& canvas, double size) {
         draw_mark(canvas, {0, 0, size, size}, kBrandColor);

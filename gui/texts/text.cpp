@@ -13,18 +13,21 @@ std::optional<Language> language_of(std::string_view locale) {
     return {};
 }
 
-namespace {
-
-std::string_view session_locale() {
-    for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"})
-        if (const char* locale = std::getenv(name); locale && *locale) return locale;
-    return "";
+std::string session_locales() {
+    std::string locale;
+    for (const char* name : {"LANG", "LC_MESSAGES", "LC_ALL"})  // the last one wins
+        if (const char* value = std::getenv(name); value && *value) locale = value;
+    const char* preferred = std::getenv("LANGUAGE");
+    const std::string name = locale.substr(0, locale.find('.'));
+    if (!preferred || name.empty() || name == "C" || name == "POSIX") return locale;
+    return std::string(preferred) + ":" + locale;
 }
 
-}  // namespace
-
 Language session_language() {
-    return language_of(session_locale()).value_or(Language::English);
+    const std::string locales = session_locales();
+    for (const std::string_view locale : Split(locales, ':'))
+        if (const auto known = language_of(locale)) return *known;
+    return Language::English;
 }
 
 HanForms han_forms_of(std::string_view locales) {
@@ -40,10 +43,4 @@ HanForms han_forms_of(std::string_view locales) {
     }
     return HanForms::Simplified;
 }
-
-HanForms session_han_forms() {
-    const char* more = std::getenv("LANGUAGE");
-    return han_forms_of(std::string(session_locale()) + ":" + (more ? more : ""));
-}
-
 }  // namespace torvale

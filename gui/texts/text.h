@@ -23,9 +23,9 @@ enum class HanForms : uint8_t { Japanese, Korean, Simplified, Traditional };
 // To be set before the first text is shown.
 inline HanForms han_forms = HanForms::Simplified;
 
-// `locales`: what the user reads, as in LANGUAGE: "en:zh_TW".
+// What the desktop's user reads, as in LANGUAGE: "en:zh_TW". The first one counts most.
+std::string session_locales();
 HanForms han_forms_of(std::string_view locales);
-HanForms session_han_forms();
 
 // Of a locale in any form: "zh_Hans_CN", "en-GB", "zh_CN.UTF-8". None: the program doesn't speak
 // it.

@@ -19,6 +19,22 @@ TEST(Texts, FollowTheLanguage) {
         EXPECT_FALSE(language_of(other)) << other;
 }
 
+TEST(Texts, AreInTheLanguageThatOtherProgramsSpeak) {
+    unsetenv("LC_ALL"), unsetenv("LC_MESSAGES");
+    const struct {
+        const char *lang, *preferred;
+        Language spoken;
+    } kCases[] = {{"zh_CN.UTF-8", "", Language::Chinese},
+                  {"en_US.UTF-8", "fr:zh_CN:en", Language::Chinese},
+                  {"zh_CN.UTF-8", "en_GB", Language::English},
+                  {"C.UTF-8", "zh_CN", Language::English},
+                  {"", "zh_CN", Language::English}};
+    for (const auto& [lang, preferred, spoken] : kCases) {
+        setenv("LANG", lang, 1), setenv("LANGUAGE", preferred, 1);
+        EXPECT_EQ(session_language(), spoken) << lang << " " << preferred;
+    }
+}
+
 TEST(Texts, TellWhoseHanCharactersAreRead) {
     const std::pair<const char*, HanForms> kCases[] = {
         {"en_US.UTF-8:ja_JP", HanForms::Japanese}, {"ko", HanForms::Korean},
