@@ -39,6 +39,9 @@ class Journey(MachineWithInternet):
         gi.require_version("Atspi", "2.0")
         from gi.repository import Atspi
         cls.errors, cls.atspi = gi.repository.GLib.Error, Atspi
+        # As readers do. The program then tells them of each part that goes.
+        cls.listener = Atspi.EventListener.new(lambda _: None)
+        cls.listener.register("object:state-changed")
 
     @classmethod
     def start_service(cls):

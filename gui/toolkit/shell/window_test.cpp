@@ -13,7 +13,6 @@
 #include <QWindow>
 #include <cstdlib>
 #include <fstream>
-#include <map>
 #include <memory>
 #include <thread>
 
@@ -203,41 +202,6 @@ Task<void> meet_a_screen_reader_late() {
     const auto* read = root->child(0);
     EXPECT_TRUE(read && read->text(QAccessible::Name) == "Hello");
     QAccessible::setActive(false);
-}
-
-// As bridges to readers do: they ask also what has gone for its parent.
-void ask_for_parents(QAccessibleEvent* event) {
-    static std::map<QAccessibleInterface*, QAccessible::Id> gone;
-    if (event->type() != QAccessible::ObjectDestroyed) return;
-    QAccessibleInterface* item = event->accessibleInterface();
-    gone[item] = QAccessible::uniqueId(item);
-    const auto parent = gone.find(item->parent());
-    EXPECT_TRUE(parent == gone.end() || QAccessible::accessibleInterface(parent->second));
-}
-
-Task<void> close_a_dialog_before_a_screen_reader() {
-    Cell<bool> is_open(true);
-    Ui ui([&] {
-        std::vector<View> texts;
-        for (int i = 0; *is_open && i < 20; ++i)
-            texts.push_back(ReadAs{"Dialog", Text{std::to_string(i)}});
-        return Column{.children = texts};
-    });
-    Window window(ui, "Test", {200, 100});
-    co_await sleep(milliseconds(20));
-    QAccessible::setActive(true);
-    QAccessible::queryAccessibleInterface(QGuiApplication::topLevelWindows().front());
-    const auto before = QAccessible::installUpdateHandler(ask_for_parents);
-    is_open = false;
-    co_await sleep(milliseconds(50));
-    QAccessible::installUpdateHandler(before);
-    QAccessible::setActive(false);
-}
-
-TEST(Window, OutlivesAReaderThatAsksForParents) {
-    start_screens();
-    Runtime runtime;
-    runtime.run(close_a_dialog_before_a_screen_reader(), host_windows);
 }
 
 TEST(Window, HearsThatTheSessionEnds) {
