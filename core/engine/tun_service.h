@@ -26,7 +26,11 @@ class TunService final : public EngineService {
 
     Task<> reconcile(AppliedProfile applied, HostSettings host) override;
     Task<> stop() override;
-    std::vector<ServiceFault> faults() const override { return faults_; }
+    std::vector<ServiceFault> faults() const override;
+
+    bool runs() const { return running_ && !running_->token.is_cancelled(); }
+    // The last settings led to no device. The one from before may run on.
+    bool has_failed() const { return fault_.has_value(); }
 
     std::optional<ipc::TunStats> stats() const {  // absent while it doesn't run
         return running_ ? running_->stats() : std::nullopt;
@@ -40,11 +44,14 @@ class TunService final : public EngineService {
         std::function<std::optional<ipc::TunStats>()> stats;
     };
 
+    Task<Result<>> start(TunOptions options);
+
     const TaskScope scope_;
     const TunServices services_;
     const std::function<void()> fault_came_;
     std::optional<Running> running_;
-    std::vector<ServiceFault> faults_;
+    std::optional<ServiceFault> fault_;
+    std::optional<ServiceFault> note_;  // of something that keeps no device from running
 };
 
 }  // namespace torvale

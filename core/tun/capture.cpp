@@ -86,8 +86,13 @@ void Capture::remove_leftovers() {
     if (claim) (void)clean_up();
 }
 
-Result<PacketFilter> Capture::hold_traffic(const RoutingMarks& marks) {
-    return PacketFilter::open("quillmont-change", plan_hold(marks.all()));
+Result<PacketFilter> Capture::hold_traffic(const TunOptions& options, const RoutingMarks& marks) {
+    return PacketFilter::open("quillmont-change", plan_hold(options, marks.all()));
+}
+
+void Capture::say_farewell() {
+    if (auto done = set_rules(plan_farewell(options_)); !done)
+        log_error("[TUN] route teardown failed: {}", done.error().text());
 }
 
 Capture::Capture(TunOptions options, uint32_t device, std::shared_ptr<RoutingMarks> marks,

@@ -30,9 +30,13 @@ class Capture {
 
     static void remove_leftovers();
 
-    // While one device takes the place of another, keeps programs from opening connections past
-    // both, for as long as the result lives.
-    static Result<PacketFilter> hold_traffic(const RoutingMarks& marks);
+    // While another device takes the place of the one with these options, keeps what programs send
+    // from going past both, for as long as the result lives.
+    static Result<PacketFilter> hold_traffic(const TunOptions& options, const RoutingMarks& marks);
+
+    // Leads into the device only what already comes from its address. Where the system believes
+    // resets only by the way that it would answer by, they still arrive then.
+    void say_farewell();
 
   private:
     Capture(TunOptions options, uint32_t device, std::shared_ptr<RoutingMarks> marks,

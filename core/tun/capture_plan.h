@@ -84,7 +84,12 @@ std::vector<PacketFilter::Chain> plan_guard(const TunOptions& options, std::stri
 std::vector<PacketFilter::Chain> plan_wait_for_ipv6(std::string_view device,
                                                     const std::set<uint32_t>& own_marks);
 
-// Lets nobody but the core begin anything.
-std::vector<PacketFilter::Chain> plan_hold(const std::set<uint32_t>& own_marks);
+// Lets nobody but the core begin anything, and nothing go on past the device that has come through
+// it.
+std::vector<PacketFilter::Chain> plan_hold(const TunOptions& options,
+                                           const std::set<uint32_t>& own_marks);
+
+// The only ones of the device that is about to go: what its programs already have.
+std::vector<RoutingRule> plan_farewell(const TunOptions& options);
 
 }  // namespace torvale

@@ -55,6 +55,9 @@ class Batch {
 
     Result<> send(int socket) {
         begin_or_end(NFNL_MSG_BATCH_END);
+        // It goes in one piece, which may be longer than what the system holds for others.
+        const int room = int(bytes_.size());
+        (void)setsockopt(socket, SOL_SOCKET, SO_SNDBUFFORCE, &room, sizeof room);
         if (::send(socket, bytes_.data(), bytes_.size(), 0) < 0) return fail_errno(errno);
         // The kernel has worked by now, and speaks up only where something is wrong.
         alignas(nlmsghdr) uint8_t answer[16 * 1024];
@@ -166,6 +169,10 @@ FilterRule& FilterRule::keep(nft_registers in, Bytes bytes) {
 
 FilterRule& FilterRule::where_bytes(nft_payload_bases base, uint32_t offset, Bytes are) {
     return load(base, offset, are.size()).compare(NFT_CMP_EQ, are);
+}
+
+FilterRule& FilterRule::where_source(const IpAddress& is) {
+    return where_bytes(NFT_PAYLOAD_NETWORK_HEADER, is.is_v4() ? 12 : 8, is.octets());
 }
 
 FilterRule& FilterRule::where_destination(const IpAddress& is) {

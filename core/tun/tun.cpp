@@ -49,6 +49,20 @@ Result<std::vector<SocketAddress>> hijacked_dns(const TunOptions& options) {
     return targets;
 }
 
+// What a device consists of, in the order in which it is made.
+struct Parts {
+    std::shared_ptr<PacketDriver> driver;
+    Result<PacketFilter> guard;
+    std::unique_ptr<Capture> capture;
+    std::unique_ptr<Bypass> bypass;
+
+    // Who is reset begins anew at once, which mustn't lead into a device that is about to go.
+    ~Parts() {
+        if (capture) capture->say_farewell();
+        driver.reset();
+    }
+};
+
 Task<Result<>> follow(Capture* capture, Bypass* bypass) {
     if (capture) co_await capture->follow_network();
     if (bypass) co_await bypass->follow_network();
@@ -56,14 +70,10 @@ Task<Result<>> follow(Capture* capture, Bypass* bypass) {
     co_return Result<>{};
 }
 
-// When it is dropped, its parameters go from the last to the first: the system's routes before the
-// device that they lead to.
-Task<> run(std::shared_ptr<PacketDriver> driver, Result<PacketFilter>,
-           std::unique_ptr<Capture> capture, std::unique_ptr<Bypass> bypass,
-           std::function<void(Error)> failed) {
-    const auto failure = co_await race(driver->run(), follow(capture.get(), bypass.get()));
-    capture.reset();
-    driver.reset();
+Task<> run(std::unique_ptr<Parts> parts, std::function<void(Error)> failed) {
+    const auto failure =
+        co_await race(parts->driver->run(), follow(parts->capture.get(), parts->bypass.get()));
+    parts.reset();
     failed(std::get<0>(failure).error());
 }
 
@@ -120,8 +130,9 @@ Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, Tas
         if (const auto running = weak.lock()) return running->stats();
         return {};
     };
-    scope.spawn_until_cancelled(run(std::move(driver), std::move(guard), std::move(capture),
-                                    std::move(bypass), std::move(failed)));
+    auto parts = std::make_unique<Parts>(std::move(driver), std::move(guard), std::move(capture),
+                                         std::move(bypass));
+    scope.spawn_until_cancelled(run(std::move(parts), std::move(failed)));
     co_return StartedTun{fmt::format("{} ({})", text, networks), std::move(stats)};
 }
 
