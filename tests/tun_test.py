@@ -557,6 +557,11 @@ class NetworkDevice(MachineWithInternet):
                 with self.assertRaises(ConnectionResetError):
                     connection.recv(1)
 
+    def test_small_packets_leave_room_for_ipv6(self):
+        with Core(PROFILE.replace("MODE", "fake-ip").replace("mtu: 1500", "mtu: 1000")) as core:
+            self.fetch("http://[2001:db8::7]/")
+            core.wait_for_log("(curl) --> [2001:db8::7]:80")
+
     def test_nothing_leaks_while_the_device_changes(self):
         wire = self.wire()
         wire.setblocking(False)

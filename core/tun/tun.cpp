@@ -20,6 +20,7 @@ namespace torvale {
 namespace {
 
 constexpr uint32_t kUsualMtu = 9000;
+constexpr uint32_t kLeastMtu = 576, kLeastMtuV6 = 1280;  // with less, the system has no IPv6 there
 
 Error at_stage(const char* stage, const Error& error) {
     return error.while_doing(fmt::format("tun start failed at {}", stage));
@@ -86,7 +87,8 @@ Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, Tas
     auto hijacked = hijacked_dns(options);
     if (!hijacked) co_return fail(at_stage("dns-hijack rules", hijacked.error()));
 
-    const uint32_t mtu = std::clamp(config.mtu ? config.mtu : kUsualMtu, 576u, 65'535u);
+    const uint32_t least = options.v6 ? kLeastMtuV6 : kLeastMtu;
+    const uint32_t mtu = std::clamp(config.mtu ? config.mtu : kUsualMtu, least, 65'535u);
     auto device =
         TunDevice::open({config.device, mtu, config.gso.value_or(true), options.v4, options.v6});
     if (!device) co_return fail(at_stage("tun device", with_advice(device.error(), "tun")));
