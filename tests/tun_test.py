@@ -544,6 +544,17 @@ class NetworkDevice(MachineWithInternet):
             self.assertTrue(core.call("config.general")["tun"]["enable"])
             self.assert_refused("http://203.0.113.99/")
 
+    def test_a_vpn_ahead_of_it_is_no_failure(self):
+        shell("ip route add default via 10.77.0.1 table 77 && ip rule add pref 100 lookup 77")
+        self.addCleanup(shell, "ip rule del pref 100 && ip route flush table 77")
+        with HostedCore() as core:
+            core.run(PROFILE.replace("MODE", "fake-ip").replace("enable: true, auto", "enable: false, auto"))
+            core.call("engine.start")
+            core.call("tun.start", source={"kind": "device"})
+            core.call("config.patch", logLevel="info")
+            self.assertTrue(core.call("config.general")["tun"]["enable"])
+            self.assertIn("quillmont0", shell("ip link"))
+
     def test_connections_end_with_the_device(self):
         """Also where the system believes packets only if its answer would take the same way."""
         for name in "all", "default":

@@ -23,8 +23,10 @@ Task<ApiResult<>> start(ApiContext* api, ipc::TunStartParams params) {
                                      "this platform has no descriptors to inherit"));
     CO_TRY(co_await switch_device(api, {.enable = true, .device = device->name}));
     const auto faults = api->engine->status().faults;
-    const auto fault =
-        std::ranges::find(faults, ServiceFault::Service::Tun, &ServiceFault::service);
+    const auto fault = std::ranges::find_if(faults, [](const ServiceFault& fault) {
+        return fault.service == ServiceFault::Service::Tun &&
+               fault.message != ServiceFault::kPassedBy;
+    });
     if (fault != faults.end())
         co_return fail(ipc::ApiError(ipc::Unavailable{"tun"}, fault->message));
     co_return ApiResult<>{};

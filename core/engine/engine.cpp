@@ -370,8 +370,11 @@ Task<Result<uint64_t>> Engine::update(Mutex::Lock, SettingsPatch patch, uint8_t 
 
     publish(settings);
     co_await reconcile();
-    if (patch.tun && !session_->services.tun.faults().empty()) {
-        settings.tun.enable = false;
+    if (patch.tun && session_->services.tun.has_failed()) {
+        if (session_->services.tun.runs())
+            settings.tun = before->tun;
+        else
+            settings.tun.enable = false;
         publish(settings);
     }
     if (ipv6_changed || mode_changed) bump_stamp(ipv6_changed);
