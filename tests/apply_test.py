@@ -1,4 +1,5 @@
 """A running core gets new profiles."""
+import fcntl
 import hashlib
 import os
 import pathlib
@@ -27,6 +28,11 @@ def listening_socket(port):
         if fields[1] == f"0100007F:{port:04X}" and fields[3] == "0A":
             return fields[9]
     raise AssertionError(f"nobody listens on {port}")
+
+
+def is_open(port):
+    with socket.socket() as client:
+        return client.connect_ex(("127.0.0.1", port)) == 0
 
 
 def question(name):
@@ -124,7 +130,7 @@ class Apply(unittest.TestCase):
             command = [PROGRAM, "run", "-d", str(first.home)]
             with subprocess.Popen(command, stderr=subprocess.PIPE, text=True) as second:
                 log = ""
-                while "does not listen" not in log:
+                while "[INFO] started" not in log:
                     line = second.stderr.readline()
                     self.assertTrue(line, log)
                     log += line
@@ -132,7 +138,24 @@ class Apply(unittest.TestCase):
                 log += second.stderr.read()
         self.assertIn(f"another core uses {first.home} too", log)
         self.assertIn(f"does not listen at 127.0.0.1:{port}: another program has that port", log)
-        self.assertNotIn("[INFO] started", log)
+
+    def test_nobody_has_to_read_what_it_says(self):
+        unread = os.pipe()
+        fcntl.fcntl(unread[1], fcntl.F_SETPIPE_SZ, 4096)
+        said = "".join(f"nobody-knows-{i}: 1\n" for i in range(300))
+        for output in unread[1], os.open("/dev/full", os.O_WRONLY):
+            with self.subTest(output), tempfile.TemporaryDirectory() as home:
+                ports = free_port(), free_port()
+                pathlib.Path(home, "config.yaml").write_text(f"mixed-port: {ports[0]}\n{said}")
+                with subprocess.Popen([PROGRAM, "run", "-d", home], stderr=output) as core:
+                    until(lambda: is_open(ports[0]))
+                    pathlib.Path(home, "config.yaml").write_text(f"mixed-port: {ports[1]}\n{said}")
+                    core.send_signal(signal.SIGHUP)
+                    until(lambda: is_open(ports[1]))
+                    core.terminate()
+                    self.assertEqual(core.wait(timeout=60), 0)
+            os.close(output)
+        os.close(unread[0])
 
     def test_a_stop_while_a_file_never_answers(self):
         with tempfile.TemporaryDirectory() as home:

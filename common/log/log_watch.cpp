@@ -21,6 +21,7 @@ struct LogQueue {
     const LogWatch::Scope scope;
     Loop& loop;
     LogWatch::Lines waiting = {};
+    std::string told = {};      // goes ahead of these
     bool is_announced = false;  // the loop has been told of new lines
     WaitList reader = {};       // touched on the loop only
 
@@ -36,13 +37,19 @@ constexpr size_t kMostWaiting = 1024;
 std::mutex mutex;  // guards the rest, and the queues but for their readers
 LogLevel settings_level = LogLevel::Info;
 std::vector<std::shared_ptr<LogQueue>> queues;
+std::shared_ptr<LogQueue> printed;
 
 // What goes wrong unhandled is told on standard error when nobody reads the log.
 void take_fault(std::string_view fault) {
     if (Log::wants(LogLevel::Error))
         log_error("{}", fault);
     else
-        fmt::print(stderr, "[ERROR] {}\n", fault);
+        tell(fmt::format("[ERROR] {}\n", fault));
+}
+
+void announce(const std::shared_ptr<LogQueue>& queue) {
+    if (!std::exchange(queue->is_announced, true))
+        queue->loop.post([queue] { queue->reader.wake_all(); });
 }
 
 LogWatch::Lines take_lines(LogQueue& queue) {
@@ -51,10 +58,20 @@ LogWatch::Lines take_lines(LogQueue& queue) {
     return std::exchange(queue.waiting, {});
 }
 
+void set_printed(std::shared_ptr<LogQueue> queue) {
+    const std::lock_guard lock(mutex);
+    printed = std::move(queue);
+}
+
+std::string take_told(LogQueue& queue) {
+    const std::lock_guard lock(mutex);
+    return std::exchange(queue.told, {});
+}
+
 void print_lines(LogQueue& queue) {
     static std::mutex in_order;
     const std::lock_guard lock(in_order);
-    std::string text;
+    std::string text = take_told(queue);
     for (const LogLine& line : take_lines(queue).lines)
         text += fmt::format("[{}] {}\n", to_upper(word_of(line.level)), line.text);
     std::fwrite(text.data(), 1, text.size(), stderr);
@@ -88,8 +105,7 @@ void Log::write(LogLevel level, fmt::string_view format, fmt::format_args values
             ++lost;
         }
         lines.push_back(line);
-        if (!std::exchange(queue->is_announced, true))
-            queue->loop.post([queue] { queue->reader.wake_all(); });
+        announce(queue);
     }
 }
 
@@ -116,7 +132,7 @@ Task<> LogWatch::wait() {
         {
             const std::lock_guard lock(mutex);
             queue_->is_announced = false;
-            if (!queue_->waiting.lines.empty()) co_return;
+            if (!queue_->waiting.lines.empty() || !queue_->told.empty()) co_return;
         }
         co_await queue_->reader.wait();
     }
@@ -125,14 +141,29 @@ Task<> LogWatch::wait() {
 Task<> print_log(LogWatch watch) {
     struct PrintRest {
         LogQueue& queue;
-        ~PrintRest() { print_lines(queue); }
+        ~PrintRest() {
+            set_printed(nullptr);
+            print_lines(queue);
+        }
     } rest{*watch.queue_};
+    set_printed(watch.queue_);
     while (true) {
         co_await watch.wait();
         co_await run_blocking([queue = watch.queue_] { print_lines(*queue); });
         // So that a thousand connections a second don't wake another thread as often.
         co_await sleep(std::chrono::milliseconds(20));
     }
+}
+
+void tell(std::string_view text) {
+    {
+        const std::lock_guard lock(mutex);
+        if (printed) {
+            printed->told += text;
+            return announce(printed);
+        }
+    }
+    std::fwrite(text.data(), 1, text.size(), stderr);
 }
 
 }  // namespace torvale

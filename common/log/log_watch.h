@@ -5,6 +5,7 @@
 #include <deque>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "async/task.h"
 #include "base/setting_words.h"
@@ -48,5 +49,9 @@ class LogWatch {
 // Shows lines on standard error, "[INFO] text", and the last ones when it is dropped. While
 // standard error is blocked, only this task waits.
 Task<> print_log(LogWatch watch);
+
+// Shows text on standard error whatever the settings say, by `print_log` where that runs. What
+// can't be written is left out.
+void tell(std::string_view text);
 
 }  // namespace torvale

@@ -20,6 +20,7 @@
 #include "geo/geo_databases.h"
 #include "group/profile_outbounds.h"
 #include "log/log.h"
+#include "log/log_watch.h"
 #include "mesh/mesh.h"
 #include "mitm/capture/store.h"
 #include "mitm/control.h"
@@ -412,7 +413,7 @@ void Engine::mark_running(bool running) {
 Task<> Engine::shut_down() {
     constexpr std::chrono::seconds kLimit{3};
     if (!co_await timeout(kLimit, take_down()))
-        fmt::print(stderr, "[ERROR] core cleanup did not finish before exit\n");
+        tell("[ERROR] core cleanup did not finish before exit\n");
 }
 
 Task<> Engine::take_down() {

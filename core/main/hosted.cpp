@@ -25,11 +25,11 @@ Task<int> run_hosted(std::string endpoint, std::string token) {
         log.spawn(print_log(LogWatch(LogLevel::Error, LogWatch::Scope::Forced)));
     auto link = co_await rpc::dial_gui(endpoint);
     if (!link) {
-        fmt::print(stderr, "[ERROR] dial {}: {}\n", endpoint, link.error().text());
+        tell(fmt::format("[ERROR] dial {}: {}\n", endpoint, link.error().text()));
         co_return 1;
     }
     if (auto proven = co_await rpc::authenticate(link->get(), std::move(token)); !proven) {
-        fmt::print(stderr, "[ERROR] ipc authentication: {}\n", proven.error().text());
+        tell(fmt::format("[ERROR] ipc authentication: {}\n", proven.error().text()));
         co_return 1;
     }
 

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "async/runtime.h"
+#include "log/log_watch.h"
 #include "main/command_line.h"
 #include "main/hosted.h"
 #include "main/standalone.h"
@@ -27,25 +28,30 @@ const char* malloc_conf = "background_thread:true";
 namespace torvale {
 namespace {
 
-// What still holds a thread when the work is done, maybe a file on a disk that doesn't answer,
-// holds the program for three more seconds at most.
-int run(Task<int> work) {
+// What still holds a thread when the work is done, maybe a file on a disk that doesn't answer, or
+// standard error that nobody reads, holds the program for three more seconds at most.
+Task<int> end_soon_after(Task<int> work) {
     static std::atomic<int> status;
-    Runtime runtime(Runtime::default_workers());
-    status = runtime.run(std::move(work));
+    status = co_await std::move(work);
     std::signal(SIGALRM, [](int) { _exit(status); });
     alarm(3);
-    return status;
+    co_return status;
+}
+
+int run(Task<int> work) {
+    Runtime runtime(Runtime::default_workers());
+    return runtime.run(end_soon_after(std::move(work)));
 }
 
 struct Start {
     int operator()(const PrintAndExit& text) const {
         fmt::print("{}", text.out);
-        fmt::print(stderr, "{}", text.error);
+        tell(text.error);
         return text.status;
     }
     int operator()(const CheckRequest& request) const {
-        const CheckReport report = check_profile(request.profile, request.target);
+        const CheckReport report =
+            check_profile(request.profile, request.target);
         fmt::print("{}\n", report.json);
         return report.is_good ? 0 : 1;
     }
@@ -60,7 +66,7 @@ struct Start {
     int operator()(const HostedArgs& arguments) const {
         const auto token = read_session_token(STDIN_FILENO);
         if (auto* error = std::get_if<const char*>(&token)) {
-            fmt::print(stderr, "[ERROR] session token: {}\n", *error);
+            tell(fmt::format("[ERROR] session token: {}\n", *error));
             return 1;
         }
         return run(run_hosted(arguments.endpoint, std::get<std::string>(token)));
@@ -82,7 +88,7 @@ int main(int count, char** values) {
     try {
         return std::visit(Start{}, command);
     } catch (const std::exception& e) {
-        fmt::print(stderr, "[ERROR] runtime: {}\n", e.what());
+        tell(fmt::format("[ERROR] runtime: {}\n", e.what()));
         return 1;
     }
 }

@@ -88,10 +88,11 @@ class Standalone {
             Result<> result = fail(ErrorKind::Other, "SIGHUP before the core had started");
             if (outcome->index() == 1) result = std::get<1>(std::move(*outcome));
             if (result) {
-                if (!tell_closed_ports()) fmt::print(stderr, "[INFO] started\n");
+                tell_closed_ports();
+                tell("[INFO] started\n");
                 co_await serve();
             } else {
-                fmt::print(stderr, "[ERROR] {}\n", escape_controls(result.error().text()));
+                tell(fmt::format("[ERROR] {}\n", escape_controls(result.error().text())));
                 status = 1;
             }
         }
@@ -116,29 +117,24 @@ class Standalone {
             const auto outcome = co_await race(stop_.next(), apply());
             if (outcome.index() == 0) co_return;
             if (const Result<>& reloaded = std::get<1>(outcome); !reloaded) {
-                fmt::print(stderr, "[ERROR] reload: {}\n",
-                           escape_controls(reloaded.error().text()));
+                tell(fmt::format("[ERROR] reload: {}\n", escape_controls(reloaded.error().text())));
                 continue;
             }
-            fmt::print(stderr, "[INFO] reloaded the config\n");
+            tell("[INFO] reloaded the config\n");
             tell_closed_ports();
         }
     }
 
-    // Whether there are any that should be open. The core goes on with the others.
-    bool tell_closed_ports() const {
-        bool any = false;
+    void tell_closed_ports() const {
         for (const ServiceFault& fault : engine_->status().faults) {
             if (fault.service == ServiceFault::Service::Tun ||
                 fault.service == ServiceFault::Service::Mesh)
                 continue;
             const bool is_taken = fault.reason == ServiceFault::Reason::AddressInUse;
-            fmt::print(stderr, "[ERROR] the core does not listen at {}: {}\n",
-                       escape_controls(fault.address),
-                       is_taken ? "another program has that port" : escape_controls(fault.message));
-            any = true;
+            tell(fmt::format(
+                "[ERROR] the core does not listen at {}: {}\n", escape_controls(fault.address),
+                is_taken ? "another program has that port" : escape_controls(fault.message)));
         }
-        return any;
     }
 
     Task<Result<>> apply() {
@@ -160,8 +156,8 @@ class Standalone {
         const auto applied = with_kind(co_await engine_->apply(std::move(request)));
         if (!applied) co_return fail(applied.error().while_doing(path));
         for (const ProfileWarning& warning : *(*applied)->warnings)
-            fmt::print(stderr, "[WARNING] {}: {}\n", escape_controls(warning.path),
-                       escape_controls(warning.message));
+            tell(fmt::format("[WARNING] {}: {}\n", escape_controls(warning.path),
+                             escape_controls(warning.message)));
         co_return Result<>{};
     }
 

@@ -17,6 +17,7 @@
 #include "ipc/frame.h"
 #include "ipc/handshake.h"
 #include "log/log.h"
+#include "log/log_watch.h"
 #include "net/stream_reader.h"
 #include "rpc/outbox.h"
 #include "rpc/session.h"
@@ -59,7 +60,7 @@ Task<Result<>> shake_hands(Stream* link, std::string token) {
 
 void report(bool& reported, std::string_view what, const Error& error) {
     if (!std::exchange(reported, true))
-        fmt::print(stderr, "[ERROR] server write error{}: {}\n", what, error.text());
+        tell(fmt::format("[ERROR] server write error{}: {}\n", what, error.text()));
 }
 
 // Ends when the link breaks. A client that doesn't read for long loses whole messages, one by one.
