@@ -267,7 +267,7 @@ Task<Result<SettingsPtr>> Engine::commit(Prepared prepared) {
     session.selections->restore(*prepared.built.proxies, prepared.request.selections);
     if (host_.dns_servers) prepared.built.snapshot->dns->replace_system_servers(*host_.dns_servers);
     running_->replace(std::move(prepared.built.snapshot));
-    mesh_->commit(std::move(prepared.built.mesh));
+    mesh_->commit(std::move(prepared.built.mesh), profile.mesh ? profile.mesh->exit_node : "");
     session.applied = {std::make_shared<const Profile>(std::move(profile)),
                        std::move(prepared.built.proxies),
                        std::move(prepared.built.rule_providers),
@@ -436,7 +436,7 @@ Task<> Engine::take_down() {
         if (const auto snapshot = running_->get()) snapshot->dns->network_changed();
         (void)co_await timeout(std::chrono::seconds(1), tunnel_->connections().all_ended());
         running_->replace(nullptr);
-        mesh_->commit(nullptr);
+        mesh_->commit(nullptr, "");
         session_.reset();
     }
     failure_.reset();

@@ -62,7 +62,8 @@ Task<Result<std::shared_ptr<MeshSlot>>> Mesh::prepare(MeshConfig config,
     co_return std::make_shared<MeshSlot>(services_, std::move(settings), std::move(known));
 }
 
-void Mesh::commit(std::shared_ptr<MeshSlot> slot) {
+void Mesh::commit(std::shared_ptr<MeshSlot> slot, std::string exit_node) {
+    if (slot) slot->goes_on_for(std::move(exit_node));
     if (slot == slot_) return;
     if (slot_) {
         slot_->retire();

@@ -28,8 +28,9 @@ class Mesh {
                                                     std::shared_ptr<const Home> home,
                                                     std::vector<std::string> certificates);
 
-    // The slot's profile runs now; null for one without a mesh. A node of another slot is stopped.
-    void commit(std::shared_ptr<MeshSlot> slot);
+    // The slot's profile, which names this exit node, runs now; null for one without a mesh. A node
+    // of another slot is stopped.
+    void commit(std::shared_ptr<MeshSlot> slot, std::string exit_node);
 
     void start(const GeneralSettings& settings);
     Task<> stop();  // returns when the node has stopped, or has had its time

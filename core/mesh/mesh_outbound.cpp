@@ -40,6 +40,13 @@ Task<Way> find_way(MeshSlot* slot, IpAddress ip) {
     co_return way == Way::ExitNode ? Way::Outside : way;
 }
 
+// Asked before waiting for a node: it is the tailnet's, as far as is known by then.
+bool is_left_open(const MeshSlot& slot, const Address& to) {
+    const SocketAddress* address = to.socket();
+    const Way way = address ? slot.way_to(address->ip) : Way::Outside;
+    return way == Way::Settling || way == Way::Withdrawn;
+}
+
 // Datagrams inside the tailnet, each to where it carries them.
 class CheckedFlow final : public PacketSession {
   public:
@@ -86,8 +93,10 @@ class MeshOutbound final : public Outbound {
     Task<Result<std::unique_ptr<PacketSession>>> open_udp(DialContext context,
                                                           Address first) override {
         CO_TRY(begin(context));
+        const bool may_leave = !is_left_open(*slot_, first);
         const auto session = CO_TRY(co_await slot_->session(*context.deadline));
-        const DialPlan plan = CO_TRY(co_await within(context.deadline, plan_way(context, first)));
+        const DialPlan plan =
+            CO_TRY(co_await within(context.deadline, plan_way(context, first, may_leave)));
         auto flow = std::make_unique<CheckedFlow>(CO_TRY(open_udp_inside(session)), slot_);
         co_return std::make_unique<DirectUdp>(std::move(flow), std::move(context), first,
                                               plan.first);
@@ -112,13 +121,14 @@ class MeshOutbound final : public Outbound {
     }
 
     // The addresses that the tailnet carries.
-    Task<Result<DialPlan>> plan_way(DialContext context, Address to) const {
+    Task<Result<DialPlan>> plan_way(DialContext context, Address to, bool may_leave = true) const {
         DialPlan plan = CO_TRY(co_await plan_target(std::move(context), info_.ip_version, to));
         Way refused = Way::Outside;
         for (auto* addresses : {&plan.v4, &plan.v6}) {
             std::vector<IpAddress> kept;
             for (const IpAddress& ip : *addresses) {
-                const Way way = co_await find_way(slot_.get(), ip);
+                Way way = co_await find_way(slot_.get(), ip);
+                if (way == Way::ExitNode && !may_leave) way = Way::Outside;
                 if (is_open(way))
                     kept.push_back(ip);
                 else if (way != Way::Outside)
@@ -132,10 +142,11 @@ class MeshOutbound final : public Outbound {
     }
 
     Task<Result<std::unique_ptr<Stream>>> dial(DialContext context, Address to) {
+        const bool may_leave = !is_left_open(*slot_, to);
         CO_TRY(co_await slot_->session(*context.deadline));
         const bool at_once = context.services->race_addresses;
         const auto deadline = *context.deadline;
-        DialPlan plan = CO_TRY(co_await plan_way(std::move(context), to));
+        DialPlan plan = CO_TRY(co_await plan_way(std::move(context), to, may_leave));
         co_return co_await dial_addresses<std::unique_ptr<Stream>>(
             std::move(plan), to.port(), info_.ip_version, at_once,
             [&](SocketAddress address) { return connect(address, deadline); });

@@ -60,6 +60,7 @@ class MeshSlot final : public MeshRouteView,
     // Whether a profile that says this can go on with the slot: it says the same as before, or
     // wants the exit node that somebody has chosen since.
     bool is_for(const SlotSettings& wanted) const;
+    void goes_on_for(std::string exit_node) { settings_.config.exit_node = std::move(exit_node); }
     const std::shared_ptr<KnownSuffixes>& known_suffixes() const { return known_; }
     TailnetClaims claims() const;
 
@@ -123,7 +124,7 @@ class MeshSlot final : public MeshRouteView,
     ipc::MeshPeer view_of(const Peer& peer) const;
 
     const std::shared_ptr<SlotServices> services_;
-    const SlotSettings settings_;
+    SlotSettings settings_;
     std::string exit_node_;  // that counts now, whoever chose it
     const std::shared_ptr<KnownSuffixes> known_;
 
