@@ -86,7 +86,9 @@ class LibraryNode {
     Result<> query_dns(uint64_t number, Bytes query) const;
     Result<> request(uint64_t number, std::string_view text) const;  // may block
     void serve(std::unique_ptr<Stream> stream, SocketAddress own, SocketAddress peer) const;
-    void link_changed() const { library_.link_changed(handle_); }
+    void link_changed() const {  // may block
+        library_.link_changed(handle_);
+    }
 
     NodeHost& host() const { return *host_; }
     RxRingReader* ring() const { return ring_.get(); }  // null where the library gave none

@@ -47,7 +47,12 @@ struct FakeLibrary {
         functions.rx_ring_release = [](RxRing*) {};
         functions.rx_space = [](int64_t) {};
         functions.conn_ready = [](uint64_t, uint32_t) {};
-        functions.link_changed = [](int64_t) {};
+        functions.link_changed = [](int64_t) {
+            for (int i = 0; i < 1000 && !current->loop_goes_on; ++i)
+                std::this_thread::sleep_for(1ms);
+            current->heard_of_link =
+                current->loop_goes_on ? "in time" : "while the loop stood still";
+        };
         functions.send = [](int64_t, const uint8_t* const* packets, const size_t* sizes,
                             const uint16_t*, size_t count) {
             // Takes one of each burst, and asks for the others later.
@@ -107,6 +112,8 @@ struct FakeLibrary {
     std::chrono::milliseconds stop_time{0};
     bool is_quick = false;  // it tells of its addresses before it has returned
     bool has_room = false;
+    std::atomic<bool> loop_goes_on = false;
+    std::atomic<const char*> heard_of_link = nullptr;
     std::string request;
     std::string reply = "{}";
     std::unique_ptr<VpnStack> peer;
@@ -354,6 +361,11 @@ TEST(Mesh, AsksTheNode) {
             test.config.exit_node = exit_node;
             EXPECT_NE(co_await test.prepare(), slot) << exit_node;
         }
+        slot->link_changed();
+        test.library.loop_goes_on = true;
+        while (!test.library.heard_of_link)
+            co_await sleep(1ms);
+        EXPECT_STREQ(test.library.heard_of_link, "in time");
         test.library.reply = R"({"latency_ms":1.5,"derp":"far"})";
         EXPECT_EQ(must(co_await slot->ping(kPeer, Clock::now() + 1s)).derp, "far");
         test.library.reply = "";

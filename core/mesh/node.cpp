@@ -220,7 +220,8 @@ void Node::request_done(uint64_t request, Result<std::string> answer) {
 }
 
 void Node::link_changed() const {
-    if (library_) library_->link_changed();
+    if (!library_) return;
+    scope_.loop().runtime().blocking_pool().post([library = library_] { library->link_changed(); });
 }
 
 void Node::use(OwnSocketSettings sockets) const {
