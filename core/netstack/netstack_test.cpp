@@ -345,6 +345,21 @@ TEST(Netstack, KeepsWhatTheLinkHadNoRoomFor) {
     }));
 }
 
+TEST(Netstack, ProbesWithNoMoreThanOnePacketHolds) {
+    constexpr size_t kCrumb = 24, kCount = 3000;
+    Wire wire(1);
+    auto [near, far] = wire.connect();
+    wire.weather.loss = 1;
+    for (size_t i = 0; i < kCount; ++i) {
+        Buffer crumb = Buffer::copy_of(std::vector<uint8_t>(kCrumb));
+        ASSERT_EQ(near.write(crumb).value(), kCrumb);
+    }
+    wire.run(1s);
+    wire.weather.loss = 0;
+    near.shutdown();
+    EXPECT_EQ(read_all(wire, far).value(), kCrumb * kCount);
+}
+
 // Else their answers would find no room, and seem to have taken long.
 TEST(Netstack, SendsNoMoreAtOnceThanAnswersCanBeReadTo) {
     Wire wire(1, {.delay = 100us}, {.link = {true, true, true}});

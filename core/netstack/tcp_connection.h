@@ -133,6 +133,7 @@ class TcpConnection : public std::enable_shared_from_this<TcpConnection> {
     Sent resend(size_t place, bool as_probe, Time now);
     bool send(uint8_t flags, uint32_t sequence, size_t size, uint32_t piece, Time now);
     uint32_t most_payload() const;
+    uint32_t most_in_one_packet(uint32_t size);
     bool is_fin_due() const;
 
     // tcp_timers.cpp
