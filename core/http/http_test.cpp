@@ -304,6 +304,34 @@ TEST(HttpServer, HasNoPatienceWithABodyThatNobodyReads) {
     }());
 }
 
+// Also of a client who has sent a body that nobody needs.
+TEST(HttpServer, StopsTellingWhenTheClientLeaves) {
+    struct Silence final : PieceSource {
+        Task<std::optional<std::string>> next() override {
+            co_await Token().wait();
+            co_return std::nullopt;
+        }
+    };
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto tell = [](Request*) -> Task<Reply> {
+            co_return Reply{.content = std::make_unique<Silence>()};
+        };
+        for (const char* body : {"12345", "12"}) {
+            auto [near, far] = make_pipe();
+            auto served = timeout(std::chrono::minutes(1), serve_connection(std::move(far), tell));
+            const auto visit = [](std::unique_ptr<Stream> client, std::string body) -> Task<> {
+                const std::string head = "GET / HTTP/1.1\r\nHost: a\r\nContent-Length: 5\r\n\r\n";
+                must(co_await client->write(as_bytes(head + body)));
+                co_await sleep(std::chrono::seconds(2));
+                client.reset();
+                co_await Token().wait();
+            };
+            const auto ended = co_await race(std::move(served), visit(std::move(near), body));
+            EXPECT_TRUE(std::get<0>(ended)) << body;
+        }
+    }());
+}
+
 TEST(HttpUrl, ReferencesLeadOn) {
     const std::pair<std::string, std::string> cases[] = {
         {"", "http a:81 /b/c?d"},

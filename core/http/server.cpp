@@ -230,10 +230,13 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
         bool keep_alive = wants_to_stay(request.head) &&
                           reply_framing.form != BodyFraming::Form::UntilClose &&
                           !(limits.stop && limits.stop->is_cancelled());
-        // Some clients listen only when they have said all. Content may need the rest itself.
+        // Some clients listen only when they have said all. Only then is it seen that one leaves.
+        const bool reads_on = reply.content && reply.content->reads_request();
         const bool is_read =
-            reply.status == 101 || (!reply.content && co_await skip_rest(&body, most_to_skip));
-        if (!reply.content) keep_alive &= is_read;
+            reply.status == 101 || (!reads_on && co_await skip_rest(&body, most_to_skip));
+        if (!reads_on) keep_alive &= is_read;
+        if (reply.content && !reads_on && !is_read)
+            co_return co_await stream->break_off(std::chrono::seconds(1));
         const auto written = co_await write_reply(stream.get(), &reader, &body, &reply,
                                                   &request.head, &reply_framing, keep_alive);
         if (!written) {

@@ -23,11 +23,13 @@ class ContentSource {
     virtual Task<Result<Buffer>> read() = 0;                       // an empty buffer is the end
     virtual std::optional<uint64_t> length() const { return {}; }  // of all of it, if known
     virtual Trailers take_trailers() { return {}; }                // once, after the end
+    virtual bool reads_request() const { return true; }            // its body, meanwhile
 };
 
 // The same for texts that come into being one by one.
 class PieceSource : public ContentSource {
   public:
+    bool reads_request() const final { return false; }
     virtual Task<std::optional<std::string>> next() = 0;  // nothing: the end
     Task<Result<Buffer>> read() final;
 };
@@ -46,8 +48,7 @@ struct Reply {
     Headers headers;  // without those that say where the body ends
     std::string body;
 
-    // In place of `body`. It may still be reading the request's. In the answer to HEAD it only
-    // tells the length.
+    // In place of `body`. In the answer to HEAD it only tells the length.
     std::unique_ptr<ContentSource> content;
 
     // With status 101: takes over the connection. With status 0 it does so before anything is
