@@ -257,6 +257,29 @@ TEST(Subscription, SendsBatchesAsTheClientHasCreditForThem) {
     }());
 }
 
+TEST(Subscription, GoesOnOnceTheClientReadsAgain) {
+    static constexpr size_t kCredit = 2000;
+    for (const bool builds_on_each_other : {false, true})
+        Runtime(0, Loop::Time::Virtual).run([](bool builds_on_each_other) -> Task<> {
+            Served served;
+            co_await served.greet();
+            served.api->subscribe = [] {
+                auto stream = std::make_unique<Items>();
+                stream->items.assign(2 * kCredit, Item{std::string(1000, '1')});
+                return Subscription{std::move(stream), {}, {kCredit, 0, 1}};
+            };
+            const char* method = builds_on_each_other ? "events.watch" : "traffic.watch";
+            (void)co_await served.client->ask(call("1", method, "{}"));
+            co_await sleep(1min);
+            size_t events = 0;
+            std::string last;
+            for (std::string next; !(next = co_await served.client->next()).empty(); ++events)
+                last = std::move(next);
+            EXPECT_EQ(events == kCredit, !builds_on_each_other) << events;
+            EXPECT_EQ(last.contains("resync"), builds_on_each_other) << last;
+        }(builds_on_each_other));
+}
+
 TEST(Link, BothSidesProveTheToken) {
     const std::string token(32, 'a');
     struct Case {

@@ -64,7 +64,7 @@ Session::Session(std::shared_ptr<Api> api, TaskScope scope, std::shared_ptr<Outb
 
 void Session::refuse(std::optional<json::Raw> id, ApiError error) {
     const std::string text = id ? std::move(id->text) : "null";
-    if (!outbox_->try_send(answer_frame(text, std::move(error))))
+    if (!outbox_->try_send({answer_frame(text, std::move(error))}))
         log_debug("the outbox is full; dropped a refusal");
 }
 
@@ -199,7 +199,7 @@ Task<> Session::run(Call call) {
         if (!co_await answer(id, json::write(opening))) co_return;
         opening = {};
         (void)co_await race(cancelled.wait(),
-                            pump(entry.number, &entry.credit, &subscription, outbox_));
+                            pump(&entry, call.method->stream_class, &subscription, outbox_));
     }
 }
 
@@ -208,7 +208,7 @@ Task<bool> Session::answer(std::string id, std::variant<std::string, ApiError> r
     std::string frame = answer_frame(id, std::move(result));
     const bool fits = !frame.empty();
     if (!fits) frame = answer_frame(id, ApiError::too_large(ipc::kLargestFromCore));
-    (void)co_await outbox_->send(std::move(frame));
+    (void)co_await outbox_->send({std::move(frame)});
     co_return fits;
 }
 

@@ -25,6 +25,9 @@ class Session : public std::enable_shared_from_this<Session> {
     // A message that was too long to be read.
     void refuse_size(size_t length);
 
+    // An event was on its way to the client, who had no room for it.
+    void lost_event(uint64_t subscription) { subscriptions_.lost_event(subscription); }
+
     // Runs the calls that must follow each other, in the order of their arrival.
     Task<> run_lane();
 

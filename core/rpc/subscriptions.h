@@ -33,24 +33,27 @@ class Subscriptions {
       public:
         Entry(Subscriptions& all, uint64_t credit);
         Entry(const Entry&) = delete;
-        ~Entry() { all_.credits_.erase(number); }
+        ~Entry() { all_.entries_.erase(number); }
 
         const uint64_t number;
         Credit credit;
+        uint64_t sent = 0;
+        WaitList has_lost;  // an event
 
       private:
         Subscriptions& all_;
     };
 
     void add_credit(uint64_t number, uint64_t units);
+    void lost_event(uint64_t number);
 
   private:
     uint64_t last_ = 0;
-    std::map<uint64_t, Credit*> credits_;
+    std::map<uint64_t, Entry*> entries_;
 };
 
 // Sends what a subscription gives, in batches, each for one unit of credit, until its end.
-Task<> pump(uint64_t number, Credit* credit, Subscription* subscription,
-            std::shared_ptr<Outbox> outbox);
+Task<> pump(Subscriptions::Entry* entry, std::optional<ipc::StreamClass> what,
+            Subscription* subscription, std::shared_ptr<Outbox> outbox);
 
 }  // namespace torvale::rpc
