@@ -55,6 +55,10 @@ std::optional<uint32_t> writer_of(std::string_view temporary) {
     return parse_number<uint32_t>(name.substr(process + 1, number - process - 1));
 }
 
+std::string_view first_name(std::string_view path) {
+    return path.substr(0, path.find('/'));
+}
+
 // The core's own secrets, records and databases, and what a database keeps beside itself.
 bool is_protected(const std::string& path) {
     static constexpr std::string_view kOwn[] = {
@@ -63,9 +67,10 @@ bool is_protected(const std::string& path) {
         "selected.bin", "fake-ip.cache",   "country.mmdb",
         "geoip.db",     "geoip.ostradb",   "fake-ip6.cache",
         "asn.mmdb",     "geosite.dat",     "ssh-hosts.json",
+        "tailscale",
     };
     const std::string lower = to_lower(path);
-    const std::string_view first = std::string_view(lower).substr(0, lower.find('/'));
+    const std::string_view first = first_name(lower);
     return std::ranges::find(kOwn, first) != std::end(kOwn) ||
            first.starts_with("database.sqlite-") || first.starts_with("account.dat.") ||
            lower.starts_with("routing/profiles.json");
@@ -219,9 +224,11 @@ Result<HomePath> Home::resolve(std::string_view path) const {
     return refuse("path is outside the home directory");
 }
 
-Result<HomePath> Home::resolve_for_profile(std::string_view path) const {
+Result<HomePath> Home::resolve_for_profile(std::string_view path, std::string_view own) const {
     HomePath resolved = TRY(resolve(path));
-    if (is_protected(resolved.text())) return refuse("profile cannot access protected host state");
+    const bool is_own = !own.empty() && equal_ignoring_case(first_name(resolved.text()), own);
+    if (!is_own && is_protected(resolved.text()))
+        return refuse("profile cannot access protected host state");
     resolved.is_foreign_ = true;
     return resolved;
 }

@@ -63,8 +63,8 @@ class Home {
     Result<HomePath> resolve(std::string_view path) const;
 
     // The same for every path that a profile names, or something that a profile names: the core's
-    // own secrets and records are refused.
-    Result<HomePath> resolve_for_profile(std::string_view path) const;
+    // own secrets and records are refused, but for those in the folder `own`.
+    Result<HomePath> resolve_for_profile(std::string_view path, std::string_view own = {}) const;
 
     struct FileFacts {
         uint64_t size = 0;

@@ -74,10 +74,14 @@ TEST_F(HomeTest, ProfilesReachOnlyTheirOwnFiles) {
         {"fake-ip6.cache", is_protected},
         {"GeoSite.dat", is_protected},
         {"routing/profiles.json", is_protected},
+        {"tailscale/node.key", is_protected},
         {std::string("a\0b", 3), "invalid input"},
     };
     for (const auto& [path, expected] : cases)
         EXPECT_EQ(profile_path(path), expected) << path;
+
+    EXPECT_EQ(home_->resolve_for_profile("Tailscale/node", "tailscale")->text(), "Tailscale/node");
+    EXPECT_FALSE(home_->resolve_for_profile("mitm/node", "tailscale"));
 
     const auto linked = Home::open(root_ / "other-name");
     EXPECT_EQ((*linked)->resolve(home + "/rules")->text(), "rules");

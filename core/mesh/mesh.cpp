@@ -25,15 +25,17 @@ std::vector<std::string> certificates_in(const std::vector<std::string>& texts) 
     return certificates;
 }
 
-Result<HomePath> find_directory(const Home& home, const std::string& wanted) {
-    auto path = home.resolve_for_profile(wanted.empty() ? "tailscale" : wanted);
+constexpr std::string_view kFolder = "tailscale";  // no other setting of a profile reaches it
+
+}  // namespace
+
+Result<HomePath> find_directory(const Home& home, std::string_view wanted) {
+    auto path = home.resolve_for_profile(wanted.empty() ? kFolder : wanted, kFolder);
     if (path && path->text().empty())
         path = fail(ErrorKind::InvalidInput, "must be a subdirectory of home directory");
     if (!path) return fail(path.error().while_doing("mesh.tailscale.state-dir"));
     return path;
 }
-
-}  // namespace
 
 Mesh::Mesh(TaskScope scope, std::weak_ptr<const RunningSnapshot> running,
            std::shared_ptr<RoutingMarks> marks, Loader library, std::function<void()> failed)
@@ -56,7 +58,7 @@ Task<Result<std::shared_ptr<MeshSlot>>> Mesh::prepare(MeshConfig config,
         known = slot_->known_suffixes();  // which may know more than the file
     } else if (is_kept) {
         const HomePath file =
-            CO_TRY(home->resolve_for_profile(directory.text() + "/torvale-suffixes.json"));
+            CO_TRY(home->resolve_for_profile(directory.text() + "/torvale-suffixes.json", kFolder));
         known = co_await run_blocking([home, file] { return KnownSuffixes::load({home, file}); });
     }
     co_return std::make_shared<MeshSlot>(services_, std::move(settings), std::move(known));

@@ -12,6 +12,9 @@ class RoutingMarks;
 
 namespace torvale::mesh {
 
+// Where a node keeps its state, by what a profile says of that.
+Result<HomePath> find_directory(const Home& home, std::string_view wanted);
+
 // This machine's place in a tailnet, as the profile that runs wants it. There is one for the life
 // of the core. It belongs to the main loop.
 class Mesh {
