@@ -9,6 +9,23 @@ rules: ["DOMAIN,a.test,MATCH", " match ,DIRECT"]
 
 
 class ProfileMethods(unittest.TestCase):
+    def test_a_check_says_what_an_apply_would(self):
+        with HostedCore() as core:
+            core.run("")
+            (core.home / "mitm").mkdir()
+            for text in ("proxies: [{name: DIRECT, type: direct}]", "proxies: [{name: GLOBAL, type: direct}]",
+                         "mesh: {tailscale: {enable: true, state-dir: mitm}}", "mesh: {tailscale: {enable: true, state-dir: tailscale/a}}",
+                         "rules: ['GEOIP,cn,DIRECT']", "rules: ['GEOSITE,cn,DIRECT']", "rules: ['IP-ASN,1,DIRECT']"):
+                with self.subTest(text):
+                    (core.home / "new.yaml").write_text(text)
+                    profile = {"path": str(core.home / "new.yaml")}
+                    issues = core.call("config.validate", profile=profile)["issues"]
+                    try:
+                        core.call("config.apply", profile=profile)
+                        self.assertEqual(issues, [])
+                    except RpcError as refusal:
+                        self.assertIn(issues[0]["message"], str(refusal))
+
     def test_what_each_tells(self):
         with HostedCore() as core:
             core.greet()

@@ -49,8 +49,13 @@ PrintAndExit refuse(std::string message, std::string_view usage) {
     return {"", "[ERROR] " + std::move(message) + "\n\n" + std::string(usage), 1};
 }
 
-Command read_check(std::span<const std::string> arguments) {
+std::string usual_directory(const std::string& home) {
+    return home + "/.config/torvale";
+}
+
+Command read_check(std::span<const std::string> arguments, const std::optional<std::string>& home) {
     CheckRequest request;
+    if (home) request.usual_home = usual_directory(*home);
     bool has_profile = false;
     for (size_t i = 0; i < arguments.size(); ++i) {
         if (arguments[i] == "-c" || arguments[i] == "--config") {
@@ -102,7 +107,7 @@ Command read_standalone(std::span<const std::string> arguments, std::optional<st
         }
     }
     if (!directory && !home) return refuse("no home directory is known; pass -d", kStandaloneUsage);
-    result.directory = directory ? *directory : *home + "/.config/torvale";
+    result.directory = directory ? *directory : usual_directory(*home);
     return result;
 }
 
@@ -113,7 +118,7 @@ Command read_command_line(std::span<const std::string> arguments, std::optional<
     if (arguments.empty())
         return PrintAndExit{"", is_terminal ? std::string(kUsage) : "Arguments error\n", 1};
     if (arguments[0] == "-h" || arguments[0] == "--help") return PrintAndExit{std::string(kUsage)};
-    if (arguments[0] == "-t") return read_check(arguments.subspan(1));
+    if (arguments[0] == "-t") return read_check(arguments.subspan(1), home);
     if (arguments[0] == "run") return read_standalone(arguments.subspan(1), std::move(home));
     if (arguments[0] == "tidy" && arguments.size() == 1) return TidyRequest{};
     if (is_terminal) return refuse("no session token comes from a terminal", kUsage);

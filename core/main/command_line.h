@@ -13,6 +13,7 @@ namespace torvale {
 struct CheckRequest {
     std::string profile;
     ProfileTarget target = ProfileTarget::Desktop;
+    std::string usual_home;  // empty: not known
 };
 
 struct StandaloneArgs {

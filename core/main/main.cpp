@@ -51,7 +51,7 @@ struct Start {
     }
     int operator()(const CheckRequest& request) const {
         const CheckReport report =
-            check_profile(request.profile, request.target);
+            check_profile(request.profile, request.target, request.usual_home);
         fmt::print("{}\n", report.json);
         return report.is_good ? 0 : 1;
     }

@@ -2,13 +2,11 @@
 
 #include <fmt/format.h>
 
-#include <map>
-
 #include "base/text.h"
-#include "geo/geo_databases.h"
 #include "json/writer.h"
-#include "profile/profile.h"
 #include "providers/geo_updater.h"
+#include "providers/provider_content.h"
+#include "providers/rule_set_loader.h"
 
 namespace torvale {
 namespace {
@@ -68,18 +66,8 @@ std::optional<GeoKind> database_of(const RuleTerm& term) {
 // Databases that rules need and the core couldn't download: it only starts where they are in the
 // home folder.
 void warn_of_databases(const Profile& profile, std::vector<ProfileWarning>& warnings) {
-    std::map<GeoKind, std::string> needed;  // by which rule first
-    const auto look_at = [&](const RuleLine& rule) {
-        for_each_term(rule.term, [&](const RuleTerm& term) {
-            if (const auto kind = database_of(term)) needed.emplace(*kind, rule.text);
-        });
-    };
-    for (size_t i = 0; i < profile.rules.rules.size(); ++i)
-        if (const auto rule = parse_rule_line(profile.rules.rules[i])) look_at(*rule);
-    for (const SubRuleList& list : profile.rules.sub_rules)
-        std::ranges::for_each(list.rules, look_at);
     const GeoUrls& urls = profile.general.geo_urls;
-    for (const auto& [kind, rule] : needed) {
+    for (const auto& [kind, rule] : needed_databases(profile)) {
         if (!(urls.*url_of(kind)).empty()) continue;
         warnings.push_back({.code = "geo_database_without_url",
                             .path = "geox-url",
@@ -89,15 +77,49 @@ void warn_of_databases(const Profile& profile, std::vector<ProfileWarning>& warn
     }
 }
 
+// Files of providers that the core refuses with its usual home.
+void warn_of_files(const Profile& profile, const std::string& usual_home,
+                   std::vector<ProfileWarning>& warnings) {
+    const auto home = Home::open(usual_home);
+    if (!home) return;
+    const auto look_at = [&](const char* section, const auto& providers) {
+        for (const auto& provider : providers)
+            if (const auto file = file_of(provider, **home); !file)
+                warnings.push_back(
+                    {.code = "provider_file_refused",
+                     .path = fmt::format("{}.{}", section, provider.name),
+                     .message = fmt::format("{}, unless `run -d` names another one than {}",
+                                            file.error().text(), usual_home)});
+    };
+    look_at("proxy-providers", profile.proxy_providers);
+    look_at("rule-providers", profile.rule_providers);
+}
+
 }  // namespace
 
-CheckReport check_profile(const std::string& path, ProfileTarget target) {
+std::map<GeoKind, std::string> needed_databases(const Profile& profile) {
+    std::map<GeoKind, std::string> needed;
+    const auto look_at = [&](const RuleLine& rule) {
+        for_each_term(rule.term, [&](const RuleTerm& term) {
+            if (const auto kind = database_of(term)) needed.emplace(*kind, rule.text);
+        });
+    };
+    for (size_t i = 0; i < profile.rules.rules.size(); ++i)
+        if (const auto rule = parse_rule_line(profile.rules.rules[i])) look_at(*rule);
+    for (const SubRuleList& list : profile.rules.sub_rules)
+        std::ranges::for_each(list.rules, look_at);
+    return needed;
+}
+
+CheckReport check_profile(const std::string& path, ProfileTarget target,
+                          const std::string& usual_home) {
     auto profile = load_profile_file(nullptr, path, target);
     CheckReport report{.is_good = profile.has_value()};
     json::Writer writer(report.json);
     writer.begin_object();
     if (profile) {
         warn_of_databases(*profile, profile->warnings);
+        if (!usual_home.empty()) warn_of_files(*profile, usual_home, profile->warnings);
         writer.key("warnings");
         writer.begin_array();
         for (const ProfileWarning& warning : profile->warnings)

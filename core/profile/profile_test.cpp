@@ -705,6 +705,11 @@ TEST(CheckProfile, PrintsOneLine) {
     for (const char* good : {"geox-url: {mmdb: 'http://a.test/'}\nrules: ['GEOIP,CN,DIRECT']",
                              "rules: ['GEOIP,LAN,DIRECT', 'SRC-GEOIP,!lan,DIRECT']"})
         EXPECT_EQ(check(good), R"({"warnings":[]})") << good;
+    // Of files that `run` refuses in its usual home.
+    (void)check("proxy-providers: {own: {type: file, path: /etc/own.yaml}}");
+    EXPECT_EQ(check_profile(path).json, R"({"warnings":[]})");
+    EXPECT_THAT(check_profile(path, ProfileTarget::Desktop, folder.path / "home").json,
+                ::testing::HasSubstr("path is outside the home directory"));
     EXPECT_EQ(check("["), R"({"error":"yaml: line 2: did not find expected node content"})");
     std::filesystem::resize_file(path, 4ull << 30);
     EXPECT_THAT(check_profile(path).json, ::testing::HasSubstr("length limit exceeded"));

@@ -58,6 +58,12 @@ Result<bool> put_to_use(GeoKind kind, const StagedFile& staged, FileTime old_tim
 
 }  // namespace
 
+Error lacks_url(GeoKind kind, std::string_view title) {
+    return {ErrorKind::InvalidInput,
+            fmt::format("can't download {}: the profile has no geox-url.{} to get it from", title,
+                        to_lower(name_of(kind)))};
+}
+
 std::string GeoUrls::* url_of(GeoKind kind) {
     if (kind == GeoKind::Country) return &GeoUrls::mmdb;
     return kind == GeoKind::Asn ? &GeoUrls::asn : &GeoUrls::geosite;
@@ -128,11 +134,7 @@ Task<Result<bool>> GeoUpdater::update(GeoKind kind, std::string url, std::string
 }
 
 Task<Result<bool>> GeoUpdater::replace(GeoKind kind, std::string url, std::string title) {
-    if (url.empty())
-        co_return fail(
-            ErrorKind::InvalidInput,
-            fmt::format("can't download {}: the profile has no geox-url.{} to get it from", title,
-                        to_lower(name_of(kind))));
+    if (url.empty()) co_return fail(lacks_url(kind, title));
     const FileTime old_time = co_await run_blocking(
         [kind, geo = geo_, home = services_.home] { return time_of(kind, *geo, *home); });
     const auto fetched =

@@ -18,6 +18,7 @@
 namespace torvale {
 
 std::string GeoUrls::* url_of(GeoKind kind);  // the setting that says where it comes from
+Error lacks_url(GeoKind kind, std::string_view title);
 
 // Gets the geo databases that somebody misses and keeps those in use up to date. A download takes
 // the old file's place only when all that is in use can be had from it. Lives on the main loop.
