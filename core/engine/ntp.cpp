@@ -67,6 +67,20 @@ std::string duration_text(nanoseconds length) {
     return fmt::format("{}ns", length.count());
 }
 
+// Changes when somebody sets the clock, and while the computer sleeps.
+nanoseconds ahead_of_steady() {
+    return Clock::wall().time_since_epoch() - Clock::now().time_since_epoch();
+}
+
+// Until the next measurement is due: at once when the clock isn't what it was at the last one.
+Task<> rest(std::chrono::minutes interval, nanoseconds measured_at) {
+    constexpr Clock::duration kStep = 30s;
+    const auto end = Clock::now() + interval;
+    do
+        co_await sleep(std::min(kStep, end - Clock::now()));
+    while (Clock::now() < end && std::chrono::abs(ahead_of_steady() - measured_at) < 1s);
+}
+
 }  // namespace
 
 std::array<uint8_t, 48> ntp_request(const NtpNonce& nonce) {
@@ -98,7 +112,8 @@ Task<> run_ntp(NtpConfig config, std::weak_ptr<TunnelDialer> tunnel) {
         }
     } stop;
     log_info("NTP service start, sync system time is {}", config.write_to_system);
-    for (;; co_await sleep(std::chrono::minutes(config.interval))) {
+    nanoseconds measured_at = ahead_of_steady();
+    for (;; co_await rest(std::chrono::minutes(config.interval), measured_at)) {
         Result<nanoseconds> offset = fail(ErrorKind::NotConnected);
         for (int attempt = 0; attempt < 3 && !offset; ++attempt)
             if (auto dialer = tunnel.lock())
@@ -111,7 +126,11 @@ Task<> run_ntp(NtpConfig config, std::weak_ptr<TunnelDialer> tunnel) {
             log_info("System clock is {} NTP time by {}", *offset > 0ns ? "behind" : "ahead of",
                      duration_text(std::chrono::abs(*offset)));
         clock_offset = *offset;
-        if (config.write_to_system) config.write_to_system = correct_system_clock(*offset);
+        if (config.write_to_system) {
+            config.write_to_system = correct_system_clock(*offset);
+            if (config.write_to_system) clock_offset = nanoseconds(0);
+        }
+        measured_at = ahead_of_steady();
     }
 }
 

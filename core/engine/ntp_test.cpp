@@ -94,6 +94,14 @@ TEST(Ntp, AsksAgainAndForgetsAtTheEnd) {
         EXPECT_EQ(server->asked, 2);
         EXPECT_EQ(clock_offset.load(), 0ns);
 
+        // Somebody else puts the clock right.
+        (void)co_await race(run_ntp(config, server), []() -> Task<> {
+            co_await sleep(10s);
+            const_cast<VirtualTime*>(Clock::replaced_by)->wall += 10min;
+            co_await sleep(1min);
+        }());
+        EXPECT_EQ(std::exchange(server->asked, 2), 6);
+
         auto running = race(run_ntp(config, server), []() -> Task<> {
             co_await sleep(31min);
             EXPECT_NEAR(double(clock_offset.load().count()), 100e9, 2e9);
