@@ -2,6 +2,7 @@
 
 #include "api/connection_watch.h"
 #include "api/event_queue.h"
+#include "api/traffic_watch.h"
 #include "async/runtime.h"
 
 namespace torvale {
@@ -59,6 +60,23 @@ TEST(ConnectionWatchers, FollowMoreBusyConnectionsThanASlowReaderMayMiss) {
         watchers->traffic_changed(entries);
         EXPECT_EQ(drain(*watched.items).find(R"({"counters":[{"id":)"), 0);
         co_return;
+    }());
+}
+
+// Else it gets the rates of the last one again.
+TEST(TrafficWatch, GivesALateReaderAWholeSecond) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+        ConnectionTable table(scope);
+        const auto watched = watch_traffic(std::make_shared<TrafficRates>(table), {});
+        for (int i = 0; i < 3; ++i) {
+            co_await watched.items->wait();
+            co_await sleep(std::chrono::milliseconds(1));
+            const auto taken = Clock::now();
+            EXPECT_TRUE(watched.items->take());
+            co_await watched.items->wait();
+            EXPECT_GE(Clock::now() - taken, std::chrono::seconds(1));
+        }
     }());
 }
 

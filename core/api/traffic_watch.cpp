@@ -28,10 +28,9 @@ class Samples final : public rpc::ItemStream {
           unchanged_(std::move(unchanged)) {}
 
     std::optional<Next> take() override {
-        const auto now = Clock::now();
-        if (now < next_) return {};
-        next_ += interval_ * ((now - next_) / interval_ + 1);  // passes over what was missed
+        if (Clock::now() < next_) return {};
         std::string sample = ipc::write_item<ipc::TrafficWatch>(rates_->sample(scope_));
+        next_ = Clock::now() + interval_;  // who comes too early gets the last rates again
         if (unchanged_) {
             if (sample == *unchanged_) return {};
             unchanged_ = sample;

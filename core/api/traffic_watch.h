@@ -30,7 +30,7 @@ class TrafficRates {
     Measured measured_[2];
 };
 
-// Samples in even steps, the first of them in the snapshot.
+// Samples one after the other, the first of them in the snapshot.
 rpc::Subscription watch_traffic(std::shared_ptr<TrafficRates> rates,
                                 const ipc::TrafficWatchParams& params);
 

@@ -85,19 +85,14 @@ http::Reply stream(const Call& call, std::unique_ptr<http::PieceSource> pieces) 
     return reply;
 }
 
-// Something that is looked at in even steps.
+// Something that is looked at again and again.
 class Ticks {
   public:
     Ticks(Clock::duration first, Clock::duration every)
         : next_(Clock::now() + first), every_(every) {}
 
-    Task<> wait() {
-        const auto now = Clock::now();
-        if (next_ < now) next_ += every_ * ((now - next_) / every_);  // passes over missed ones
-        const auto left = next_ - now;
-        next_ += every_;
-        return sleep(left);
-    }
+    Task<> wait() { return sleep(next_ - Clock::now()); }
+    void looked() { next_ = Clock::now() + every_; }
 
   private:
     Clock::time_point next_;
@@ -110,10 +105,12 @@ struct Traffic final : http::PieceSource {
 
     explicit Traffic(std::shared_ptr<ApiContext> a) : api(std::move(a)) {
         (void)api->rates->sample(TrafficScope::All);  // where the first second begins
+        ticks.looked();
     }
     Task<std::optional<std::string>> next() override {
         co_await ticks.wait();
         const ipc::Traffic sample = api->rates->sample(TrafficScope::All);
+        ticks.looked();  // who comes too early gets the last rates again
         std::string text;
         json::Writer out(text);
         out.begin_object();
@@ -132,6 +129,7 @@ struct Memory final : http::PieceSource {
 
     Task<std::optional<std::string>> next() override {
         co_await ticks.wait();
+        ticks.looked();
         const auto memory = process_memory();
         std::string text;
         json::Writer out(text);
@@ -151,6 +149,7 @@ struct Connections final : http::PieceSource {
         : listing(std::move(shared)), ticks({}, every) {}
     Task<std::optional<std::string>> next() override {
         co_await ticks.wait();
+        ticks.looked();
         co_return listing->write();
     }
 };
