@@ -555,6 +555,15 @@ class NetworkDevice(MachineWithInternet):
             self.assertTrue(core.call("config.general")["tun"]["enable"])
             self.assertIn("quillmont0", shell("ip link"))
 
+    def test_a_ping_that_a_router_refuses_fails_at_once(self):
+        with self.outside():
+            shell("echo 1 > /proc/sys/net/ipv4/ip_forward && ip route add unreachable 192.0.2.9")
+        with HostedCore() as core:
+            core.run("mode: direct")
+            begun = time.monotonic()
+            self.assertEqual(core.call("node.ping", host="192.0.2.9", count=1, timeout=5000)["delay"], -2)
+            self.assertLess(time.monotonic() - begun, 4)
+
     def test_connections_end_with_the_device(self):
         """Also where the system believes packets only if its answer would take the same way."""
         for name in "all", "default":

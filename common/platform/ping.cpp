@@ -1,5 +1,6 @@
 #include "platform/ping.h"
 
+#include <linux/errqueue.h>
 #include <netinet/in.h>
 #include <netinet/ip.h>
 #include <netinet/ip_icmp.h>
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <optional>
 
 #include "async/fd.h"
 #include "async/race.h"
@@ -37,12 +39,47 @@ int open_icmp_socket(int type) {
     return socket(AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_ICMP);
 }
 
+// The next error that the system keeps for this socket, and whether it quotes this request: a raw
+// socket hears of those that others' packets to the same host have met, too.
+struct Refusal {
+    int error = 0;
+    bool is_ours = false;
+};
+std::optional<Refusal> next_refusal(int fd, bool is_raw, const Echo& echo) {
+    icmphdr quoted{};
+    alignas(cmsghdr) uint8_t control[256];
+    iovec part{&quoted, sizeof quoted};
+    msghdr message{};
+    message.msg_iov = &part;
+    message.msg_iovlen = 1;
+    message.msg_control = control;
+    message.msg_controllen = sizeof control;
+    const ssize_t count = recvmsg(fd, &message, MSG_ERRQUEUE);
+    if (count < 0) return {};
+    Refusal refusal{.is_ours = count == sizeof quoted && quoted.type == ICMP_ECHO &&
+                               (!is_raw || quoted.un.echo.id == echo.head.un.echo.id)};
+    for (cmsghdr* one = CMSG_FIRSTHDR(&message); one; one = CMSG_NXTHDR(&message, one)) {
+        if (one->cmsg_level != SOL_IP || one->cmsg_type != IP_RECVERR) continue;
+        sock_extended_err error;
+        std::memcpy(&error, CMSG_DATA(one), sizeof error);
+        refusal.error = int(error.ee_errno);
+    }
+    return refusal;
+}
+
 Task<Result<>> exchange(Fd* fd, bool is_raw, Echo echo) {
     if (send(fd->get(), &echo, sizeof echo, 0) < 0) co_return fail_errno(errno);
     for (;;) {
         uint8_t packet[512];
         const ssize_t count = recv(fd->get(), packet, sizeof packet, 0);
-        if (count < 0 && errno != EAGAIN) co_return fail_errno(errno);
+        if (count < 0 && errno != EAGAIN) {
+            const int error = errno;
+            auto refusal = next_refusal(fd->get(), is_raw, echo);
+            if (!refusal) co_return fail_errno(error);
+            for (; refusal; refusal = next_refusal(fd->get(), is_raw, echo))
+                if (refusal->is_ours) co_return fail_errno(refusal->error);
+            continue;
+        }
         if (count < 0) {
             co_await fd->readable();
             continue;
@@ -69,6 +106,8 @@ Task<Result<std::chrono::milliseconds>> ping(IpAddress source, IpAddress destina
     if (!is_raw) descriptor = open_icmp_socket(SOCK_DGRAM);  // for whom the system allows it
     if (descriptor < 0) co_return fail(Error::from_errno(errno).while_doing("open an ICMP socket"));
     Fd fd(descriptor);
+    constexpr int kYes = 1;
+    (void)setsockopt(descriptor, SOL_IP, IP_RECVERR, &kYes, sizeof kYes);
     sockaddr_storage from{}, to{};
     const socklen_t from_size = to_sockaddr({source, 0}, from);
     const socklen_t to_size = to_sockaddr({destination, 0}, to);
