@@ -91,6 +91,12 @@ void make_room_for_descriptors() {
     const OwnedFd last(fcntl(any.get(), F_DUPFD_CLOEXEC, highest));
 }
 
+size_t most_descriptors() {
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    return limit.rlim_cur;
+}
+
 std::string computer_name() {
     std::array<char, 256> name{};
     if (gethostname(name.data(), name.size() - 1) != 0 || !name[0]) return "computer";

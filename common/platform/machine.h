@@ -33,6 +33,7 @@ void give_back_free_memory();
 // Lets the process have as many descriptors as it may: each flow needs one or two. Call it before
 // there are threads: whenever the system has to enlarge the table later, all of them stand still.
 void make_room_for_descriptors();
+size_t most_descriptors();  // that it may have now
 
 // Whether packets for the address end on this machine.
 bool is_own_address(const IpAddress& ip);

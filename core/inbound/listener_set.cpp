@@ -3,11 +3,13 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <set>
 #include <utility>
 
 #include "log/log.h"
 #include "net/accept.h"
+#include "platform/machine.h"
 #include "server/datagram_socket.h"
 
 namespace torvale {
@@ -73,6 +75,8 @@ struct ListenerSet::Running {
     bool is_for(const ListenerSpec& spec, const ListenAddress& wanted) const {
         return id == spec.id && address == wanted && networks == Networks(spec);
     }
+
+    size_t sockets() const { return size_t{streams != nullptr} + (datagrams || socket_server); }
 
     // False: it has to start anew.
     bool follow(const ListenerSpec& spec, const std::shared_ptr<InboundHandler>& tunnel,
@@ -196,11 +200,18 @@ Task<std::vector<ListenerFault>> ListenerSet::apply(std::vector<ListenerSpec> wa
     }
     co_await stop(std::move(old));
 
+    // Connections need descriptors, too, and so does the profile that asks for fewer ports.
+    const size_t most_sockets = most_descriptors() / 2;
+    size_t sockets = 0;
+    for (const auto& listener : running_)
+        sockets += listener->sockets();
     std::vector<ListenerFault> faults;
     for (const auto [spec, address] : missing) {
-        auto listener = start(*spec, *address, options);
+        auto listener = sockets < most_sockets
+                            ? start(*spec, *address, options)
+                            : Result<std::shared_ptr<Running>>(fail_errno(EMFILE));
         if (listener)
-            running_.push_back(std::move(*listener));
+            sockets += running_.emplace_back(std::move(*listener))->sockets();
         else
             faults.emplace_back(spec->id, spec->text, address->text(), listener.error());
     }

@@ -119,6 +119,24 @@ TEST(ListenerSet, TellsWhatDoesNotRun) {
     });
 }
 
+TEST(ListenerSet, LeavesDescriptorsToOthers) {
+    run_in_own_network([]() -> Task<> {
+        rlimit usual;
+        getrlimit(RLIMIT_NOFILE, &usual);
+        const rlimit few{200, usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &few);
+        Listeners listeners;
+        std::vector<ListenAddress> addresses;
+        for (uint16_t port = 1001; port <= 1300; ++port)
+            addresses.push_back({kLoopback, port});
+        const auto faults = co_await listeners.set.apply({spec("a", addresses, "x")}, {});
+        EXPECT_EQ(faults.size(), 200u);
+        EXPECT_EQ(faults.front().error.os_code, EMFILE);
+        EXPECT_EQ(co_await hear((co_await connect(1001)).get()), "a x");
+        setrlimit(RLIMIT_NOFILE, &usual);
+    });
+}
+
 TEST(ListenerSet, WaitsQuietlyForDescriptors) {
     run_in_own_network([]() -> Task<> {
         Listeners listeners;
