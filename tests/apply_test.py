@@ -3,8 +3,10 @@ import fcntl
 import hashlib
 import os
 import pathlib
+import shutil
 import signal
 import socket
+import struct
 import subprocess
 import tempfile
 import threading
@@ -156,6 +158,23 @@ class Apply(unittest.TestCase):
                     self.assertEqual(core.wait(timeout=60), 0)
             os.close(output)
         os.close(unread[0])
+
+    @unittest.skipIf(os.getuid() != 0, "gives programs rights")
+    def test_rights_over_the_network_hide_no_profile_from_their_user(self):
+        net_admin, read_search, nobody = 12, 2, 65534
+        for right, may_read in (net_admin, True), (read_search, False):
+            with self.subTest(right), tempfile.TemporaryDirectory() as folder:
+                program, home, profile = shutil.copy(PROGRAM, folder), f"{folder}/home", f"{folder}/profile.yaml"
+                os.setxattr(program, "security.capability", struct.pack("<5I", 0x02000001, 1 << right, 0, 0, 0))
+                os.mkdir(home)
+                pathlib.Path(profile).write_text("mode: direct")
+                for path in folder, home, profile:
+                    os.chown(path, nobody, nobody)
+                with subprocess.Popen([program, "run", "-d", home, "-c", profile], user=nobody, group=nobody,
+                                      extra_groups=[], stderr=subprocess.PIPE, text=True) as core:
+                    has_started = any("[INFO] started" in line for line in core.stderr)
+                    core.kill()
+                self.assertEqual(has_started, may_read)
 
     def test_a_stop_while_a_file_never_answers(self):
         with tempfile.TemporaryDirectory() as home:

@@ -98,9 +98,9 @@ Task<Result<Mutex::Lock>> Engine::take_turn() {
 Task<Result<>> Engine::init(std::string path) {
     CO_TRY(co_await lifecycle_.begin());
     auto turn = CO_TRY(co_await take_turn());
-    auto home = co_await run_blocking([path, present = session_ ? session_->home : nullptr] {
-        return enter_home(path, present);
-    });
+    auto home = co_await run_blocking(
+        [path, present = session_ ? session_->home : nullptr,
+         has_host = owner_ == ProfileOwner::Host] { return enter_home(path, present, has_host); });
     failure_ = home ? std::nullopt : std::optional(home.error());
     if (home) {
         if (!session_)
