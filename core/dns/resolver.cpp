@@ -1,5 +1,7 @@
 #include "dns/resolver.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cassert>
 #include <utility>
@@ -34,6 +36,18 @@ std::string cache_key(const Message& query) {
     return key;
 }
 
+// Of the client's EDNS the servers get what concerns the answer. The rest is between him and us.
+Message question_for_servers(const Message& query) {
+    Message question{.id = query.id,
+                     .recursion_desired = true,  // what they happen to know is no answer for others
+                     .authentic_data = query.authentic_data,
+                     .checking_disabled = query.checking_disabled,
+                     .questions = {query.questions[0]}};
+    if (query.edns)
+        question.edns = {.dnssec_ok = query.edns->dnssec_ok, .options = query.edns->options};
+    return question;
+}
+
 // Those who ask for the sake of a dial must not wait for a question that is waiting for this dial.
 std::string flight_key(const Message& query, const Asker& asker) {
     std::string key = cache_key(query);
@@ -47,7 +61,10 @@ std::string flight_key(const Message& query, const Asker& asker) {
             key.append(reinterpret_cast<const char*>(&node), sizeof node);
         }
     }
-    return key;
+    // A server may refuse these, which is no answer for others.
+    const std::vector<uint8_t> options = query.edns ? query.edns->options : std::vector<uint8_t>();
+    key.append(options.begin(), options.end());
+    return key + fmt::format("{:5}", options.size());
 }
 
 // Proofs for certificates change while they are being looked for.
@@ -176,15 +193,17 @@ Resolver::FlightPtr Resolver::start_flight(std::string key, Message query, Asker
 Task<> Resolver::fly(std::shared_ptr<Resolver> self, std::string key, Landing landing,
                      Message query, Asker asker, bool is_retry) {
     const AskedQuestion asked{query.questions[0], asker.purpose};
-    query.recursion_desired = true;  // what the server happens to know is no answer for others
-    auto found = co_await ask_servers(self->servers_, query, asker);
+    auto found = co_await ask_servers(self->servers_, question_for_servers(query), asker);
     self->watch_servers(found);
 
     Result<Answer> answer = fail(ErrorKind::Other);
     if (found) {
         Message& message = found->message;
         message.edns.reset();
-        if (uint16_t(message.code) > 15) message.code = Code::ServerFailure;  // of the EDNS alone
+        if (uint16_t(message.code) > 15) {  // of the EDNS alone
+            message.code = Code::ServerFailure;
+            found->is_cacheable = false;
+        }
         const auto shared = std::make_shared<const Message>(std::move(message));
         answer = Answer{.message = shared,
                         .report = report_query(self->events_.get(), asked, shared.get(),

@@ -113,6 +113,36 @@ TEST(Resolver, SharesOnlyWhatSuitsAll) {
     }());
 }
 
+TEST(Resolver, KeepsOddClientsFromSpoilingNamesForOthers) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        constexpr Code kBadVersion{16}, kBadCookie{23};
+        const auto upstream = server();
+        upstream->reply = [](const Message& query) {
+            const Edns edns = query.edns.value_or(Edns());
+            Message answer = respond(query, edns.version           ? kBadVersion
+                                            : edns.options.empty() ? Code::NoError
+                                                                   : kBadCookie);
+            answer.answers = {address("a.test", "1.1.1.1", 60)};
+            return answer;
+        };
+        upstream->delay = 1s;
+        const auto resolver = resolver_of({upstream});
+        Message odd = query_for("a.test");
+        odd.edns = Edns{.version = 1};
+        EXPECT_EQ((co_await resolver->answer(odd, {}))->message->code, Code::NoError);
+        resolver->clear();
+        odd.edns = Edns{.options = {0, 10, 0, 1, 0}};
+        const auto asks_oddly = [](auto resolver, Message odd) -> Task<> {
+            EXPECT_EQ((co_await resolver->answer(odd, {}))->message->code, Code::ServerFailure);
+            co_await sleep(1h);
+        };
+        EXPECT_EQ(std::get<1>(co_await race(asks_oddly(resolver, odd), ask(resolver))), "1.1.1.1");
+        resolver->clear();
+        (void)co_await resolver->answer(odd, {});
+        EXPECT_EQ(co_await ask(resolver), "1.1.1.1");
+    }());
+}
+
 TEST(Resolver, TriesOnceMoreAfterAFailure) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         const auto upstream = server();
