@@ -118,6 +118,10 @@ class OwnDnsServer(MachineWithInternet):
                 self.assertIn(b"\4node\7example", seen)
                 self.assertIn(b"\6direct\7example", seen)
                 self.assertNotIn(b"\3web", seen)
+                if servers == BEYOND_NODE:
+                    # Others check each name by themselves.
+                    for host, address in ("web.signed", "203.0.113.7"), ("other.example", "198.18."):
+                        self.assertIn(address, shell(f"dig +short +cdflag +dnssec {host} @203.0.113.53"))
 
 
 if __name__ == "__main__":

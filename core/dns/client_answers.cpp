@@ -49,45 +49,58 @@ void remember_name(DnsParts& parts, const std::vector<IpAddress>& addresses,
         parts.given_names->insert(ip, {name, report});
 }
 
-MaybeMessage answer_with_fake_ip(FakeIps& fake_ips, const Message& query, std::string_view name) {
-    const Type type = query.questions[0].type;
-    if (is_service(type)) return respond_empty(query);
-    if (type != Type::A && type != Type::Aaaa) return {};
-    const auto& pool = type == Type::A ? fake_ips.v4 : fake_ips.v6;
-    if (!pool || name.empty()) return respond_empty(query);  // nobody connects to the root
-    return answer_with(query, {pool->address_for(name)}, fake_ips.ttl);
-}
-
-// Fake addresses have no signatures, as those of most names. Another server that misses one asks
-// again, to check for himself, and gets the whole truth.
-bool wants_truth(const DnsParts& parts, const Message& query, const Asker& asker) {
-    return parts.mode == Mode::FakeIp && asker.caught_for && query.checking_disabled;
-}
-
 bool tells_ipv6(const DnsParts& parts) {
     return parts.ipv6 && parts.answers_ipv6;
 }
 
-Task<Result<Message>> answer_by_servers(PartsPtr parts, Message query, std::string name,
-                                        Asker asker) {
-    const Question question = query.questions[0];
-    const bool is_whole = tells_ipv6(*parts) || wants_truth(*parts, query, asker);
-    const Answer found = CO_TRY(co_await parts->main->answer(query, std::move(asker)));
+// Whether clients hear something else than what the servers say.
+bool has_own_answer(const DnsParts& parts, const Message& query, std::string_view name) {
+    const Type type = query.questions[0].type;
+    if (type == Type::Aaaa && !tells_ipv6(parts)) return true;
+    return parts.mode == Mode::FakeIp &&
+           (type == Type::A || type == Type::Aaaa || is_service(type)) &&
+           !parts.fake_ips.filter.spares(name);
+}
+
+Message own_answer(const DnsParts& parts, const Message& query, std::string_view name) {
+    const Type type = query.questions[0].type;
+    if (is_service(type) || (type == Type::Aaaa && !tells_ipv6(parts))) return respond_empty(query);
+    const auto& pool = type == Type::A ? parts.fake_ips.v4 : parts.fake_ips.v6;
+    if (!pool || name.empty()) return respond_empty(query);  // nobody connects to the root
+    return answer_with(query, {pool->address_for(name)}, parts.fake_ips.ttl);
+}
+
+// Fake addresses have no signatures, as those of most names. Another server that misses one gets
+// the truth, but only where that is signed: some want to check every name by themselves. They wait
+// for less than two seconds.
+constexpr std::chrono::seconds kPatienceForTruth{1};
+
+bool is_signed(const Message& answer) {
+    static constexpr Type kSignature{46};
+    const auto has_one = [](const std::vector<Record>& records) {
+        return std::ranges::find(records, kSignature, &Record::type) != records.end();
+    };
+    return has_one(answer.answers) || has_one(answer.authorities);
+}
+
+// What the servers have found.
+Message hand_out(DnsParts& parts, const Message& query, const std::string& name,
+                 const Answer& found) {
+    const Question& question = query.questions[0];
     Message answer = found.copy();
     address_to(query, answer);
     answer.authoritative = true;
-    if (is_service(question.type) && !is_whole) strip_hints(answer, {{ServiceKey::Ipv6Hint}});
     if (asks_for_address(question)) {
         std::vector<IpAddress> addresses = addresses_in(answer.answers);
         std::erase_if(addresses, [](const IpAddress& ip) { return !ip.is_of_one_host(); });
-        remember_name(*parts, addresses, name, found.report);
+        remember_name(parts, addresses, name, found.report);
     }
-    co_return answer;
+    return answer;
 }
 
 // To the server that was asked: directly, or the way that the name itself would go.
 Task<Result<Message>> pass_on(PartsPtr parts, UpstreamDialer::Way way, Message query,
-                              SocketAddress server) {
+                              SocketAddress server, bool may_be_fake = false) {
     constexpr std::chrono::seconds kLimit{5};
     LocalServers& local = *parts->local_servers;
     const Question question = query.questions[0];
@@ -96,12 +109,15 @@ Task<Result<Message>> pass_on(PartsPtr parts, UpstreamDialer::Way way, Message q
     if (!is_for_core) name = local.alias_of(name);
     PlainUpstream upstream(server, Network::Udp,
                            std::make_shared<UpstreamDialer>(parts->dialing, way, name, nullptr));
-    Message answer = CO_TRY(
-        co_await timeout(kLimit, upstream.exchange(std::move(query), {ResolvePurpose::App})));
-    local.follow(answer);
-    if (is_for_core) local.pass_by(question, answer);
+    const bool is_own = may_be_fake && has_own_answer(*parts, query, name);
+    auto answer = co_await timeout(is_own ? kPatienceForTruth : kLimit,
+                                   upstream.exchange(query, {ResolvePurpose::App}));
+    if (is_own && !(answer && is_signed(*answer))) co_return own_answer(*parts, query, name);
+    if (!answer) co_return answer;
+    local.follow(*answer);
+    if (is_for_core) local.pass_by(question, *answer);
     // Programs connect to what they get by way of another server, too.
-    if (asks_for_address(question)) remember_name(*parts, addresses_in(answer.answers), name, {});
+    if (asks_for_address(question)) remember_name(*parts, addresses_in(answer->answers), name, {});
     co_return answer;
 }
 
@@ -114,21 +130,23 @@ Task<Result<Message>> answer_by_others(PartsPtr parts, Message query, std::strin
     if (asker.caught_for && !query.recursion_desired)
         co_return co_await pass_on(std::move(parts), way_for_programs(asker.caught_for->ip),
                                    std::move(query), *asker.caught_for);
-    const Type type = query.questions[0].type;
-    if (wants_truth(*parts, query, asker))
-        co_return co_await answer_by_servers(std::move(parts), std::move(query), std::move(name),
-                                             std::move(asker));
-    if (type == Type::Aaaa && !tells_ipv6(*parts)) co_return respond_empty(query);
-    const bool is_spared = parts->mode == Mode::FakeIp && parts->fake_ips.filter.spares(name);
-    if (parts->mode == Mode::FakeIp && !is_spared)
-        if (auto answer = answer_with_fake_ip(parts->fake_ips, query, name))
-            co_return std::move(*answer);
-    auto answer =
-        co_await answer_by_servers(parts, std::move(query), std::move(name), std::move(asker));
+    const bool is_checking =
+        parts->mode == Mode::FakeIp && asker.caught_for && query.checking_disabled;
+    const bool is_own = has_own_answer(*parts, query, name);
+    if (is_own && !is_checking) co_return own_answer(*parts, query, name);
+    auto asking = parts->main->answer(query, std::move(asker));
+    const auto found = is_own ? co_await timeout(kPatienceForTruth, std::move(asking))
+                              : co_await std::move(asking);
+    const bool is_whole = is_checking && found && is_signed(*found->message);
+    if (is_own && !is_whole) co_return own_answer(*parts, query, name);
+    if (!found) co_return fail(found.error());
+    Message answer = hand_out(*parts, query, name, *found);
+    if (!is_service(query.questions[0].type) || is_whole) co_return answer;
+    if (!tells_ipv6(*parts)) strip_hints(answer, {{ServiceKey::Ipv6Hint}});
     // With its addresses at hand, a client wouldn't ask for them, and the name behind a connection
     // would stay unknown.
-    if (answer && is_spared && is_service(type))
-        strip_hints(*answer, {{ServiceKey::Ipv4Hint, ServiceKey::Ipv6Hint}});
+    if (parts->mode == Mode::FakeIp)
+        strip_hints(answer, {{ServiceKey::Ipv4Hint, ServiceKey::Ipv6Hint}});
     co_return answer;
 }
 
@@ -208,7 +226,8 @@ Task<Result<Message>> answer_client(PartsPtr parts, Message query, Asker asker) 
     const bool is_checking = parts->mode == Mode::FakeIp && query.edns && query.edns->dnssec_ok;
     const bool is_for_program = is_checking && !local.waits_for(query, false);
     const auto way = is_for_program ? way_for_programs(server->ip) : UpstreamDialer::Way::Direct;
-    co_return co_await pass_on(std::move(parts), way, std::move(query), *server);
+    const bool may_be_fake = is_for_program && query.recursion_desired;
+    co_return co_await pass_on(std::move(parts), way, std::move(query), *server, may_be_fake);
 }
 
 }  // namespace torvale::dns

@@ -6,6 +6,7 @@
 #include "async/race.h"
 #include "async/runtime.h"
 #include "base/domain_name.h"
+#include "base/text.h"
 #include "base/thread_time.h"
 #include "dns/build.h"
 #include "dns/fake_ip_filter.h"
@@ -57,6 +58,9 @@ struct TestServer {
         if (question.type == Type::Https)
             answer.answers.push_back(
                 {question.name, Type::Https, kInternet, 60, {0, 1, 0, 0, 4, 0, 4, 1, 2, 3, 4}});
+        if (name == "signed.test")
+            answer.authorities.push_back(
+                {question.name, Type{46}, kInternet, 60, std::vector<uint8_t>(20)});
         return answer;
     }
 
@@ -195,6 +199,27 @@ TEST(DnsCore, GivesFakeAddressesAndKnowsTheirNames) {
             EXPECT_EQ(next->recover_name(ip("9.9.9.9")).value()->host, "www.real.test");
             EXPECT_EQ(co_await ask(next, "c.test"), "198.18.0.6");
         }
+    }());
+}
+
+TEST(DnsCore, TellsTheTruthOnlyWhereItIsSigned) {
+    Runtime().run([]() -> Task<> {
+        // The only server is on this machine, and waits for what it asks another one.
+        const auto own = std::make_shared<TestServer>(), other = TestServer::start();
+        const auto engine = must(co_await build(config_for(*own, DnsConfig::Mode::FakeIp))).engine;
+        const auto ask = [&](std::string name) -> Task<std::string> {
+            Message query = query_for(name);
+            query.checking_disabled = true;
+            query.edns = Edns{.dnssec_ok = true};
+            const Asker asker{.purpose = ResolvePurpose::App,
+                              .caught_for = other->udp->local_address()};
+            const Message answer =
+                must(decode(must(co_await engine->answer(encode(query), Network::Udp, asker))));
+            co_return data_text(answer.answers.at(0));
+        };
+        EXPECT_EQ(co_await ask("signed.test"), "9.9.9.9");
+        EXPECT_EQ(co_await ask("plain.test"), "198.18.0.4");
+        EXPECT_FALSE(engine->recover_name(ip("9.9.9.8")).value());
     }());
 }
 
