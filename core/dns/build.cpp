@@ -21,7 +21,7 @@ namespace {
 
 using Mode = DnsConfig::Mode;
 
-constexpr size_t kGivenNames = 4096;
+constexpr size_t kGivenNames = 65536;
 constexpr size_t kFakeIps = 65536;
 
 // Answers from abroad, where the fallback knows better.

@@ -1,6 +1,7 @@
 #include "dns/client_answers.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "async/race.h"
@@ -44,8 +45,9 @@ Message answer_with(const Message& query, const std::vector<IpAddress>& addresse
 
 void remember_name(DnsParts& parts, const std::vector<IpAddress>& addresses,
                    const std::string& name, std::optional<uint64_t> report) {
+    constexpr size_t kMostOfOne = 48;  // programs try the first ones
     if (!parts.given_names) return;
-    for (const IpAddress& ip : addresses)
+    for (const IpAddress& ip : addresses | std::views::take(kMostOfOne))
         parts.given_names->insert(ip, {name, report});
 }
 

@@ -50,9 +50,11 @@ struct TestServer {
         Message answer = respond(query, Code::NoError);
         answer.edns = Edns{.payload_size = 4096};
         const std::string name = question.name.text();
-        const int count = question.name == Name::parse("many.test") ? 200 : 1;
+        const int count = to_lower(name).ends_with("many.test") ? 200 : 1;
         for (int i = 0; i < count; ++i) {
-            if (question.type == Type::A) answer.answers.push_back(address(name, own_address, 60));
+            const std::string own =
+                i ? fmt::format("10.{}.{}.{}", asked / 250, asked % 250, i) : own_address;
+            if (question.type == Type::A) answer.answers.push_back(address(name, own, 60));
             if (question.type == Type::Aaaa) answer.answers.push_back(address(name, "9::9", 60));
         }
         if (question.type == Type::Https)
@@ -305,6 +307,20 @@ TEST(DnsCore, AnswersFromHosts) {
 
         engine->use_ipv6(false);
         EXPECT_EQ(engine->hosts_entry("a.lan.test")->addresses, std::vector{ip("10.0.0.1")});
+    }());
+}
+
+TEST(DnsCore, RemembersANameForItsAddressAfterManyOthers) {
+    Runtime().run([]() -> Task<> {
+        const auto server = TestServer::start();
+        const auto engine =
+            must(co_await build(config_for(*server, DnsConfig::Mode::RedirHost))).engine;
+        EXPECT_EQ(co_await ask(engine, "a.test"), "9.9.9.9");
+        server->own_address = "8.8.8.8";
+        for (int i = 0; i < 400; ++i)
+            (void)co_await exchange(engine, query_for(fmt::format("{}.many.test", i)));
+        const auto name = engine->recover_name(ip("9.9.9.9")).value();
+        EXPECT_EQ(name ? name->host : "", "a.test");
     }());
 }
 
