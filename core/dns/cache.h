@@ -14,7 +14,7 @@ namespace torvale::dns {
 // asks for again can't wash out.
 enum class CachePolicy : uint8_t { Recent, Adaptive };
 
-// Keeps up to so many values.
+// Keeps up to so many values, and less where these take more memory than usual.
 template <class Key, class Value>
 class Cache {
   public:
@@ -29,18 +29,23 @@ class Cache {
         return &*known->second->value;
     }
 
-    // Takes the place of an earlier value.
-    void insert(const Key& key, Value value) {
+    // Takes the place of an earlier value. `bytes` is what it takes where that may be much. Too
+    // much, and it isn't kept.
+    void insert(const Key& key, Value value, size_t bytes = 0) {
+        if (bytes > kMostBytesOfOne) return erase(key);
+        make_room_for_bytes(bytes);
+        bytes_ += bytes;
         const auto known = index_.find(key);
         if (known != index_.end()) {
             const auto entry = known->second;
             if (!entry->value) make_room_for_ghost(entry);
             entry->value = std::move(value);
+            bytes_ -= std::exchange(entry->bytes, bytes);
             touch(entry);
             return;
         }
         if (policy_ == CachePolicy::Adaptive) make_room_for_new();
-        recent_.push_front({key, std::move(value), &recent_});
+        recent_.push_front({key, std::move(value), bytes, &recent_});
         index_.emplace(key, recent_.begin());
         if (policy_ == CachePolicy::Recent && recent_.size() > capacity_) drop_last(recent_);
     }
@@ -48,6 +53,7 @@ class Cache {
     void erase(const Key& key) {
         const auto known = index_.find(key);
         if (known == index_.end()) return;
+        bytes_ -= known->second->bytes;
         known->second->home->erase(known->second);
         index_.erase(known);
     }
@@ -56,26 +62,23 @@ class Cache {
         index_.clear();
         for (List* list : {&recent_, &frequent_, &recent_ghosts_, &frequent_ghosts_})
             list->clear();
-        recent_share_ = 0;
+        bytes_ = recent_share_ = 0;
     }
 
     size_t size() const { return recent_.size() + frequent_.size(); }
     size_t capacity() const { return capacity_; }
-
-    // Calls `visit` with each key and value, those first that were used longest ago.
-    template <class Visit>
-    void for_each(Visit visit) const {
-        for (const List* list : {&recent_, &frequent_})
-            for (auto entry = list->rbegin(); entry != list->rend(); ++entry)
-                visit(entry->key, *entry->value);
-    }
+    size_t bytes() const { return bytes_; }
 
   private:
+    static constexpr size_t kMostBytes = 64 << 20;
+    static constexpr size_t kMostBytesOfOne = 64 << 10;
+
     struct Entry;
     using List = std::list<Entry>;  // those used last in front
     struct Entry {
         Key key;
         std::optional<Value> value;  // absent: a ghost, which only remembers that there was one
+        size_t bytes;
         List* home;
     };
     using Place = typename List::iterator;
@@ -86,8 +89,14 @@ class Cache {
     }
     void touch(Place entry) { move(entry, policy_ == CachePolicy::Adaptive ? frequent_ : recent_); }
     void drop_last(List& list) {
+        bytes_ -= list.back().bytes;
         index_.erase(list.back().key);
         list.pop_back();
+    }
+
+    void make_room_for_bytes(size_t bytes) {
+        while (bytes_ + bytes > kMostBytes)
+            drop_last(frequent_.empty() || recent_.size() > recent_share_ ? recent_ : frequent_);
     }
 
     void make_room_for_ghost(Place entry) {
@@ -125,6 +134,7 @@ class Cache {
         if (from.empty()) return;
         const Place entry = std::prev(from.end());
         entry->value.reset();
+        bytes_ -= std::exchange(entry->bytes, 0);
         move(entry, takes_recent ? recent_ghosts_ : frequent_ghosts_);
     }
 
@@ -135,6 +145,7 @@ class Cache {
     List frequent_;  // used more than once
     List recent_ghosts_;
     List frequent_ghosts_;
+    size_t bytes_ = 0;         // of all values
     size_t recent_share_ = 0;  // how many values should be in `recent_`
 };
 

@@ -360,6 +360,15 @@ std::string question_key(const Question& question) {
     return key;
 }
 
+size_t memory_of(const Message& message) {
+    constexpr size_t kHeap = 16;  // what each allocation costs besides
+    size_t bytes = sizeof(Message);
+    for_each_record(message, [&](const Record& record) {
+        bytes += sizeof(Record) + record.name.wire().size() + record.data.size() + 2 * kHeap;
+    });
+    return bytes;
+}
+
 uint32_t least_ttl(const Message& message) {
     std::optional<uint32_t> least;
     for_each_record(message, [&](const Record& record) {

@@ -120,6 +120,9 @@ inline bool asks_for_address(const Question& question) {
 // Equal for questions that have the same answers.
 std::string question_key(const Question& question);
 
+// The memory that it takes, estimated.
+size_t memory_of(const Message& message);
+
 // Of all records; 0 when there are none.
 uint32_t least_ttl(const Message& message);
 

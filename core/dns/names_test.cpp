@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <fstream>
 
@@ -66,6 +67,25 @@ TEST(Cache, KeepsWhatIsUsed) {
         EXPECT_FALSE(cache.find("once 97"));
         cache.clear();
         EXPECT_EQ(cache.size(), 0u);
+    }
+}
+
+TEST(Cache, IsBoundedByBytes) {
+    for (const auto policy : {CachePolicy::Recent, CachePolicy::Adaptive}) {
+        Cache<int, int> cache(10'000, policy);
+        for (int i = 0; i < 5000; ++i) {
+            cache.insert(i, i, 50'000);
+            if (i % 3 == 0) cache.find(i);
+            if (i % 7 == 0) cache.insert(i / 2, i, 10'000);
+        }
+        EXPECT_LE(cache.bytes(), 64u << 20);
+        EXPECT_GT(cache.size(), 1000u);
+        EXPECT_TRUE(cache.find(4999));
+        cache.insert(4999, 0, 1 << 20);
+        EXPECT_FALSE(cache.find(4999));
+        for (int i = 0; i < 5000; ++i)
+            cache.erase(i);
+        EXPECT_EQ(cache.bytes(), 0u);
     }
 }
 
@@ -197,6 +217,17 @@ TEST(ScriptedNames, RunAScriptOnceForMany) {
         co_await sleep(10s);
         (void)co_await names.ask("s", "b.test");
         EXPECT_EQ(hooks->runs, 5);
+    }());
+}
+
+TEST(ScriptedNames, ForgetWhatNobodyWaitsFor) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        ScriptedNames names(std::make_shared<CountingHooks>(), nullptr);
+        const auto taken = [] { return int64_t(mallinfo2().uordblks); };
+        const int64_t before = taken();
+        for (int i = 0; i < 20'000; ++i)
+            (void)co_await race(names.ask("s", std::to_string(i) + ".test"), sleep(1ms));
+        EXPECT_LT(taken() - before, 1 << 20);
     }());
 }
 

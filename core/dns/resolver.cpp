@@ -245,7 +245,9 @@ void Resolver::remember(const Message& query, std::shared_ptr<const Message> mes
     const std::string key = cache_key(query);
     const seconds life = life_of(*message);
     if (answer.is_cacheable && life > 0s && may_be_cached(query.questions[0])) {
-        cache_.insert(key, {std::move(message), std::move(answer.upstream), Clock::now() + life});
+        const size_t bytes = 2 * key.size() + sizeof(Cached) + memory_of(*message);
+        cache_.insert(key, {std::move(message), std::move(answer.upstream), Clock::now() + life},
+                      bytes);
     } else {
         cache_.erase(key);  // what was known before is outdated
     }
@@ -302,17 +304,6 @@ Task<Result<ResolvedAddresses>> Resolver::look_up(std::string host, IpStrategy s
         for (const auto& asked : {query, query6})
             cache_.erase(cache_key(*asked));
     co_return fail(answer ? not_found(std::move(host)) : answer.error());
-}
-
-size_t Resolver::cached_bytes() const {
-    size_t bytes = 0;
-    cache_.for_each([&](const std::string& key, const Cached& cached) {
-        bytes += 2 * key.size() + sizeof(Cached) + sizeof(Message);
-        for_each_record(*cached.message, [&](const Record& record) {
-            bytes += sizeof(Record) + record.data.size();
-        });
-    });
-    return bytes;
 }
 
 void Resolver::clear() {

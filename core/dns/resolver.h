@@ -56,7 +56,7 @@ class Resolver : public std::enable_shared_from_this<Resolver> {
     const std::shared_ptr<const ServerChoice>& servers() const { return servers_; }
     size_t cached_answers() const { return cache_.size(); }
     size_t cache_capacity() const { return cache_.capacity(); }
-    size_t cached_bytes() const;  // estimated
+    size_t cached_bytes() const { return cache_.bytes(); }  // estimated
     void clear();
 
   private:

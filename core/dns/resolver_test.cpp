@@ -143,6 +143,18 @@ TEST(Resolver, KeepsOddClientsFromSpoilingNamesForOthers) {
     }());
 }
 
+TEST(Resolver, KeepsNoHugeAnswers) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto upstream = server();
+        const auto resolver = resolver_of({upstream});
+        for (const int addresses : {100, 3900}) {
+            upstream->says(std::vector(addresses, address("a.test", "1.1.1.1", 60)));
+            EXPECT_EQ(co_await ask(resolver, std::to_string(addresses)), "1.1.1.1");
+        }
+        EXPECT_EQ(resolver->cached_answers(), 1u);
+    }());
+}
+
 TEST(Resolver, TriesOnceMoreAfterAFailure) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         const auto upstream = server();

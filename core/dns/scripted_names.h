@@ -36,10 +36,8 @@ class ScriptedNames {
         Value value;
         Clock::time_point expires;
     };
-    struct Call {
-        Mutex mutex;
-        std::optional<DnsScriptAnswer> answer;
-    };
+    struct Call;
+    using Calls = std::unordered_map<std::string, std::weak_ptr<Call>>;
 
     void forget_old_scripts();
 
@@ -48,7 +46,7 @@ class ScriptedNames {
     uint64_t generation_ = 0;
     Cache<std::string, Kept<ScriptAddresses>> answers_{4096};
     Cache<std::string, Kept<Message>> responses_{4096};
-    std::unordered_map<std::string, std::weak_ptr<Call>> calls_;
+    Calls calls_;
 };
 
 }  // namespace torvale::dns
