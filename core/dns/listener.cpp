@@ -17,7 +17,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t kMostWaiting = 10'000;  // queries that came over UDP
+// Queries that came over UDP: more than the resolver asks at once, which ends the older ones.
+constexpr size_t kMostWaiting = 20'000;
 
 // Answers that are ready at once leave together.
 struct UdpService {

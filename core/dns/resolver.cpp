@@ -112,6 +112,10 @@ void set_seconds_left(Message& message, uint32_t left) {
 
 // A question on its way to the servers.
 struct Resolver::Flight {
+    explicit Flight(Token until) : stop(std::move(until)) {}
+
+    const Token stop;
+    const Clock::time_point begun = Clock::now();
     std::optional<Result<Answer>> outcome;
     WaitList waiting;
 
@@ -171,23 +175,34 @@ Resolver::FlightPtr Resolver::join_flight(Message query, Asker asker, bool is_re
     std::string key = flight_key(query, asker);
     const auto flying = flights_.find(key);
     if (flying != flights_.end()) return flying->second;
-    if (flights_.size() >= kMostFlights) {
-        const auto refused = std::make_shared<Flight>();
-        refused->end(fail(ErrorKind::Other, "too many DNS questions are waiting"));
-        return refused;
-    }
+    if (flights_.size() >= kMostFlights) end_older_flights();
     return start_flight(std::move(key), std::move(query), std::move(asker), is_retry);
 }
 
 Resolver::FlightPtr Resolver::start_flight(std::string key, Message query, Asker asker,
                                            bool is_retry) {
-    const auto flight = std::make_shared<Flight>();
+    const auto flight = std::make_shared<Flight>(scope_.token().child());
     flights_[key] = flight;
     asker.deadline = Clock::now() + kExchangeLimit;
     asker.trace = nullptr;
-    scope_.start_until_cancelled(fly(shared_from_this(), std::move(key), Landing(flight),
-                                     std::move(query), std::move(asker), is_retry));
+    scope_.with_token(flight->stop)
+        .start_until_cancelled(fly(shared_from_this(), std::move(key), Landing(flight),
+                                   std::move(query), std::move(asker), is_retry));
     return flight;
+}
+
+// Questions that nobody answers mustn't stand in the way of new ones.
+void Resolver::end_older_flights() {
+    std::vector<std::pair<Clock::time_point, std::string>> all;
+    for (const auto& [key, flight] : flights_)
+        all.emplace_back(flight->begun, key);
+    const auto half = all.begin() + all.size() / 2;
+    std::ranges::nth_element(all, half);
+    for (const auto& [begun, key] : std::ranges::subrange(all.begin(), half)) {
+        const FlightPtr flight = std::move(flights_.extract(key).mapped());
+        flight->end(fail(ErrorKind::Other, "too many DNS questions are waiting"));
+        flight->stop.cancel();
+    }
 }
 
 Task<> Resolver::fly(std::shared_ptr<Resolver> self, std::string key, Landing landing,

@@ -74,6 +74,7 @@ class Resolver : public std::enable_shared_from_this<Resolver> {
     std::optional<Answer> find_cached(const Message& query, const Asker& asker);
     FlightPtr join_flight(Message query, Asker asker, bool is_retry);
     FlightPtr start_flight(std::string key, Message query, Asker asker, bool is_retry);
+    void end_older_flights();
     static Task<> fly(std::shared_ptr<Resolver> self, std::string key, Landing landing,
                       Message query, Asker asker, bool is_retry);
     void watch_servers(const Result<GroupAnswer>& answer);

@@ -155,6 +155,41 @@ TEST(Resolver, KeepsNoHugeAnswers) {
     }());
 }
 
+TEST(Resolver, AnswersBesideManyQuestionsForSilentNames) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        struct SilentForMost final : Upstream {
+            std::shared_ptr<int> waiting = std::make_shared<int>(0);
+            Task<Result<Message>> exchange(Message query, Asker) override {
+                const std::shared_ptr<void> socket(nullptr, [&](void*) { --*waiting; });
+                ++*waiting;
+                if (query.questions[0].name.text() != "a.test") co_await sleep(1h);
+                Message answer = respond(query, Code::NoError);
+                answer.answers = {address("a.test", "1.1.1.1", 60)};
+                co_return answer;
+            }
+            std::string name() const override { return ""; }
+        };
+        const auto upstream = std::make_shared<SilentForMost>();
+        const auto resolver = std::make_shared<Resolver>(ResolverSettings{{.main = {upstream}}},
+                                                         test_scope(), nullptr);
+        const TaskScope scope = test_scope();
+        std::string first, last;
+        const auto ask_into = [](auto resolver, std::string name, std::string* said) -> Task<> {
+            *said = co_await ask(resolver, std::move(name));
+        };
+        scope.start_until_cancelled(ask_into(resolver, "first", &first));
+        for (int i = 0; i < 10'400; ++i) {
+            co_await sleep(1us);
+            (void)co_await timeout(0s, resolver->answer(query_for(std::to_string(i)), {}));
+        }
+        scope.start_until_cancelled(ask_into(resolver, "last", &last));
+        EXPECT_EQ(co_await ask(resolver), "1.1.1.1");
+        EXPECT_EQ(first, "too many DNS questions are waiting");
+        EXPECT_EQ(last, "");
+        EXPECT_LT(*upstream->waiting, 6000);
+    }());
+}
+
 TEST(Resolver, TriesOnceMoreAfterAFailure) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         const auto upstream = server();
