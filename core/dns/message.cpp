@@ -325,6 +325,9 @@ std::vector<uint8_t> encode(const Message& message, size_t limit) {
 std::optional<Message> make_query(std::string_view host, Type type) {
     auto name = Name::parse(host);
     if (!name) return {};
+    // Rules have seen the host as it is written.
+    const std::string text = name->text();
+    if (host.contains('\\') && host != text && host != text + '.') return {};
     Message query{.id = uint16_t(random_below(0x10000)), .recursion_desired = true};
     query.questions.push_back({std::move(*name), type});
     return query;

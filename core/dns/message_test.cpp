@@ -25,6 +25,13 @@ TEST(DnsName, TextAndWire) {
         EXPECT_FALSE(Name::parse(text)) << text;
 }
 
+TEST(DnsMessage, AsksForNoNameThatIsWrittenAsAnother) {
+    for (const char* host : {"a.test", "a.test.", "a\\.b.test", "a\\.b.test.", "a\\000.test"})
+        EXPECT_TRUE(make_query(host, Type::A)) << host;
+    for (const char* host : {"b\\108ocked.test", "\\blocked.test", "blocked\\046test"})
+        EXPECT_FALSE(make_query(host, Type::A)) << host;
+}
+
 TEST(DnsMessage, LeavesOutWholeRecordsWhereRoomEnds) {
     Message message = respond_empty(query_for("example.org"));
     for (int i = 0; i < 60; ++i)
