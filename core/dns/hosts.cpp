@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <cerrno>
 #include <set>
 #include <utility>
 
@@ -41,13 +42,18 @@ struct HostsFile::Content {
     // The same content again when the file hasn't changed since.
     static std::shared_ptr<const Content> read(const std::string& path,
                                                std::shared_ptr<const Content> before) {
+        const auto nothing = std::make_shared<const Content>();
         const OwnedFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+        if (!file && errno == ENOENT) return nothing;
+        // Whatever else goes wrong says nothing about what is in it.
+        const auto unknown = before ? before : nothing;
         struct stat status{};
-        if (!file || fstat(file.get(), &status) != 0) return std::make_shared<const Content>();
+        if (!file || fstat(file.get(), &status) != 0) return unknown;
         const std::pair changed(status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
         if (before && before->changed == changed) return before;
-        return std::make_shared<const Content>(
-            changed, parse_hosts_file(read_all(file, 64 << 20).value_or("")));
+        const auto text = read_all(file, 64 << 20);
+        if (!text) return unknown;
+        return std::make_shared<const Content>(changed, parse_hosts_file(*text));
     }
 };
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <malloc.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "async/race.h"
@@ -176,6 +177,15 @@ TEST(HostsFile, IsReadAgainWhenItChanges) {
         co_await HostsFile::refresh(file);
         EXPECT_THAT(*file->find("router"), ElementsAre(ip("10.0.0.2")));
         EXPECT_FALSE(file->is_due());
+
+        // One that can't be read for a while is still there.
+        std::filesystem::remove(path);
+        std::filesystem::create_symlink(path, path);
+        co_await HostsFile::refresh(file);
+        EXPECT_NE(file->find("router"), nullptr);
+        std::filesystem::remove(path);
+        co_await HostsFile::refresh(file);
+        EXPECT_EQ(file->find("router"), nullptr);
     }());
 }
 
