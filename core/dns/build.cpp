@@ -84,7 +84,7 @@ class Builder {
           resources_(resources),
           dialing_(std::make_shared<const DialEnvironment>(
               environment.sockets, environment.socket_options, environment.tunnel, environment.mesh,
-              environment.ipv6, environment.listener, parts_)),
+              environment.listener, parts_)),
           system_(make_system_upstream(system_servers)),
           factory_(dialing_, system_, environment.tls, environment.scope, config.prefer_h3) {
         parts_->system_servers = std::move(system_servers);

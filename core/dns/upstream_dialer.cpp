@@ -34,7 +34,8 @@ Error points_back() {
 Task<Result<ResolvedAddresses>> resolve(std::shared_ptr<const DialEnvironment> environment,
                                         std::shared_ptr<Resolver> resolver, std::string host,
                                         Asker asker) {
-    const auto strategy = environment->ipv6 ? IpStrategy::Dual : IpStrategy::Ipv4;
+    const PartsPtr own = environment->own.lock();
+    const auto strategy = own && own->ipv6 ? IpStrategy::Dual : IpStrategy::Ipv4;
     if (CO_TRY(co_await belongs_to_mesh(environment->mesh, host)))
         co_return co_await look_up_in_mesh(environment->mesh, std::move(host), strategy);
     if (!resolver) co_return fail(refuse_dial(DialRefusal::Reason::IpNotFound, std::move(host)));
