@@ -36,6 +36,10 @@ class RegexEngine {
 Result<std::shared_ptr<const RegexEngine>> compile_linear(std::string_view pattern,
                                                           Letters letters);
 
+// Whether repetitions make so much of the pattern that it isn't for that library, which would take
+// seconds and megabytes for a line of text.
+bool grows_large(std::string_view pattern);
+
 // Knows everything, tries everything, and is stopped when that takes too long.
 Result<std::shared_ptr<const RegexEngine>> compile_backtracking(std::string_view pattern,
                                                                 Letters letters);

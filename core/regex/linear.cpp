@@ -40,8 +40,18 @@ class LinearEngine final : public RegexEngine {
 
 }  // namespace
 
+bool grows_large(std::string_view pattern) {
+    if (!pattern.contains('{')) return false;
+    RE2::Options options;
+    options.set_log_errors(false);
+    options.set_max_mem(1 << 20);
+    const RE2 compiled({pattern.data(), pattern.size()}, options);
+    return compiled.error_code() == RE2::ErrorPatternTooLarge;
+}
+
 Result<std::shared_ptr<const RegexEngine>> compile_linear(std::string_view pattern,
                                                           Letters letters) {
+    if (grows_large(pattern)) return fail(ErrorKind::InvalidInput, "the pattern is too large");
     RE2::Options options;
     options.set_case_sensitive(letters == Letters::Exact);
     options.set_log_errors(false);

@@ -7,19 +7,27 @@
 #include "base/byte_budget.h"
 #include "base/number.h"
 #include "base/text.h"
-#include "regex/class_difference.h"
+#include "regex/dialect.h"
 #include "regex/engine.h"
 
 namespace torvale {
 namespace {
 
 constexpr std::chrono::seconds kLongestReplacing{5};
+constexpr size_t kMostKinds = 1000;
 
 // Whether the pattern has \w or another escape that means more in Unicode than in ASCII.
 bool asks_for_kinds_of_letters(std::string_view pattern) {
     for (size_t at = pattern.find('\\'); at < pattern.size() - 1; at = pattern.find('\\', at + 2))
         if (std::string_view("wWdDsSbB").contains(pattern[at + 1])) return true;
     return false;
+}
+
+size_t count(std::string_view text, std::string_view part) {
+    size_t found = 0;
+    for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + part.size()))
+        ++found;
+    return found;
 }
 
 size_t next_character(std::string_view text, size_t at) {
@@ -32,7 +40,10 @@ size_t next_character(std::string_view text, size_t at) {
 }  // namespace
 
 Result<Pattern> Pattern::compile(std::string_view pattern, Letters letters) {
-    const std::string expanded = expand_class_differences(pattern);
+    // The libraries look for the end of each [:alpha:] in all of the rest.
+    if (count(pattern, "[:") > kMostKinds)
+        return fail(ErrorKind::InvalidInput, "regular expression is too large");
+    const std::string expanded = translate_pattern(pattern);
     Pattern compiled;
     if (auto linear = compile_linear(expanded, letters)) compiled.engine_ = *linear;
     if (!compiled.engine_)

@@ -8,7 +8,8 @@
 #include <string>
 
 #include "base/text.h"
-#include "regex/class_difference.h"
+#include "regex/dialect.h"
+#include "regex/engine.h"
 
 namespace torvale {
 namespace {
@@ -107,7 +108,8 @@ class PatternIndex::Parts {
         options.set_log_errors(false);
         options.set_never_capture(true);
         int number = 0;
-        const std::string expanded = expand_class_differences(pattern);
+        const std::string expanded = translate_pattern(pattern);
+        if (grows_large(expanded)) return false;
         if (filter_.Add(expanded, options, &number) == RE2::NoError) return true;
         return !expanded.contains("\\Q") &&
                filter_.Add(loosen(expanded), options, &number) == RE2::NoError;

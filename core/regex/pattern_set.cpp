@@ -7,7 +7,7 @@
 #include <span>
 
 #include "base/text.h"
-#include "regex/class_difference.h"
+#include "regex/dialect.h"
 
 namespace torvale {
 
@@ -18,7 +18,7 @@ class PatternSet::Filter {
         : set_(options(letters), RE2::UNANCHORED) {
         for (size_t i = 0; i < members.size(); i++) {
             all_ |= uint64_t{1} << i;
-            if (set_.Add(expand_class_differences(members[i].text), nullptr) < 0)
+            if (set_.Add(translate_pattern(members[i].text), nullptr) < 0)
                 unknown_ |= uint64_t{1} << i;
         }
         if (!set_.Compile()) unknown_ = all_;

@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "base/byte_budget.h"
+#include "base/thread_time.h"
 #include "regex/name_filter.h"
 #include "regex/pattern_index.h"
 #include "regex/pattern_set.h"
@@ -45,6 +46,16 @@ TEST(Pattern, SpeaksTheDialectOfSettings) {
         {"\\bHK", "\u9999 HK", "\u9999HK"},
         {"^\\S+$", "a", "a\u3000b"},
         {"^.$", "\u9999", "\u9999\u6e2f"},
+
+        // Characters by number, and hyphens that make no range.
+        {"^[\\u4e00-\\u9fa5]+$", "\u9999\u6e2f", "HK"},
+        {"^(?!x)\\U0001F1ED", "\U0001F1ED\U0001F1F0", "\\U0001F1ED"},
+        {"\\\\u9999", "\\u9999", "\u9999"},
+        {"^[\\w-.]+$", "h-k.1", "h+k"},
+        {"^[^\\pL-\\d]+$", "+", "-"},
+        {"^[]\\p{Han}-+][\\s-]$", "+-", ",-"},
+        {"^[\\w-[a-c]]+$", "d", "-"},
+        {"^[[:digit:]-.]$", "-", "/"},
     };
     for (const Case& c : cases) {
         const auto pattern = Pattern::compile(c.pattern, c.letters);
@@ -179,6 +190,26 @@ TEST(Pattern, StopsWhatWouldNeverEnd) {
         long_text += "\u9999\u6e2f, with a few letters more, a1 ";
     EXPECT_TRUE(Pattern::compile("a\\d")->replace(long_text, "b", 10 << 20));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(60));
+}
+
+TEST(Pattern, TakesLittleForShortTexts) {
+    const auto start = thread_time();
+    std::vector<std::string> texts;
+    for (int i = 0; i < 60; ++i)
+        texts.push_back("(\\w{50}|\\pL{60}){9}" + std::to_string(i));
+    for (const std::string& text : texts)
+        EXPECT_TRUE(Pattern::compile(text)->matches(std::string(450, 'x') + text.substr(19)));
+    PatternIndex(std::vector<std::string_view>(texts.begin(), texts.end()));
+    std::string kinds = "a-[";
+    for (int i = 0; i < 75'000; ++i)
+        kinds += "[:";
+    EXPECT_FALSE(Pattern::compile(kinds));
+    EXPECT_LT(thread_time() - start, std::chrono::seconds(5));
+
+    std::string names = "a{1}";
+    for (int i = 0; i < 5000; ++i)
+        names += "|name number " + std::to_string(i);
+    EXPECT_TRUE(Pattern::compile(names)->matches("name number 4999"));
 }
 
 }  // namespace
