@@ -21,7 +21,11 @@ constexpr size_t kMaxOpenCollections = 255;
 // What the tree may hold beside the rules. A text of two bytes becomes a mapping of over a hundred.
 constexpr uint64_t kMostValues = 10'000'000;
 constexpr uint64_t kCollectionWeight = 5;
-constexpr size_t kMaxDepth = 1000;  // with what aliases bring: values are walked recursively
+constexpr uint64_t kAnchorWeight = 8;
+constexpr uint64_t kMergedKeyWeight = 5;
+constexpr size_t kIndexedMapping = 24;  // from here on, `YamlMapping` keeps each key twice
+constexpr size_t kMostTagLines = 100;   // the library compares each with all before it
+constexpr size_t kMaxDepth = 1000;      // with what aliases bring: values are walked recursively
 
 constexpr std::string_view kStringTag = "tag:yaml.org,2002:str";
 constexpr std::string_view kMergeTag = "tag:yaml.org,2002:merge";
@@ -116,9 +120,10 @@ struct Frame {
 // content; what is counted is the size that the document seems to have.
 class Loader {
   public:
-    Loader(std::string_view text, YamlUse use) : events_(text), use_(use) {}
+    Loader(std::string_view text, YamlUse use) : text_(text), events_(text), use_(use) {}
 
     YamlDocument run() {
+        refuse_many_tag_lines();
         for (;;) {
             const yaml_event_t& event = events_.next();
             line_ = events_.line();
@@ -151,6 +156,13 @@ class Loader {
     }
 
   private:
+    void refuse_many_tag_lines() const {
+        constexpr std::string_view kTag = "%TAG";
+        size_t lines = 0;
+        for (size_t at = text_.find(kTag); at != text_.npos; at = text_.find(kTag, at + 1))
+            if (++lines > kMostTagLines) refuse_yaml("document contains too many tags", 1);
+    }
+
     bool at_key() const {
         return !frames_.empty() && frames_.back().is_mapping && frames_.back().key == Key::None;
     }
@@ -278,6 +290,7 @@ class Loader {
     void close_mapping() {
         Frame frame = pop();
         merge(frame);
+        if (frame.mapping.size() >= kIndexedMapping) count_value(frame.mapping.size());
         if (frames_.empty() && document_.rules) frame.mapping.take("rules");
         attach({std::move(frame.mapping),
                 frame.line,
@@ -293,7 +306,7 @@ class Loader {
     }
 
     // Merged keys follow all written ones; the first source that has a key provides it.
-    static void merge(Frame& frame) {
+    void merge(Frame& frame) {
         for (const auto& [value, anchors] : frame.merges) {
             auto* sources = value.sequence();
             const size_t count = sources ? sources->size() : 1;
@@ -301,6 +314,7 @@ class Loader {
                 const YamlValue& source = sources ? (*sources)[i] : value;
                 const AnchorTree* inside =
                     sources ? find_below(anchors.get(), std::to_string(i)) : anchors.get();
+                count_value(kMergedKeyWeight * source.mapping()->size());
                 for (const auto& [key, entry] : *source.mapping()) {
                     if (!frame.mapping.add(key, entry) || !inside) continue;
                     auto below = inside->below.find(key);
@@ -415,6 +429,7 @@ class Loader {
     // An alias inside its own anchor's collection must not find an older anchor of that name.
     uint32_t define_anchor(std::string_view name) {
         if (name.empty()) return 0;
+        count_value(kAnchorWeight);
         anchored_.emplace_back();
         return anchor_ids_[std::string(name)] = static_cast<uint32_t>(anchored_.size() - 1);
     }
@@ -435,6 +450,7 @@ class Loader {
         return std::move(document_);
     }
 
+    const std::string_view text_;
     YamlEvents events_;
     YamlUse use_;
     uint32_t line_ = 0;

@@ -163,6 +163,28 @@ TEST(Yaml, BoundsWhatASmallTextBecomes) {
         many += "{},";
     EXPECT_EQ(read(many + "]"), "yaml: line 1: document contains too many values");
 
+    std::string anchors = "a: [", keys = "{";
+    for (int i = 0; i < 1'200'000; ++i)
+        anchors += "&a ,";
+    EXPECT_EQ(read(anchors + "]"), "yaml: line 1: document contains too many values");
+    for (int i = 0; i < 10'000; ++i)
+        keys += "k" + std::to_string(i) + ": 1,";
+    std::string merged = "a: ";
+    for (int i = 0; i < 250; ++i)
+        merged += "{<<: ";
+    merged += keys + "}" + std::string(250, '}');
+    EXPECT_EQ(read(merged), "yaml: line 1: document contains too many values");
+    std::string tags;
+    for (int i = 0; i < 1000; ++i)
+        tags += "%TAG !" + std::to_string(i) + "! a\n";
+    EXPECT_EQ(read(tags + "---\na: 1"), "yaml: line 1: document contains too many tags");
+
+    // Nodes that share a template.
+    std::string nodes = "t: &t {a: 1, b: 1, c: 1, d: 1, e: 1, f: 1, g: 1, h: 1, i: 1, j: 1}\nn:\n";
+    for (int i = 0; i < 46'000; ++i)
+        nodes += "- {<<: *t, name: x, server: y, port: 1}\n";
+    EXPECT_TRUE(load_yaml(nodes));
+
     std::string open(255, '[');
     EXPECT_THAT(read("a: " + open), testing::StartsWith("yaml: line 1: more than 255"));
 
