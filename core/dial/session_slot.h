@@ -52,11 +52,12 @@ class SessionSlot {
     ~SessionSlot() { state_->flight.reset(); }
 
     // The wait for a dial ends at the context's deadline. Whoever mustn't pass through some node
-    // gets a session of his own, and so does a script that would have to wait for others.
-    Task<Dialed> acquire(DialContext context) {
+    // gets a session of his own, and so does a script that would have to wait for others. `old` is
+    // one that won't do, but goes on serving others until there is a new one.
+    Task<Dialed> acquire(DialContext context, std::shared_ptr<T> old = nullptr) {
         if (context.barred_node) co_return co_await dial_(context);
         for (;;) {
-            if (auto session = current()) co_return session;
+            if (auto session = current(); session && session != old) co_return session;
             auto flight = state_->flight;
             if (!flight) break;
             if (context.for_script) co_return co_await dial_(context);

@@ -41,24 +41,35 @@ void HttpsUpstream::drop_connections() {
 
 Task<Result<Message>> HttpsUpstream::exchange(Message query, Asker asker) {
     const uint16_t id = std::exchange(query.id, 0);  // so that caches on the way can do their work
-    Connection connection = find();
-    Result<Message> answer = fail(ErrorKind::Other);
-    if (connection.shared || connection.own) {
-        answer = co_await timeout(kPatience, ask(&connection, &query));
-        if (!answer) {
-            log_debug("re-creating the DoH connection after {}", answer.error().text());
-            drop(connection);
-            connection = find();  // of somebody who was faster
+    Connection kept = find();
+    FirstAnswer<Message> first{fail(ErrorKind::Other), false};
+    if (kept.shared || kept.own) {
+        first =
+            co_await ask_kept(epoch_.within(ask(&kept, &query)), ask_anew(&kept, &query, asker));
+        if (!first.answer) {
+            log_debug("re-creating the DoH connection after {}", first.answer.error().text());
+            drop(kept);
+        } else if (!first.is_new) {
+            keep(std::move(kept));
         }
     }
-    if (!answer) {
-        if (!connection.shared) connection = CO_TRY(co_await connect(std::move(asker)));
-        answer = co_await ask(&connection, &query);
-        if (!answer) drop(connection);
-    }
-    if (!answer) co_return answer;
-    keep(std::move(connection));
-    answer->id = id;
+    if (!first.answer && !first.is_new)
+        first.answer = co_await ask_anew(&kept, &query, std::move(asker));
+    if (first.answer) first.answer->id = id;
+    co_return std::move(first.answer);
+}
+
+// Over another connection than the old one.
+Task<Result<Message>> HttpsUpstream::ask_anew(const Connection* old, const Message* query,
+                                              Asker asker) {
+    Connection connection{.epoch = epoch_.number()};
+    if (shared_ != old->shared && shared_ && shared_->is_open())
+        connection.shared = shared_;  // of somebody who was faster
+    else
+        connection = CO_TRY(co_await connect(old->shared, std::move(asker)));
+    auto answer = co_await ask(&connection, query);
+    drop(answer ? *old : connection);
+    if (answer) keep(std::move(connection));
     co_return answer;
 }
 
@@ -85,13 +96,14 @@ void HttpsUpstream::drop(const Connection& connection) {
     if (connection.shared && connection.shared == shared_) shared_.reset();
 }
 
-Task<Result<HttpsUpstream::Connection>> HttpsUpstream::connect(Asker asker) {
+Task<Result<HttpsUpstream::Connection>> HttpsUpstream::connect(
+    std::shared_ptr<http::Http2Connection> old, Asker asker) {
     const uint64_t epoch = epoch_.number();
-    Connection made = CO_TRY(co_await epoch_.connect(timeout(kDialLimit, dial(std::move(asker)))));
+    Connection made = CO_TRY(co_await epoch_.within(timeout(kDialLimit, dial(std::move(asker)))));
     made.epoch = epoch;
     if (made.shared) {
         // Several questions may have dialed at once; one connection is enough.
-        if (shared_ && shared_->is_open()) made.shared = shared_;
+        if (shared_ != old && shared_ && shared_->is_open()) made.shared = shared_;
         shared_ = made.shared;
     }
     co_return made;

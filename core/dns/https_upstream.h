@@ -36,7 +36,8 @@ class HttpsUpstream final : public Upstream {
     };
 
     Connection find();
-    Task<Result<Connection>> connect(Asker asker);
+    Task<Result<Message>> ask_anew(const Connection* old, const Message* query, Asker asker);
+    Task<Result<Connection>> connect(std::shared_ptr<http::Http2Connection> old, Asker asker);
     Task<Result<Connection>> dial(Asker asker);
     Task<Result<Message>> ask(Connection* connection, const Message* query);
     Task<Result<std::vector<uint8_t>>> fetch(Connection* connection, std::string query);

@@ -8,13 +8,34 @@
 #include "async/race.h"
 #include "async/sync.h"
 #include "async/task.h"
+#include "async/task_set.h"
 #include "base/error.h"
 
 namespace torvale::dns {
 
-// How long a connection that was there before may take to answer before a new one is tried: it may
-// have died without a sign.
-constexpr std::chrono::seconds kPatience{2};
+// What came of asking over a connection that was there before.
+template <class T>
+struct FirstAnswer {
+    Result<T> answer;
+    bool is_new;  // over the new connection; that was tried, at least
+};
+
+// A connection that was there before may have died without a sign. When it takes long to answer,
+// `fresh` tries a new one beside it, and the first answer counts: the line may just be slow.
+template <class T>
+Task<FirstAnswer<T>> ask_kept(Task<Result<T>> kept, Task<Result<T>> fresh) {
+    constexpr std::chrono::seconds kPatience{2};
+    TaskSet<Result<T>> ways;
+    ways.start(std::move(kept));
+    auto early = co_await race(ways.next(), sleep(kPatience));
+    if (early.index() == 0) co_return FirstAnswer<T>{std::get<0>(std::move(early)).second, false};
+    ways.start(std::move(fresh));
+    for (;;) {
+        auto [number, answer] = co_await ways.next();
+        const bool is_new = number == 1 || !answer;
+        if (answer || !ways.is_owed()) co_return FirstAnswer<T>{std::move(answer), is_new};
+    }
+}
 
 // The time between two changes of the network. Connections of an earlier one aren't kept, and
 // attempts that such a change interrupts fail at once.
@@ -28,7 +49,7 @@ class NetworkEpoch {
     }
 
     template <class T>
-    Task<Result<T>> connect(Task<Result<T>> attempt) {
+    Task<Result<T>> within(Task<Result<T>> attempt) {
         auto outcome = co_await race(next(), std::move(attempt));
         if (outcome.index() == 0)
             co_return fail(ErrorKind::ConnectionReset, "the network changed while connecting");

@@ -27,6 +27,7 @@ class FallbackUpstream final : public Upstream {
         const auto preferred = preferred_;
         const uint64_t decision = decision_;
         if (!preferred) co_return co_await ask_both(std::move(query), std::move(asker));
+        const OpenWhenLate late{*this, decision, asker.deadline.value_or(Clock::time_point::max())};
         auto answer = co_await preferred->exchange(query, asker);
         if (answer) co_return answer;
         decide(decision, nullptr);
@@ -44,6 +45,18 @@ class FallbackUpstream final : public Upstream {
     }
 
   private:
+    // Nobody tells of a failure where whoever asks has dropped the call. One that is dropped sooner
+    // has lost to another server, which says nothing.
+    struct OpenWhenLate {
+        FallbackUpstream& upstream;
+        uint64_t decision;
+        Clock::time_point deadline;
+
+        ~OpenWhenLate() {
+            if (Clock::now() >= deadline) upstream.decide(decision, nullptr);
+        }
+    };
+
     Task<Result<Message>> ask_both(Message query, Asker asker) {
         const uint64_t decision = decision_;
         TaskSet<Result<Message>> ways;
@@ -74,19 +87,24 @@ class FallbackUpstream final : public Upstream {
 Task<Result<Message>> QuicUpstream::exchange(Message query, Asker asker) {
     const uint16_t id = std::exchange(query.id, 0);
     CO_TRY(way_->dialer->refuse_circle(asker));  // it would wait for itself
-    for (;;) {
-        const bool is_reused = session_.current() != nullptr;
-        const auto session = CO_TRY(co_await session_.acquire(
-            {.chain = asker.chain, .deadline = asker.deadline, .purpose = asker.purpose}));
-        auto answer = is_reused ? co_await timeout(kPatience, ask(session.get(), &query))
-                                : co_await ask(session.get(), &query);
-        if (answer) {
-            answer->id = id;
-            co_return answer;
-        }
+    FirstAnswer<Message> first{fail(ErrorKind::Other), false};
+    const auto kept = session_.current();
+    if (kept) first = co_await ask_kept(ask(kept.get(), &query), ask_anew(kept, &query, asker));
+    if (!first.answer && !first.is_new)
+        first.answer = co_await ask_anew(kept, &query, std::move(asker));
+    if (first.answer) first.answer->id = id;
+    co_return std::move(first.answer);
+}
+
+// Over another session than `old`, which others may go on using until that is there.
+Task<Result<Message>> QuicUpstream::ask_anew(std::shared_ptr<Session> old, const Message* query,
+                                             Asker asker) {
+    const auto session = CO_TRY(co_await session_.acquire(
+        {.chain = asker.chain, .deadline = asker.deadline, .purpose = asker.purpose}, old));
+    auto answer = co_await ask(session.get(), query);
+    if (!answer)
         session_.discard(session);  // it closes when the other questions have their answers
-        if (!is_reused) co_return answer;
-    }
+    co_return answer;
 }
 
 Task<Result<std::shared_ptr<QuicUpstream::Session>>> QuicUpstream::dial(

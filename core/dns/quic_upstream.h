@@ -48,6 +48,7 @@ class QuicUpstream : public Upstream {
     const std::shared_ptr<const Way> way_;
 
   private:
+    Task<Result<Message>> ask_anew(std::shared_ptr<Session> old, const Message* query, Asker asker);
     static Task<Result<std::shared_ptr<Session>>> dial(std::shared_ptr<const Way> way,
                                                        DialContext context);
     static Task<Result<std::shared_ptr<Session>>> connect(std::shared_ptr<const Way> way,

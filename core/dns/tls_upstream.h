@@ -28,6 +28,8 @@ class TlsUpstream final : public Upstream {
 
   private:
     Task<Result<std::unique_ptr<Stream>>> connect(Asker asker);
+    Task<Result<Message>> ask_anew(const Message* query, Asker asker);
+    void keep(std::unique_ptr<Stream> stream, uint64_t epoch);
 
     const Address server_;
     const std::shared_ptr<TlsConnector> tls_;
