@@ -177,7 +177,8 @@ void FakeIpPool::take_over(const FakeIpPool& older) {
         cursor_ = older.cursor_;
     else if (highest)
         cursor_ = *highest;
-    if (older.was_used()) note_change();
+    if (is_same_range ? older.was_used() : highest.has_value()) note_change();
+    may_lose_file_ = !is_same_range;
 }
 
 std::optional<FakeIpPool::Image> FakeIpPool::image() const {
@@ -221,7 +222,7 @@ bool FakeIpPool::restore(Bytes file) {
     cursor_ = cursor;
     for (Entry& entry : entries)
         insert(std::move(entry));
-    mark_saved(version_);
+    if (!may_lose_file_) mark_saved(version_);
     return true;
 }
 

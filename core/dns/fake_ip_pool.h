@@ -89,6 +89,7 @@ class FakeIpPool {
     Number cursor_;  // given out last
     uint64_t version_ = 0;
     uint64_t saved_version_ = 0;
+    bool may_lose_file_ = false;  // to a pool of another range, which is still to be saved
     WaitList changed_;
 };
 

@@ -157,6 +157,14 @@ TEST(FakeIpPool, GoesToAFileAndBack) {
     EXPECT_EQ(*wider->host_of(ip("198.18.0.4")), "example.com");
     EXPECT_EQ(wider->address_for("new.com"), ip("198.18.0.6"));
 
+    // One of another range has nothing to say about what is in the file, but may replace it.
+    const auto other = pool("10.0.0.0/16"), again = pool("198.18.0.0/16");
+    other->address_for("other.com");
+    again->take_over(*other);
+    EXPECT_FALSE(again->was_used());
+    ASSERT_TRUE(again->restore(image.bytes));
+    EXPECT_TRUE(again->image());
+
     const auto v6 = pool("fd00::/64");
     EXPECT_EQ(v6->address_for("a"), ip("fd00::4"));
 }
