@@ -321,6 +321,13 @@ Task<Result<ResolvedAddresses>> Resolver::look_up(std::string host, IpStrategy s
     co_return fail(answer ? not_found(std::move(host)) : answer.error());
 }
 
+seconds Resolver::time_left(std::string_view host, Type type) {
+    const auto query = make_query(host, type);
+    const Cached* known = query ? cache_.find(cache_key(*query)) : nullptr;
+    if (!known) return 0s;
+    return std::max(std::chrono::floor<seconds>(known->expires - Clock::now()), 0s);
+}
+
 void Resolver::clear() {
     flights_.clear();
     cache_.clear();

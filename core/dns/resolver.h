@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <variant>
 
@@ -52,6 +53,9 @@ class Resolver : public std::enable_shared_from_this<Resolver> {
 
     // Never without an address.
     Task<Result<ResolvedAddresses>> look_up(std::string host, IpStrategy strategy, Asker asker);
+
+    // For how long what it knows will hold; 0: it knows nothing.
+    std::chrono::seconds time_left(std::string_view host, Type type);
 
     const std::shared_ptr<const ServerChoice>& servers() const { return servers_; }
     size_t cached_answers() const { return cache_.size(); }

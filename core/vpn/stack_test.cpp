@@ -20,7 +20,8 @@ const IpAddress kFar = IpAddress::parse("10.0.0.2").value();
 
 // Two hosts at the ends of one tunnel.
 struct Tunnel {
-    explicit Tunnel(std::chrono::nanoseconds per_byte = {}) {
+    explicit Tunnel(std::chrono::nanoseconds per_byte = {}, std::vector<IpAddress> own = {kNear})
+        : near({.addresses = std::move(own)}) {
         scope.spawn_until_cancelled(carry(&near, &far, per_byte));
         scope.spawn_until_cancelled(carry(&far, &near, per_byte));
     }
@@ -41,7 +42,7 @@ struct Tunnel {
         co_await tracker->close_and_wait();
     }
 
-    VpnStack near{{.addresses = {kNear}}};
+    VpnStack near;
     VpnStack far{{.addresses = {kFar}}};
     std::shared_ptr<TaskTracker> tracker = std::make_shared<TaskTracker>();
     TaskScope scope{Loop::here(), tracker, Token()};
@@ -105,7 +106,7 @@ Task<> answer_questions(std::unique_ptr<PacketSession>* out, IpAddress address, 
 
 TEST(VpnStack, CarriesDatagramsAndLooksNamesUpInside) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        Tunnel tunnel;
+        Tunnel tunnel({}, {kNear, IpAddress::parse("fd00::1").value()});
         auto server = must(tunnel.far.open_udp());
         auto client = must(tunnel.near.open_udp());
 
@@ -132,6 +133,13 @@ TEST(VpnStack, CarriesDatagramsAndLooksNamesUpInside) {
             EXPECT_EQ(answer.v4, std::vector{address});
         }
         EXPECT_EQ(questions, 1);
+        for (int i = 0; i < 3; ++i) {
+            must(co_await resolver->resolve_host("example.test", IpStrategy::Dual, {}));
+            EXPECT_EQ(questions, 2);  // there is no IPv6 address
+        }
+        co_await sleep(60s);
+        must(co_await resolver->resolve_host("example.test", IpStrategy::Dual, {}));
+        EXPECT_EQ(questions, 4);
         co_await tunnel.end();
     }());
 }
