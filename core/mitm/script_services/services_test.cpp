@@ -279,6 +279,20 @@ TEST(UserScripts, RunAtEventsAtTheirTimesAndWhenAsked) {
     }(kNote));
 }
 
+TEST(UserScripts, LeaveTheServersTimeForANameThatTheyDontAnswer) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        TestScripts test;
+        test.install({{{.kind = Script::Kind::Dns, .name = "slow"}, "setTimeout(() => {}, 60000)"},
+                      {{.kind = Script::Kind::Dns, .name = "own", .timeout = 20},
+                       "setTimeout(() => {}, 60000)"}});
+        for (const auto& [script, limit] : {std::pair("slow", 4s), {"own", 20s}}) {
+            const auto start = Clock::now();
+            (void)co_await test.scripts->dns_script_answer(script, "a.test");
+            EXPECT_EQ(Clock::now() - start, limit);
+        }
+    }());
+}
+
 TEST(UserScripts, FollowTheEngine) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         using enum Script::Kind;

@@ -164,7 +164,11 @@ Task<Result<std::string>> UserScripts::run_hook(Kind kind, std::string name, Scr
     const ActiveScript* script = running->engine->rules.find_script(kind, name);
     if (!script) co_return fail(ErrorKind::NotFound, "no such script");
     call.tunnel = running->tunnel;
-    co_return CO_TRY(co_await running->scripts->run(*script, script->source, std::move(call)))
+    Script rule = *script;
+    // Whoever asks for a name waits for 5 s, and is to hear from the servers if not from a script.
+    if (kind == Kind::Dns && !rule.timeout) rule.timeout = 4;
+    co_return CO_TRY(
+        co_await running->scripts->run(std::move(rule), script->source, std::move(call)))
         .value;
 }
 
