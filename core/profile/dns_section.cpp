@@ -149,6 +149,14 @@ class DnsSection {
             if (seen.insert(upstream->server_key()).second)
                 upstreams.push_back(std::move(*upstream));
         }
+        if (upstreams.size() > kServersAsked.most) {
+            notes_.push_back({.code = std::string(kLimited),
+                              .path = list,
+                              .message = fmt::format("has {} entries, of which {} count",
+                                                     texts.size(), kServersAsked.most),
+                              .level = ProfileWarning::Level::Warning});
+            upstreams.resize(kServersAsked.most);
+        }
         if (skipped && upstreams.empty())
             upstreams.push_back(parse_dns_upstream("rcode://refused").value());
         return upstreams;
