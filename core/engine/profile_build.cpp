@@ -47,6 +47,8 @@ struct ContentsSource {
 };
 
 Result<Contents> load_contents(ContentsSource source) {
+    for (const GeoKind kind : {GeoKind::Country, GeoKind::Asn, GeoKind::GeoSite})
+        source.geo->follow_file(kind);
     Contents contents;
     contents.rule_providers = TRY(load_rule_providers(std::move(source.rule_providers),
                                                       source.previous, source.home, source.geo));

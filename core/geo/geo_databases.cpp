@@ -9,6 +9,7 @@
 
 #include "base/text.h"
 #include "base/utf8.h"
+#include "log/log.h"
 
 namespace torvale {
 namespace {
@@ -124,6 +125,8 @@ Result<std::shared_ptr<const GeoSite>> GeoDatabases::geosite(std::string_view te
         auto site = std::make_shared<GeoSite>();
         site->list.replace(std::move(*list));
         std::erase_if(sites_, [](const auto& entry) { return entry.second.expired(); });
+        if (sites_.empty())
+            read_file(GeoKind::GeoSite) = Home::inspect(found.file).value_or(Home::FileFacts());
         sites_[key] = site;
         return site;
     }
@@ -133,8 +136,33 @@ Result<> GeoDatabases::reload(GeoKind kind) {
     return replace(kind, TRY(open(kind)).file, [] { return Result<>(); });
 }
 
+bool GeoDatabases::follow_file(GeoKind kind) {
+    const auto there = home_->inspect(path(kind));
+    if (!there || !is_used(kind)) return false;
+    {
+        std::lock_guard lock(mutex_);
+        if (read_file(kind) == *there) return false;
+    }
+    const auto reloaded = reload(kind);
+    if (!reloaded) log_warning("[GEO] {}", reloaded.error().text());
+    return reloaded.has_value();
+}
+
 Result<> GeoDatabases::replace(GeoKind kind, const OwnedFd& file,
                                const std::function<Result<>()>& accept) {
+    TRY(put_to_use(kind, file, accept));
+    note_file(kind);  // where a download is now, too
+    return {};
+}
+
+void GeoDatabases::note_file(GeoKind kind) {
+    const auto there = home_->inspect(path(kind));
+    std::lock_guard lock(mutex_);
+    read_file(kind) = there ? std::optional(*there) : std::nullopt;
+}
+
+Result<> GeoDatabases::put_to_use(GeoKind kind, const OwnedFd& file,
+                                  const std::function<Result<>()>& accept) {
     if (kind == GeoKind::GeoSite) return replace_geosite(file, accept);
     lseek(file.get(), 0, SEEK_SET);
     auto content = read_all(file, kLongestFile);

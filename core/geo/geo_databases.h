@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -65,6 +66,10 @@ class GeoDatabases {
     Result<> replace(GeoKind kind, const OwnedFd& file, const std::function<Result<>()>& accept);
     Result<> reload(GeoKind kind);
 
+    // Opens anew what is in use if somebody else has replaced its file. True: so it was.
+    bool follow_file(GeoKind kind);
+    void note_file(GeoKind kind);  // which has what is in use
+
     // Whether a database is open, or a domain list in use.
     bool is_used(GeoKind kind) const;
     GeoUsage usage() const;  // on the main loop
@@ -78,13 +83,17 @@ class GeoDatabases {
         std::string path;  // for messages
     };
     Result<Found> open(GeoKind kind) const;
+    Result<> put_to_use(GeoKind kind, const OwnedFd& file, const std::function<Result<>()>& accept);
     Result<> replace_geosite(const OwnedFd& file, const std::function<Result<>()>& accept);
 
     std::shared_ptr<const Home> home_;
     Slot<CountryDatabase> country_;
     Slot<AsnDatabase> asn_;
 
+    std::optional<Home::FileFacts>& read_file(GeoKind kind) { return read_files_[size_t(kind)]; }
+
     mutable std::mutex mutex_;
+    std::array<std::optional<Home::FileFacts>, 3> read_files_;  // by kind: behind what is in use
     std::map<std::string, std::weak_ptr<GeoSite>, std::less<>> sites_;  // by what rules say
     uint64_t generation_ = 0;                                           // of the file behind them
 };

@@ -49,6 +49,15 @@ TEST_F(GeoDatabasesTest, NewDatabasesTakeEffectAndBrokenOnesDont) {
     EXPECT_TRUE(geo.reload(GeoKind::Country));
     EXPECT_TRUE(geo.country().get()->find(address()).contains("de"));
 
+    EXPECT_FALSE(geo.follow_file(GeoKind::Country));
+    EXPECT_FALSE(geo.follow_file(GeoKind::GeoSite));
+    write("new", sample::mmdb({{"10.0.0.0/8", sample::country("FR")}}));
+    std::filesystem::rename(folder + "/new", folder + "/Country.mmdb");
+    EXPECT_TRUE(geo.follow_file(GeoKind::Country));
+    EXPECT_TRUE(geo.country().get()->find(address()).contains("fr"));
+    write("Country.mmdb", sample::mmdb({{"10.0.0.0/8", sample::country("DE")}}));
+    EXPECT_TRUE(geo.reload(GeoKind::Country));
+
     write("Country.mmdb", "nonsense");
     Error error = geo.reload(GeoKind::Country).error();
     EXPECT_TRUE(error.text().starts_with("MMDB invalid: "));
@@ -83,6 +92,12 @@ TEST_F(GeoDatabasesTest, DomainListsFollowTheirFile) {
     EXPECT_TRUE(geo.reload(GeoKind::GeoSite));
     EXPECT_TRUE(list->matches("new.example"));
     EXPECT_FALSE(list->matches("old.example"));
+    EXPECT_FALSE(geo.follow_file(GeoKind::GeoSite));
+    write("GeoSite.dat", file("newest.example"));
+    EXPECT_TRUE(geo.follow_file(GeoKind::GeoSite));
+    EXPECT_TRUE(list->matches("newest.example"));
+    write("GeoSite.dat", file("new.example"));
+    EXPECT_TRUE(geo.reload(GeoKind::GeoSite));
 
     auto other = geo.geosite("other").value();
     write("GeoSite.dat", sample::geosite({{"cn", {}}}));

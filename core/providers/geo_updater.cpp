@@ -40,8 +40,12 @@ Result<bool> put_to_use(GeoKind kind, const StagedFile& staged, FileTime old_tim
     if (time_of(kind, geo, home) != old_time) return false;
 
     const HomePath path = geo.path(kind);
+    const bool was_behind = geo.follow_file(kind);
     const auto is_same = staged.confirm(home, path);
-    if (is_same && *is_same) return false;
+    if (is_same && *is_same) {
+        geo.note_file(kind);
+        return was_behind;
+    }
     if (!is_same && is_same.error().kind != ErrorKind::NotFound)
         log_warning("[GEO] existing {} unreadable or over limit: {}", title,
                     is_same.error().text());

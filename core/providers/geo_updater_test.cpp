@@ -59,8 +59,19 @@ TEST(GeoUpdater, TakesOnlyWhatChecksOut) {
 
         const auto old = std::filesystem::file_time_type::clock::now() - 48h;
         std::filesystem::last_write_time(f.path / "Country.mmdb", old);
+        EXPECT_TRUE(f.geo->follow_file(GeoKind::Country));
         EXPECT_EQ(co_await f.update(GeoKind::Country), (Lines{"updating", "unchanged"}));
         EXPECT_GT(std::filesystem::last_write_time(f.path / "Country.mmdb"), old + 1h);
+
+        EXPECT_FALSE(f.geo->follow_file(GeoKind::Country));
+
+        // Somebody has put there what is downloaded now.
+        f.fetcher->body = countries("IT");
+        f.write("Country.mmdb", f.fetcher->body);
+        EXPECT_EQ(co_await f.update(GeoKind::Country), (Lines{"updating", "updated"}));
+        EXPECT_TRUE(f.is_in("it"));
+        f.fetcher->body = countries("DE");
+        EXPECT_EQ(co_await f.update(GeoKind::Country), (Lines{"updating", "updated"}));
 
         const std::string whole = std::exchange(f.fetcher->body, "");
         EXPECT_EQ((co_await f.update(GeoKind::Country))[1],
@@ -74,7 +85,7 @@ TEST(GeoUpdater, TakesOnlyWhatChecksOut) {
                   "failed can't download MMDB database file: 404 Not Found");
         EXPECT_TRUE(f.is_in("de"));
         EXPECT_EQ(f.read("Country.mmdb"), whole);
-        EXPECT_EQ(f.changes, 1);
+        EXPECT_EQ(f.changes, 3);
         co_await f.close();
     }());
 }
