@@ -194,6 +194,25 @@ TEST(Quic, GoesOnWhereThePathCarriesLessThanBefore) {
     }());
 }
 
+TEST(Quic, SendsLargerPacketsOnlyWhereItMayProbeForThem) {
+    Runtime().run([]() -> Task<> {
+        for (const bool probes_mtu : {true, false}) {
+            QuicEnds ends;
+            ServerOptions options = ends.server_options();
+            options.transport.probes_mtu = probes_mtu;
+            ends.listen(std::move(options));
+            const auto client = must(co_await ends.dial());
+            const auto server = must(co_await ends.listener->accept());
+            const auto stream = must(co_await server->open_one_way());
+            for (int i = 0; i < 100 && server->datagram_size() == 1200; ++i) {
+                must(co_await stream->write(as_bytes("hello")));
+                co_await sleep(probes_mtu ? 20ms : 2ms);
+            }
+            EXPECT_EQ(server->datagram_size() > 1200, probes_mtu);
+        }
+    }());
+}
+
 TEST(PortList, DrawsFromItsRanges) {
     const PortList ports = must(PortList::parse("1002-1000, 443/,5-5"));
     EXPECT_EQ(ports.first(), 1000);
