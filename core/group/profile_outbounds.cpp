@@ -123,6 +123,32 @@ Route ProfileOutbounds::join(Route member, const Route& failed, const SmartStep&
     return member;
 }
 
+EntryPtr ProfileOutbounds::node_of(const Route& route) const {
+    for (const auto& provider : providers_)
+        if (provider->config().name == route.provider_chain.front())
+            return provider->find(route.chain.front());
+    return find_own(route.chain.front());
+}
+
+bool ProfileOutbounds::has_moved_on(const Route& way, const FlowKey& flow) {
+    const auto found = resolve(way.chain.back(), flow, Use::Connect);
+    const auto* now = std::get_if<Route>(&found);
+    if (!now || (now->chain.front() == way.chain.front() &&
+                 now->provider_chain.front() == way.provider_chain.front()))
+        return false;
+    const auto is_alive = [&](const Route& route) {
+        const EntryPtr node = node_of(route);
+        const EntryPtr group = route.chain.size() > 1 ? find(route.chain[1]) : nullptr;
+        return !node || !group || !group->group() || node->health.is_alive(group->group()->url());
+    };
+    const bool spreads = std::ranges::any_of(now->chain, [&](const std::string& name) {
+        const EntryPtr entry = find(name);
+        return entry && entry->group() &&
+               entry->group()->config().kind == GroupConfig::Kind::LoadBalance;
+    });
+    return is_alive(*now) && (!spreads || !is_alive(way));
+}
+
 void ProfileOutbounds::dial_failed(const Route& route, const FlowKey& flow,
                                    const DialFailure& failure) {
     using Blame = SmartBook::Blame;

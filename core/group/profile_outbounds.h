@@ -85,6 +85,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     RouteResolution resolve(std::string_view target, const FlowKey& flow, Use use) override;
     std::optional<Route> next_member(std::span<const Route> tried, const FlowKey& flow,
                                      const Error& error) override;
+    bool has_moved_on(const Route& way, const FlowKey& flow) override;
     void dial_failed(const Route& route, const FlowKey& flow, const DialFailure& failure) override;
     std::unique_ptr<Stream> dial_succeeded(const Route& route, std::chrono::milliseconds elapsed,
                                            std::unique_ptr<Stream> stream) override;
@@ -117,6 +118,7 @@ class ProfileOutbounds final : public OutboundRegistry,
     Result<EntryPtr> add_group(const GroupConfigs& configs, const std::string& name);
     EntryPtr find(std::string_view name) const;
     EntryPtr find_own(std::string_view name) const;  // not among the nodes of providers
+    EntryPtr node_of(const Route& route) const;      // null: the profile has no such node
     void learn_answer(const EntryPtr& entry, const std::string& url, Clock::duration elapsed) const;
     void learn_failures(const HealthCheck::Round& round);
     bool is_chosen(const EntryPtr& node) const;  // by hand, in any group

@@ -520,6 +520,37 @@ TEST(Groups, LeaveTheNodesOfASubscriptionThatHasEnded) {
     }());
 }
 
+// Flows of datagrams that get no answers any more begin anew then.
+TEST(Groups, TellWhetherTheyHaveMovedOnFromANode) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        GroupConfig in_turn = group("in turn", Kind::LoadBalance, {});
+        in_turn.strategy = GroupConfig::Strategy::RoundRobin;
+        Subscribed home({{"a", "b", "c"}}, {group("first", Kind::Fallback, {}),
+                                            group("hand", Kind::Select, {}), in_turn});
+        home.all->start(home.scope);
+        co_await sleep(30s);
+        std::vector<Route> ways;
+        for (const char* group : {"first", "hand", "in turn"})
+            ways.push_back(std::get<Route>(home.all->resolve(group, {}, Use::Connect)));
+        const auto moved_on = [&] {
+            std::string text;
+            for (const Route& way : ways)
+                text += home.all->has_moved_on(way, {}) ? "+" : "-";
+            return text;
+        };
+        EXPECT_EQ(moved_on(), "---");
+        home.network->delays.erase("a");
+        co_await sleep(90s);
+        EXPECT_EQ(moved_on(), "+-+");
+        must(home.all->select("hand", "b"));
+        EXPECT_EQ(moved_on(), "+++");
+        home.network->is_up = false;
+        co_await sleep(90s);
+        EXPECT_EQ(moved_on(), "---");
+        co_await home.stop();
+    }());
+}
+
 // Services write there how much traffic is left.
 TEST(Groups, PassOverNodesOnThisMachineThatNobodyHasChosen) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {

@@ -36,9 +36,11 @@ class UdpNat : public std::enable_shared_from_this<UdpNat> {
   private:
     using End = ConnectionEnd::Reason;
     struct LinkSlot;
+    struct Closing;
 
     void begin(const ConnectionStart& start, Interceptor* interceptor, const UdpClient& client,
                std::span<Datagram> first);
+    bool is_left_behind(const ConnectionStart& start, UdpSession& session) const;
     void pass_on(UdpSession& session, const UdpClient& client, std::span<Datagram> run);
     void drop(UdpSession& session, End why);
     void close(UdpLink& link, End why);
@@ -52,14 +54,13 @@ class UdpNat : public std::enable_shared_from_this<UdpNat> {
                                                      bool alone, Clock::time_point deadline);
     Task<Result<>> send_queued(UdpLink* link);
     Task<Result<>> answer(UdpLink* link);
+    Task<> run_link(UdpLink* link, std::optional<UdpAssociation> association);
     uint64_t sort_answers(UdpLink& link, std::span<Datagram> answers);
 
     // These keep what they work on.
     static Task<> open_session(std::shared_ptr<UdpNat> nat, ConnectionStart start,
                                std::shared_ptr<ConnectionEntry> entry, UdpClient client,
                                std::shared_ptr<UdpSession> session);
-    static Task<> run_link(std::shared_ptr<UdpNat> nat, std::shared_ptr<UdpLink> link,
-                           std::optional<UdpAssociation> association);
     static Task<> sweep(std::weak_ptr<UdpNat> weak);
 
     const TaskScope scope_;

@@ -123,6 +123,102 @@ TEST(UdpNat, LeavesNamesToTheServerOfANode) {
     });
 }
 
+// Anybody can send to the port of a node that a client's datagrams leave from.
+TEST(UdpNat, KeepsSendingToTheServerWhateverStrangersSay) {
+    with_tunnel([](TestTunnel* test, FakeOutbound*) -> Task<> {
+        FakeOutbound& node = test->outbounds->add("NODE", nullptr);
+        test->rules->add(RuleMatch{{true, 0, "Match", ""}, "NODE"});
+        test->dns->fake_ips[*IpAddress::parse("198.18.0.0")] = "a.example";
+        const IpAddress server = *IpAddress::parse("192.0.2.9");
+        const IpAddress stranger = *IpAddress::parse("203.0.113.99");
+        node.names["a.example"] = {server};
+        Client client;
+        const auto hears = [&](std::string_view text) -> Task<bool> {
+            client.send(*test, at("198.18.0.0"), {text});
+            co_await sleep(600ms);
+            co_return std::ranges::count(client.answers->heard,
+                                         fmt::format("198.18.0.0:443 {}", text)) == 1;
+        };
+        const auto comes_from = [&](const IpAddress& ip, uint16_t port) -> Task<> {
+            DatagramBatch batch;
+            batch.push_back({Buffer::copy_of(as_bytes("scan")), SocketAddress{ip, port}});
+            (void)co_await node.session->sent.send(std::move(batch));
+            co_await sleep(1ms);
+        };
+
+        node.silent = {server};
+        EXPECT_FALSE(co_await hears("lost"));
+        co_await comes_from(stranger, 40000);
+        node.silent = {stranger};
+        EXPECT_TRUE(co_await hears("1"));
+        co_await comes_from(IpAddress{.bytes = {203, 0, 113, 98}}, 443);
+        EXPECT_TRUE(co_await hears("2"));
+
+        // Who is the first to answer from the right port passes for the server, for a while.
+        client.description.source.port = 5001;
+        node.silent = {server};
+        EXPECT_FALSE(co_await hears("lost"));
+        co_await comes_from(stranger, 443);
+        node.silent = {};
+        co_await comes_from(server, 443);
+        node.silent = {stranger};
+        for (const char* text : {"a", "b", "c", "d"})
+            EXPECT_EQ(co_await hears(text), *text >= 'c') << text;
+    });
+}
+
+TEST(UdpNat, LeavesANodeThatAnswersNoMoreOnceItsGroupHasMovedOn) {
+    with_tunnel([](TestTunnel* test, FakeOutbound*) -> Task<> {
+        const IpAddress server = *IpAddress::parse("192.0.2.9");
+        test->rules->rules.assign(9, [](const RuleMatchInput&) -> RuleVerdict {
+            return RuleMatch{{true, 0, "Match", ""}, "GROUP"};
+        });
+        FakeOutbound& dead = test->outbounds->add("DEAD", nullptr);
+        FakeOutbound& alive = test->outbounds->add("ALIVE", nullptr);
+        const auto choose = [&](const char* node) {
+            Route route = std::get<Route>(test->outbounds->targets.at(node));
+            route.chain.push_back("GROUP");
+            test->outbounds->targets["GROUP"] = std::move(route);
+        };
+
+        struct Case {
+            bool had_answers, moves_on, answers_still;
+            Clock::duration pause;
+            size_t begun_anew;
+        };
+        for (const Case& one : {Case{true, true, false, 1s, 1}, Case{false, true, false, 1s, 0},
+                                Case{true, false, false, 1s, 0}, Case{true, true, true, 1s, 0},
+                                Case{true, true, false, 12s, 0}}) {
+            Client client;
+            client.description.source.port = uint16_t(alive.dialed.size() + dead.dialed.size() + 1);
+            choose("DEAD");
+            dead.silent.clear();
+            if (!one.had_answers) dead.silent = {server};
+            client.send(*test, at("192.0.2.9"), {"x"});
+            co_await sleep(1s);
+            if (!one.answers_still) dead.silent = {server};
+            if (one.moves_on) choose("ALIVE");
+            alive.dialed.clear();
+            for (const auto end = Clock::now() + 40s; Clock::now() < end; co_await sleep(one.pause))
+                client.send(*test, at("192.0.2.9"), {"x"});
+            EXPECT_EQ(alive.dialed.size(), one.begun_anew);
+            if (one.begun_anew) EXPECT_GT(client.answers->heard.size(), 20u);
+        }
+    });
+}
+
+TEST(UdpNat, BeginsAnewAfterAllWasClosedAsItBegan) {
+    with_tunnel([](TestTunnel* test, FakeOutbound*) -> Task<> {
+        Client client;
+        client.send(*test, at("192.0.2.1"), {"1"});  // which opens its link at once
+        test->tunnel.connections().close_all();
+        co_await sleep(1s);
+        client.send(*test, at("192.0.2.1"), {"2"});
+        co_await sleep(1s);
+        EXPECT_THAT(client.answers->heard, ElementsAre("192.0.2.1:443 2"));
+    });
+}
+
 TEST(UdpNat, SendsDirectlyWhereTheRulesHaveLooked) {
     with_tunnel([](TestTunnel* test, FakeOutbound* out) -> Task<> {
         test->dns->names->names["a.example"] = {

@@ -18,6 +18,7 @@
 
 namespace torvale {
 
+class ConnectionEntry;
 struct UdpLink;
 struct UdpSession;
 
@@ -60,6 +61,16 @@ struct UdpSession {
     std::shared_ptr<UdpLink> link;  // null until there is one
     std::optional<Address> target;  // where the link sends its datagrams
     UdpRemotes::iterator remote;    // its place in the link
+
+    // What came back from where its datagrams go.
+    bool has_answers = false;
+    std::optional<Clock::time_point> unanswered;  // the first datagram since the last answer
+    std::optional<SocketAddress> rival;  // has answered since, too, in the name of the target
+
+    // Where a group on its way could have moved on without it; null: there is none.
+    std::shared_ptr<const ConnectionEntry> grouped;
+    Clock::time_point looked;                      // for that, at most once a second
+    std::optional<Clock::time_point> left_behind;  // since when it is, while it sends in vain
 
     Clock::time_point used;
     std::list<std::shared_ptr<UdpSession>>::iterator place;  // in the table
