@@ -39,10 +39,8 @@ void sign(std::span<uint8_t> request, bool is_v4) {
     write_big_endian(checksum.value(), request.subspan(2, 2));
 }
 
-Task<Result<>> ask(const DialServices* services, IpAddress to, std::span<uint8_t> request) {
+Task<Result<>> exchange(const DialServices* services, IpAddress to, Bytes request) {
     const bool is_v4 = to.is_v4();
-    if (!is_echo(request, is_v4 ? uint8_t(ICMP_ECHO) : uint8_t(ICMP6_ECHO_REQUEST)))
-        co_return fail(ErrorKind::InvalidInput, "no echo request");
     const int descriptor =
         socket(is_v4 ? AF_INET : AF_INET6, SOCK_RAW | SOCK_NONBLOCK | SOCK_CLOEXEC,
                is_v4 ? int(IPPROTO_ICMP) : int(IPPROTO_ICMPV6));
@@ -51,7 +49,6 @@ Task<Result<>> ask(const DialServices* services, IpAddress to, std::span<uint8_t
     CO_TRY(services->sockets->hold(descriptor, to, services->socket_defaults));
     sockaddr_storage peer{};
     const socklen_t size = to_sockaddr({to, 0}, peer);
-    sign(request, is_v4);
     if (connect(descriptor, reinterpret_cast<sockaddr*>(&peer), size) != 0 ||
         send(descriptor, request.data(), request.size(), 0) < 0)
         co_return fail_errno(errno);
@@ -74,13 +71,36 @@ Task<Result<>> ask(const DialServices* services, IpAddress to, std::span<uint8_t
 
 }  // namespace
 
-Task<> relay_ping(std::shared_ptr<const DialServices> services, IpAddress to,
-                  std::vector<uint8_t> request, std::move_only_function<void()> answered) {
-    const auto done = co_await timeout(kLimit, ask(services.get(), to, request));
+// By its identifier and its number.
+bool PingRelay::Ping::is(const IpAddress& host, Bytes other) const {
+    return to == host && std::ranges::equal(other.subspan(4, 4), Bytes(request).subspan(4, 4));
+}
+
+void PingRelay::ask(std::shared_ptr<const DialServices> services, IpAddress to,
+                    std::vector<uint8_t> request, std::move_only_function<void()> answered) {
+    if (!is_echo(request, to.is_v4() ? uint8_t(ICMP_ECHO) : uint8_t(ICMP6_ECHO_REQUEST))) return;
+    if (std::ranges::any_of(waiting_, [&](const auto& own) { return own->is(to, request); }))
+        return;
+    if (waiting_.size() == kMostWaiting) {
+        waiting_.front()->given_up.cancel();
+        waiting_.pop_front();
+    }
+    sign(request, to.is_v4());
+    const auto ping = waiting_.emplace_back(
+        std::make_shared<Ping>(to, std::move(request), scope_.token().child()));
+    const std::shared_ptr<void> place(
+        nullptr, [self = shared_from_this(), ping](void*) { std::erase(self->waiting_, ping); });
+    scope_.with_token(ping->given_up)
+        .spawn_until_cancelled(holding(place, run(std::move(services), ping, std::move(answered))));
+}
+
+Task<> PingRelay::run(std::shared_ptr<const DialServices> services, std::shared_ptr<Ping> ping,
+                      std::move_only_function<void()> answered) {
+    const auto done = co_await timeout(kLimit, exchange(services.get(), ping->to, ping->request));
     if (done)
         answered();
     else
-        log_debug("[ICMP] {} did not answer: {}", to.text(), done.error().text());
+        log_debug("[ICMP] {} did not answer: {}", ping->to.text(), done.error().text());
 }
 
 }  // namespace torvale

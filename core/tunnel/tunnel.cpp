@@ -17,7 +17,8 @@ Tunnel::Tunnel(TaskScope scope, std::shared_ptr<const RunningSnapshot> running)
       running_(std::move(running)),
       connections_(std::make_shared<ConnectionTable>(scope_)),
       turns_(std::make_shared<Turns>(scope_)),
-      datagrams_(std::make_shared<UdpNat>(scope_, running_)) {}
+      datagrams_(std::make_shared<UdpNat>(scope_, running_)),
+      pings_(std::make_shared<PingRelay>(scope_)) {}
 
 Tunnel::~Tunnel() = default;
 
@@ -48,8 +49,8 @@ void Tunnel::handle_udp(const UdpClient& client, DatagramBatch batch) {
 bool Tunnel::icmp_echo(IpAddress to, Bytes request, std::move_only_function<void()> reply) {
     const auto& snapshot = running_->get();
     if (!snapshot || snapshot->dns->is_fake_ip(to)) return false;
-    return scope_.spawn_until_cancelled(relay_ping(
-        snapshot->dial_services, to, {request.begin(), request.end()}, std::move(reply)));
+    pings_->ask(snapshot->dial_services, to, {request.begin(), request.end()}, std::move(reply));
+    return true;
 }
 
 bool Tunnel::rules_read_requests() const {
