@@ -9,11 +9,12 @@ namespace torvale {
 Task<Result<std::unique_ptr<PacketSession>>> DatagramRelay::open(
     NodeDialSettings node, DialContext context, SocketAddress server,
     std::unique_ptr<DatagramCodec> codec) {
-    const std::shared_ptr<const DialServices> services = context.services;
-    auto way = CO_TRY(co_await open_node_detour(node, std::move(context), server));
+    auto way = CO_TRY(co_await open_node_detour(node, context, server));
     const bool is_detour = way != nullptr;
-    if (!way)
-        way = CO_TRY(services->sockets->open_udp(server.ip, node.over(services->socket_defaults)));
+    if (!way) {
+        SocketOptions options = node.over(context.services->socket_defaults);
+        way = CO_TRY(CO_TRY(node_sockets(node, context, server, std::move(options)))());
+    }
     co_return std::make_unique<DatagramRelay>(std::move(way), is_detour, server, std::move(codec));
 }
 

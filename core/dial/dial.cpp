@@ -10,6 +10,7 @@
 #include "dial/own_sockets.h"
 #include "dial/refusal.h"
 #include "net/tcp_stream.h"
+#include "net/udp_socket.h"
 
 namespace torvale {
 namespace {
@@ -26,6 +27,15 @@ DialChain way_before(const DialContext& context) {
     const OwnSockets* own_sockets = context.services->own_sockets.get();
     if (!own_sockets || !context.source) return nullptr;
     return own_sockets->way_of(*context.source, context.inbound_address);
+}
+
+// The way of what leaves this machine itself. Refused where it has done so before.
+Result<DialChain> leave(const DialContext& context) {
+    static const auto directly = std::make_shared<const std::string>("DIRECT");
+    DialChain way = way_before(context);
+    if (has_step(way, DialStep::Kind::Node, directly))
+        return fail(refuse_dial(DialRefusal::Reason::Loopback, context.source->text()));
+    return std::make_shared<const DialStep>(DialStep::Kind::Node, directly, std::move(way));
 }
 
 // Returns the core's side of the connection, if it is known.
@@ -161,6 +171,18 @@ Task<Result<std::unique_ptr<PacketSession>>> open_node_detour(NodeDialSettings n
     co_return co_await context.services->outbounds->open_udp(detour, std::move(inner), server);
 }
 
+Result<OpenNodeSocket> node_sockets(const NodeDialSettings& node, const DialContext& context,
+                                    SocketAddress server, SocketOptions options) {
+    return [sockets = context.services->sockets, own_sockets = context.services->own_sockets,
+            way = TRY(context.enter(node.name)).chain, server,
+            options = std::move(options)]() -> Result<std::unique_ptr<PacketSession>> {
+        auto session = TRY(sockets->open_udp(server.ip, options));
+        if (auto* socket = dynamic_cast<UdpSocket*>(session.get()); socket && own_sockets)
+            socket->keep(own_sockets->hold_udp_to_node(socket->local_address(), server, way));
+        return session;
+    };
+}
+
 Task<Result<std::unique_ptr<Stream>>> dial_directly(NodeDialSettings node, DialContext context,
                                                     Address to) {
     const std::shared_ptr<const DialServices> services = context.services;
@@ -168,12 +190,7 @@ Task<Result<std::unique_ptr<Stream>>> dial_directly(NodeDialSettings node, DialC
         DialContext inner = CO_TRY(enter_detour(context, node, kMeshOutbound));
         co_return co_await services->outbounds->dial_tcp(kMeshOutbound, std::move(inner), to);
     }
-    static const auto directly = std::make_shared<const std::string>("DIRECT");
-    DialChain way = way_before(context);
-    if (has_step(way, DialStep::Kind::Node, directly))
-        co_return fail(refuse_dial(DialRefusal::Reason::Loopback, context.source->text()));
-    way = std::make_shared<const DialStep>(DialStep::Kind::Node, directly, std::move(way));
-
+    DialChain way = CO_TRY(leave(context));
     const std::shared_ptr<ConnectionTrace> trace = context.trace;
     auto stream = CO_TRY(co_await dial_host_in_time(
         std::move(context), node.over(services->socket_defaults), node.ip_version, to));
@@ -188,6 +205,7 @@ Task<Result<std::unique_ptr<Stream>>> dial_directly(NodeDialSettings node, DialC
 Task<Result<std::unique_ptr<PacketSession>>> open_direct_udp(NodeDialSettings node,
                                                              DialContext context, Address first) {
     const std::shared_ptr<const DialServices> services = context.services;
+    CO_TRY(leave(context));
     const DialPlan plan =
         CO_TRY(co_await within(context.deadline, plan_target(context, node.ip_version, first)));
     auto socket =

@@ -25,13 +25,18 @@ std::shared_ptr<void> OwnSockets::hold_tcp(SocketAddress own, std::optional<Sock
                                            DialChain way) {
     own.scope_id = 0;
     if (peer) peer->scope_id = 0;
-    const Connection connection{peer, std::move(way)};
+    return hold(&OwnSockets::tcp_, own, {peer, std::move(way)});
+}
+
+std::shared_ptr<void> OwnSockets::hold(Connections OwnSockets::* in, const SocketAddress& own,
+                                       Connection connection) {
     std::lock_guard lock(mutex_);
-    tcp_.emplace(own, connection);
-    return at_the_end([self = shared_from_this(), own, connection] {
+    (this->*in).emplace(own, connection);
+    return at_the_end([self = shared_from_this(), in, own, connection = std::move(connection)] {
         std::lock_guard lock(self->mutex_);
-        const auto [first, last] = self->tcp_.equal_range(own);
-        self->tcp_.erase(std::find_if(
+        auto& connections = (*self).*in;
+        const auto [first, last] = connections.equal_range(own);
+        connections.erase(std::find_if(
             first, last, [&](const auto& entry) { return entry.second == connection; }));
     });
 }
@@ -45,6 +50,12 @@ std::shared_ptr<void> OwnSockets::hold_udp(const SocketAddress& own) {
     });
 }
 
+std::shared_ptr<void> OwnSockets::hold_udp_to_node(const SocketAddress& own,
+                                                   const SocketAddress& server, DialChain way) {
+    return hold(&OwnSockets::udp_to_nodes_, without_address(own),
+                {SocketAddress{server.ip, 0}, std::move(way)});
+}
+
 DialChain OwnSockets::way_of(SocketAddress source, std::optional<SocketAddress> destination) const {
     source.scope_id = 0;
     if (destination) destination->scope_id = 0;
@@ -55,6 +66,20 @@ DialChain OwnSockets::way_of(SocketAddress source, std::optional<SocketAddress> 
         return !destination || !peer || peer == destination;
     });
     return found == last ? nullptr : found->second.way;
+}
+
+DialChain OwnSockets::way_of_datagrams(const SocketAddress& source,
+                                       const std::optional<SocketAddress>& destination) const {
+    DialChain way;
+    {
+        std::lock_guard lock(mutex_);
+        const auto [first, last] = udp_to_nodes_.equal_range(without_address(source));
+        const auto found = std::find_if(first, last, [&](const auto& entry) {
+            return !destination || entry.second.peer->ip == destination->ip;
+        });
+        if (found != last) way = found->second.way;
+    }
+    return way && is_own_address(source.ip) ? way : nullptr;
 }
 
 Result<> OwnSockets::refuse_own_datagram(const SocketAddress& source) const {

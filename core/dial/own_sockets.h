@@ -22,12 +22,17 @@ class OwnSockets : public std::enable_shared_from_this<OwnSockets> {
     std::shared_ptr<void> hold_tcp(SocketAddress own, std::optional<SocketAddress> peer,
                                    DialChain way);
     std::shared_ptr<void> hold_udp(const SocketAddress& own);  // which may be any of the machine's
+    std::shared_ptr<void> hold_udp_to_node(const SocketAddress& own, const SocketAddress& server,
+                                           DialChain way);
 
     // The way of the connection that `source` has made to `destination`, or to an unknown one.
     // Null: it is none of the core's own.
     DialChain way_of(SocketAddress source, std::optional<SocketAddress> destination) const;
 
-    // The same for a datagram. Another machine may use the port of one of the core's sockets.
+    // The same for what comes in datagrams. Another machine may use the port of one of the core's
+    // sockets. Those that aren't for a node have no way, and are refused.
+    DialChain way_of_datagrams(const SocketAddress& source,
+                               const std::optional<SocketAddress>& destination) const;
     Result<> refuse_own_datagram(const SocketAddress& source) const;
 
   private:
@@ -38,9 +43,17 @@ class OwnSockets : public std::enable_shared_from_this<OwnSockets> {
         bool operator==(const Connection&) const = default;
     };
 
+    using Connections = std::unordered_multimap<SocketAddress, Connection>;  // by the core's side
+
+    std::shared_ptr<void> hold(Connections OwnSockets::* in, const SocketAddress& own,
+                               Connection connection);
+
     mutable std::mutex mutex_;
-    std::unordered_multimap<SocketAddress, Connection> tcp_;  // by the core's side
-    std::unordered_multiset<SocketAddress> udp_;  // without the address but for its family
+    Connections tcp_;
+
+    // Both without the address but for its family.
+    std::unordered_multiset<SocketAddress> udp_;
+    Connections udp_to_nodes_;  // any port of the server: nodes go from one to the other
 };
 
 }  // namespace torvale

@@ -39,6 +39,12 @@ class UdpSocket final : public PacketSession {
     // From now on, every datagram leaves by the interface that `marks` has for its peer.
     void find_interfaces(std::shared_ptr<const RoutingMarks> marks) { marks_ = std::move(marks); }
 
+    // Keeps the object until just before the socket closes.
+    void keep(std::shared_ptr<void> companion) { companion_ = std::move(companion); }
+
+    // The same, but by this one. What doesn't leave the machine or the link goes its own way.
+    void use_interface(unsigned interface) { interface_ = interface; }
+
     // Peers must be addresses; a datagram for a name is lost.
     Task<Result<>> send(DatagramBatch batch) override;
     Task<Result<DatagramBatch>> receive() override;
@@ -57,6 +63,7 @@ class UdpSocket final : public PacketSession {
     Task<Result<DatagramBatch>> receive_when_ready();
 
     Fd fd_;
+    std::shared_ptr<void> companion_;
     int family_;
     std::shared_ptr<const RoutingMarks> marks_;
     size_t longest_segment_;  // that the system has not refused yet

@@ -52,9 +52,7 @@ Task<Result<std::shared_ptr<Connection>>> dial_address(NodeOptions node, DialCon
     if (!session) {
         SocketOptions options = node.dial.over(context.services->socket_defaults);
         options.large_udp_buffers = options.whole_datagrams = true;
-        open = [sockets = context.services->sockets, ip = server.ip, options] {
-            return sockets->open_udp(ip, options);
-        };
+        open = CO_TRY(node_sockets(node.dial, context, server, std::move(options)));
         session = CO_TRY(open());
     }
     session = hopping(std::move(session), server, node.hops, std::move(open));

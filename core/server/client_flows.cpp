@@ -29,6 +29,7 @@ ClientFlows::ClientFlows(const ServerContext& context, std::string user,
     client_.inbound = std::make_shared<const InboundInfo>(std::move(inbound));
     client_.source = client.remote;
     client_.inbound_address = client.local;
+    client_.in_connection = true;
 }
 
 void ClientFlows::take(uint32_t flow, DatagramBatch batch, const OpenReplies& open) {

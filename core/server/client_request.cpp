@@ -145,7 +145,8 @@ Task<> serve_datagrams(std::unique_ptr<PacketSession> session, std::string user,
                             {.inbound = std::make_shared<const InboundInfo>(std::move(inbound)),
                              .source = client.remote,
                              .inbound_address = client.local,
-                             .association = UdpAssociation::start()});
+                             .association = UdpAssociation::start(),
+                             .in_connection = true});
 }
 
 }  // namespace torvale

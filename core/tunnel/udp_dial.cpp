@@ -46,7 +46,8 @@ Task<Result<UdpUpstream>> open_udp_upstream(const ConnectionStart* start,
                                             const TunnelDial* asked) {
     Metadata& metadata = entry->metadata;
     const Route& route = entry->decision.route;
-    if (const auto& own_sockets = start->snapshot->dial_services->own_sockets)
+    const auto& own_sockets = start->snapshot->dial_services->own_sockets;
+    if (own_sockets && !metadata.request.in_connection)
         CO_TRY(own_sockets->refuse_own_datagram(metadata.request.source));
     const DialJob job{start, entry.get(), asked};
     DialContext context = CO_TRY(start_dial(job, target, deadline));

@@ -156,6 +156,7 @@ void UdpNat::begin(const ConnectionStart& start, Interceptor* interceptor, const
                        .destination = key.destination,
                        .inbound_address = client.inbound_address,
                        .dscp = client.dscp,
+                       .in_connection = client.in_connection,
                        .intercept_exempt = client.intercept_exempt});
     Metadata& metadata = entry->metadata;
     if (metadata.host.empty() && !metadata.destination_ip) {

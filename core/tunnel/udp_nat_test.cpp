@@ -443,6 +443,30 @@ TEST(UdpNat, CarriesNothingInACircleOrPastTheInterceptor) {
         other_program.send(*test, at("192.0.2.1"), {"x"});
         co_await sleep(1s);
         EXPECT_EQ(out->dialed.size(), 2u);
+
+        // The number of a port says nothing about a connection that carries datagrams.
+        own.description.in_connection = true;
+        own.description.inbound_address = {*IpAddress::parse("127.0.0.1"), 443};
+        own.send(*test, at("192.0.2.2"), {"x"});
+        co_await sleep(1s);
+        EXPECT_EQ(out->dialed.size(), 3u);
+
+        // Through a node to one of the core's listeners, and from there to the same node or
+        // another.
+        const NodeName node = out->info.name;
+        const auto other = std::make_shared<const std::string>("other");
+        for (const NodeName& before : {node, other}) {
+            const auto way = std::make_shared<DialStep>(DialStep::Kind::Node, before);
+            const auto socket = own_sockets->hold_udp_to_node({IpAddress(), 6000},
+                                                              {own.description.source.ip}, way);
+            for (const bool in_connection : {false, true}) {
+                own.description.source.port = 6000;
+                own.description.in_connection = in_connection;
+                own.send(*test, at(in_connection ? "192.0.2.3" : "192.0.2.4"), {"x"});
+                co_await sleep(1s);
+            }
+            EXPECT_EQ(out->dialed.size(), before == node ? 3u : 4u);  // both share one session
+        }
     });
 }
 

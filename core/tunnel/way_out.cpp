@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "dial/mesh_route_view.h"
+#include "dial/own_sockets.h"
 #include "dial/plan.h"
 #include "dial/refusal.h"
 #include "log/log.h"
@@ -40,6 +41,16 @@ bool is_open_to_all(const InboundInfo& inbound) {
         InboundKind::Http,  InboundKind::Https,  InboundKind::Socks4, InboundKind::Socks5,
         InboundKind::Redir, InboundKind::TProxy, InboundKind::Tun};
     return !inbound.has_logged_in && std::ranges::count(kWithoutLogin, inbound.kind) > 0;
+}
+
+// Of what comes from one of the core's own sockets, else null.
+DialChain way_before(const DialContext& context, const InboundRequest& request) {
+    const OwnSockets* own_sockets = context.services->own_sockets.get();
+    if (!own_sockets || !context.source) return nullptr;
+    if (request.network == Network::Tcp || request.in_connection)
+        if (DialChain way = own_sockets->way_of(*context.source, context.inbound_address))
+            return way;
+    return own_sockets->way_of_datagrams(*context.source, context.inbound_address);
 }
 
 Result<DialTarget> move_into_mesh(const DialJob& job, std::string peer, IpAddress ip) {
@@ -144,7 +155,14 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
     context.resolved = target.resolved;
     context.trace = metadata.trace;
     context.deadline = deadline;
-    if (job.asked) context.chain = job.asked->chain;
+    if (job.asked) {
+        context.chain = job.asked->chain;
+        return context;
+    }
+    context.chain = way_before(context, metadata.request);
+    const NodeName& node = outbound.node_info().name;
+    if (has_step(context.chain, DialStep::Kind::Node, node))
+        return fail(refuse_dial(DialRefusal::Reason::DialerLoop, *node));
     return context;
 }
 
