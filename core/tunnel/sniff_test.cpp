@@ -176,10 +176,11 @@ SniffSettings settings() {
 }
 
 // What the metadata know after a client has said `data` in single bytes: host, sniffed host.
-Task<std::string> sniff(Sniffer* sniffer, Address to, std::string data, bool must_replace = false) {
+Task<std::string> sniff(Sniffer* sniffer, Address to, std::string data, bool must_replace = false,
+                        InboundKind kind = InboundKind::Socks5) {
     auto [near, far] = socket_pair();
-    Metadata metadata({.inbound = std::make_shared<const InboundInfo>(InboundKind::Socks5),
-                       .destination = std::move(to)});
+    Metadata metadata(
+        {.inbound = std::make_shared<const InboundInfo>(kind), .destination = std::move(to)});
     auto tasks = std::make_shared<TaskTracker>();
     TaskScope(Loop::here(), tasks, Token()).spawn([](Stream* client, std::string data) -> Task<> {
         for (const char& byte : data)
@@ -210,6 +211,8 @@ TEST(Sniffer, ChoosesAndAppliesAsSet) {
         EXPECT_EQ(co_await sniff(&sniffer, DomainAddress{"b.example", 80}, http), "nothing");
         EXPECT_EQ(co_await sniff(&sniffer, DomainAddress{"Forced.example.", 443}, tls),
                   "Forced.example./a.example");
+        EXPECT_EQ(co_await sniff(&sniffer, at("10.0.0.1", 443), http, false, InboundKind::Inner),
+                  "nothing");  // a stranger chooses no site behind a listener
         for (const char* name : {"skipped.example", "10.0.0.2", "no name"})
             EXPECT_EQ(co_await sniff(&sniffer, at("10.0.0.1", 443), client_hello(name)), "nothing");
     }());

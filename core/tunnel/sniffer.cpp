@@ -99,6 +99,7 @@ void SniffFailures::forget(const Key& key) {
 }
 
 Sniffer::Choice Sniffer::choose(const Metadata& metadata) const {
+    if (metadata.is_inner()) return Choice::Skip;  // whatever a stranger writes into it
     if (metadata.destination_ip &&
         matches_any(settings_.skip_destination, *metadata.destination_ip))
         return Choice::Skip;
