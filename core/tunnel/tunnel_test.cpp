@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "async/race.h"
+#include "dial/own_sockets.h"
 #include "net/stream_reader.h"
 #include "tunnel/testing.h"
 
@@ -229,6 +230,37 @@ TEST(Tunnel, AdmitsAsToldAndReportsFailures) {
         EXPECT_EQ(must(co_await test.connect(kSomewhere)->read()).size(), 0u);
         EXPECT_THAT(watcher->seen, ElementsAre("opened a.example:443", "closed a.example:443 0",
                                                "failed a.example:443 " + direct.error->text()));
+        co_await test.stop();
+    }());
+}
+
+// As where a stranger's connection goes to a site that is the listener itself.
+TEST(Tunnel, EndsACircleThatAListenerMakes) {
+    Runtime().run([]() -> Task<> {
+        TestTunnel test;
+        auto& node = test.outbounds->add("DIRECT", echo);
+        const auto own_sockets = std::make_shared<OwnSockets>();
+        DialServices services;
+        services.own_sockets = own_sockets;
+        test.snapshot->dial_services = std::make_shared<DialServices>(services);
+        const SocketAddress listener{*IpAddress::parse("127.0.0.1"), 443};
+        for (const bool is_own : {false, true}) {
+            auto [near, far] = tcp_pair();
+            const SocketAddress visitor = *far->peer_address();
+            std::shared_ptr<void> held;
+            if (is_own)
+                held = own_sockets->hold_tcp(
+                    visitor, listener,
+                    std::make_shared<DialStep>(DialStep::Kind::Node, node.info.name));
+            test.tunnel.handle_tcp({.inbound = std::make_shared<const InboundInfo>(),
+                                    .source = visitor,
+                                    .destination = kSomewhere,
+                                    .inbound_address = listener},
+                                   std::move(far));
+            must(co_await near->write(as_bytes("a")));
+            EXPECT_EQ((co_await near->read()).has_value(), !is_own);
+        }
+        EXPECT_EQ(node.dialed.size(), 1u);
         co_await test.stop();
     }());
 }

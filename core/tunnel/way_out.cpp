@@ -148,10 +148,12 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
         services.resolver = resolver_for(snapshot, metadata);
         context.services = std::make_shared<const DialServices>(std::move(services));
     }
-    if (!metadata.is_inner()) context.source = metadata.request.source;
+    // What a listener asks for in a stranger's name belongs to the stranger's connection.
+    context.inbound_address =
+        metadata.is_inner() ? metadata.request.inbound_address : metadata.client_peer();
+    if (!metadata.is_inner() || context.inbound_address) context.source = metadata.request.source;
     context.for_stranger = is_open_to_all(*metadata.request.inbound) &&
                            !context.services->own_addresses->contains(metadata.request.source.ip);
-    context.inbound_address = metadata.client_peer();
     context.resolved = target.resolved;
     context.trace = metadata.trace;
     context.deadline = deadline;
