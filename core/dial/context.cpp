@@ -42,7 +42,9 @@ void DialContext::keep_out_of_mesh(std::shared_ptr<HostResolver> resolver) {
 }
 
 Result<> DialContext::refuse_own_services(const IpAddress& to) const {
-    if (!for_stranger || !(to.is_loopback() || to.is_unspecified())) return {};
+    if (!for_stranger) return {};
+    const IpAddress dialed = services->sockets->map_address({to, 0}).ip;
+    if (!dialed.is_loopback() && !dialed.is_unspecified()) return {};
     return fail(refuse_dial(DialRefusal::Reason::Loopback, to.text()));
 }
 

@@ -1,6 +1,8 @@
 #include "dial/dial.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 
 #include <map>
 
@@ -170,19 +172,65 @@ TEST(Dialer, SendsNoConnectionThroughTheSameNodeTwice) {
         EXPECT_EQ(co_await error_text(dial_node_server(f.node, context, listener->address())),
                   "dialer proxy loop through node");
         EXPECT_TRUE(co_await dial_directly(f.node, context, listener->address()));
+
+        // The same in datagrams, which another connection from a port of that number has nothing to
+        // do with.
+        const auto server = must(UdpSocket::open({kLoopback, 0}));
+        const SocketAddress to = server->local_address();
+        const auto session = must(must(node_sockets(f.node, f.context(), to, SocketOptions()))());
+        DatagramBatch batch;
+        batch.push_back({Buffer::copy_of(as_bytes("a")), to});
+        must(co_await session->send(std::move(batch)));
+        const SocketAddress source = *must(co_await server->receive()).at(0).peer.socket();
+        const OwnSockets& own = *f.services->own_sockets;
+        EXPECT_TRUE(has_step(own.way_of_datagrams(source, to), DialStep::Kind::Node, f.node.name));
+        EXPECT_FALSE(own.way_of_datagrams(source, SocketAddress{*IpAddress::parse("::1"), 1}));
+        EXPECT_FALSE(own.way_of_datagrams({*IpAddress::parse("192.0.2.1"), source.port}, to));
+        EXPECT_TRUE(own.refuse_own_datagram(source));
+    }());
+}
+
+TEST(Dialer, GivesUpEarlyOnDeadConnectionsThatCarryDatagrams) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        const auto listener = must(TcpListener::open({kLoopback, 0}));
+        for (const bool for_datagrams : {false, true}) {
+            DialContext context = f.context();
+            context.for_datagrams = for_datagrams;
+            const auto stream =
+                must(co_await dial_node_server(f.node, context, listener->address()));
+            int limit = -1;
+            socklen_t size = sizeof limit;
+            getsockopt(stream->tcp_socket()->get(), IPPROTO_TCP, TCP_USER_TIMEOUT, &limit, &size);
+            EXPECT_EQ(limit, for_datagrams ? 60'000 : 0);
+        }
+    }());
+}
+
+TEST(Dialer, LeavesIpv6ServersAloneThatHaveNoName) {
+    Runtime().run([]() -> Task<> {
+        Fixture f;
+        f.services->ipv6 = false;
+        const SocketAddress server{*IpAddress::parse("2001:db8::1"), 443};
+        EXPECT_EQ(must(co_await resolve_node_server(f.node, f.context(), server)), server);
+        DialContext context = f.context();
+        context.through_stranger = true;
+        EXPECT_FALSE(
+            co_await resolve_node_server(f.node, context, Address::from_host_port("::1", 443)));
     }());
 }
 
 TEST(Dialer, KeepsStrangersFromWhatListensHereAlone) {
     Runtime().run([]() -> Task<> {
         Fixture f;
+        f.services->sockets = std::make_shared<SystemSockets>(nullptr, true);
         const auto listener = must(TcpListener::open({kLoopback, 0}));
         const auto datagrams = must(UdpSocket::open({kLoopback, 0}));
         const uint16_t port = listener->address().port, udp = datagrams->local_address().port;
         f.names->known["here.test"].v4 = {kLoopback};
         const IpAddress elsewhere = *IpAddress::parse("192.0.2.9");
-        for (const char* host :
-             {"127.0.0.1", "127.1.2.3", "0.0.0.0", "::1", "::", "::ffff:127.0.0.1", "here.test"}) {
+        for (const char* host : {"127.0.0.1", "127.1.2.3", "0.0.0.0", "::1",
+                                 "::", "::ffff:127.0.0.1", "here.test", "2001::1bb:7f00:1"}) {
             const Address to = Address::from_host_port(host, port);
             DialContext context = f.context();
             context.for_stranger = true;
