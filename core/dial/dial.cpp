@@ -96,7 +96,6 @@ Task<Result<std::unique_ptr<Stream>>> dial_host_in_time(DialContext context, Soc
 SocketOptions NodeDialSettings::over(SocketOptions defaults) const {
     if (routing_mark) defaults.routing_mark = routing_mark;
     if (!interface_name.empty()) defaults.interface_name = interface_name;
-    defaults.fast_open |= fast_open;
     defaults.multipath |= multipath;
     return defaults;
 }

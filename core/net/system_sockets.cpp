@@ -153,10 +153,6 @@ Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress t
     CO_TRY(bind(fd, to.ip, options));
     CO_TRY(set_keep_alive(fd, options));
     if (options.short_queue) CO_TRY(shorten_queue(fd));
-    if (options.fast_open) {
-        CO_TRY(set_option(fd, IPPROTO_TCP, TCP_FASTOPEN_CONNECT, 1, "fast open"));
-        stream->begin_with_bytes();
-    }
     CO_TRY(connect_to(fd, to));
     CO_TRY(co_await stream->connected());
     co_return stream;

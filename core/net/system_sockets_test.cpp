@@ -192,45 +192,6 @@ TEST(SystemSockets, OptionsAreReal) {
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }
 
-// Three connections: the first fetches the cookie, the second sends its request at once, and in the
-// third the server speaks first.
-Task<> open_fast() {
-    const auto listener = must(TcpListener::open({kLoopback, 0}));
-    for (int round = 0; round < 3; ++round) {
-        auto client =
-            must(co_await SystemSockets().connect_tcp(listener->address(), {.fast_open = true}));
-        if (round < 2) {
-            must(co_await client->write(as_bytes("request")));
-            const auto server = must(co_await timeout(10s, listener->accept()));
-            EXPECT_EQ(co_await read_all(server.get(), 7), "request");
-            must(co_await server->write(as_bytes("answer")));
-            EXPECT_EQ(co_await read_all(client.get(), 6), "answer");
-        } else {
-            auto greet = [](TcpListener* listener) -> Task<Result<>> {
-                const auto server = must(co_await listener->accept());
-                co_return co_await server->write(as_bytes("hello"));
-            };
-            auto read = [](Stream* client) -> Task<Result<>> {
-                EXPECT_EQ(co_await read_all(client), "hello");
-                co_return Result<>();
-            };
-            must(co_await timeout(10s, try_both(greet(listener.get()), read(client.get()))));
-        }
-        tcp_info info{};
-        socklen_t size = sizeof info;
-        getsockopt(client->tcp_socket()->get(), IPPROTO_TCP, TCP_INFO, &info, &size);
-        EXPECT_EQ(bool(info.tcpi_options & TCPI_OPT_SYN_DATA), round == 1);
-    }
-}
-
-TEST(SystemSockets, FastOpenSendsTheRequestAtOnce) {
-    const bool is_allowed = in_own_network([] {
-        shell("echo 1027 > /proc/sys/net/ipv4/tcp_fastopen");  // for every client and listener
-        Runtime().run(open_fast());
-    });
-    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
-}
-
 Task<> send_when_the_interface_is_gone() {
     const SocketAddress to = address("10.0.0.9", 9);
     const auto session = must(SystemSockets().open_udp(to.ip, {.interface_name = "modem"}));

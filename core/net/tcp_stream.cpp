@@ -21,9 +21,6 @@
 namespace torvale {
 namespace {
 
-// How long a fast-open connection waits for its first bytes once somebody reads from it.
-constexpr auto kPatience = std::chrono::milliseconds(20);
-
 // Whether the connection still exists for the system.
 bool is_there(int fd) {
     tcp_info info{};
@@ -112,10 +109,9 @@ std::optional<Result<>> TcpStream::try_write(Bytes& data) {
     while (!data.empty()) {
         if (fd_.is_full()) return {};
         const ssize_t count = send(fd_.get(), data.data(), data.size(), MSG_NOSIGNAL);
-        begins_with_bytes_ = false;
         if (count >= 0)
             data = data.subspan(size_t(count));
-        else if (errno == EAGAIN || errno == EINPROGRESS)  // the latter from fast open
+        else if (errno == EAGAIN)
             fd_.mark_full();
         else
             return fail_errno(errno);
@@ -123,15 +119,7 @@ std::optional<Result<>> TcpStream::try_write(Bytes& data) {
     return Result<>{};
 }
 
-void TcpStream::begin_without_bytes() {
-    if (std::exchange(begins_with_bytes_, false)) send(fd_.get(), nullptr, 0, MSG_NOSIGNAL);
-}
-
 Task<Result<Buffer>> TcpStream::read_when_ready() {
-    if (begins_with_bytes_) {
-        (void)co_await timeout(kPatience, until_readable(&fd_));  // an answer ends it early
-        begin_without_bytes();
-    }
     for (;;) {
         if (auto done = try_read()) co_return std::move(*done);
         co_await fd_.readable();
@@ -160,10 +148,6 @@ Task<Result<>> TcpStream::write(Bytes data) {
 }
 
 Task<Result<>> TcpStream::shutdown() {
-    if (begins_with_bytes_) {
-        begin_without_bytes();
-        CO_TRY(co_await connected());
-    }
     if (::shutdown(fd_.get(), SHUT_WR) != 0 && errno != ENOTCONN) co_return fail_errno(errno);
     has_said_end_ = true;
     co_return Result<>{};

@@ -40,10 +40,6 @@ class TcpStream final : public Stream {
     // Waits until a non-blocking connect has come to its end.
     Task<Result<>> connected();
 
-    // Fast open: the connection is to begin with the first bytes written. Should the peer be the
-    // one to speak first, it begins without any.
-    void begin_with_bytes() { begins_with_bytes_ = true; }
-
     // Keeps the object until just before the socket closes.
     void keep(std::shared_ptr<void> companion) { companion_ = std::move(companion); }
 
@@ -53,13 +49,11 @@ class TcpStream final : public Stream {
     std::optional<Result<>> try_write(Bytes& data);
     Task<Result<Buffer>> read_when_ready();
     Task<Result<>> write_when_ready(Bytes data);
-    void begin_without_bytes();
 
     Fd fd_;
     bool is_tcp_;
     mutable std::optional<SocketAddress> peer_;  // once somebody has asked
     mutable std::optional<SocketAddress> local_;
-    bool begins_with_bytes_ = false;
     bool has_said_end_ = false;
     bool has_heard_end_ = false;
     bool is_broken_off_ = false;

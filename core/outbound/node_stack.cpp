@@ -99,7 +99,6 @@ NodeDialSettings dial_settings_of(const NodeConfig& node) {
     NodeDialSettings settings{.name = std::make_shared<const std::string>(node.name),
                               .dialer_proxy = node.dialer_proxy,
                               .interface_name = node.interface_name,
-                              .fast_open = node.tfo,
                               .multipath = node.mptcp,
                               .ip_version = node.ip_version};
     if (node.routing_mark) settings.routing_mark = node.routing_mark;
