@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <mutex>
 #include <vector>
 
@@ -73,6 +74,14 @@ Result<> bind_to_interface(int fd, const std::string& name) {
     if (!may_exist || errno == ENODEV)
         return fail(ErrorKind::Other, "interface " + name + " not found");
     return fail(Error::from_errno(errno).while_doing("bind to interface " + name));
+}
+
+// One that isn't there stops only what would leave by it.
+Result<unsigned> find_interface(const std::string& name, const IpAddress& toward) {
+    constexpr unsigned kNowhere = INT_MAX;
+    if (const unsigned found = if_nametoindex(name.c_str())) return found;
+    if (!toward.is_of_one_host()) return kNowhere;
+    return fail(ErrorKind::Other, "interface " + name + " not found");
 }
 
 // The helper service and the GUI serve this user alone, and know him by his sockets. Who connects
@@ -163,10 +172,12 @@ Result<std::unique_ptr<PacketSession>> SystemSockets::open_udp(IpAddress toward,
     const int fd = TRY(open_socket(toward, SOCK_DGRAM, 0));
     auto session = std::make_unique<UdpSocket>(fd);
     TRY(mark(fd, options));
-    if (marks_ && options.interface_name.empty() && !options.only_peer)
-        session->find_interfaces(marks_);
-    else
+    if (options.only_peer)
         TRY(bind(fd, toward, options));
+    else if (!options.interface_name.empty())
+        session->use_interface(TRY(find_interface(options.interface_name, toward)));
+    else if (marks_)
+        session->find_interfaces(marks_);
     if (!toward.is_v4()) TRY(set_option(fd, IPPROTO_IPV6, IPV6_V6ONLY, 1, "IPv6 only"));
     if (options.large_udp_buffers) set_socket_buffers(fd, kLargeUdpBuffer);
     if (options.short_queue)

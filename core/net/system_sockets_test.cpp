@@ -1,5 +1,6 @@
 #include "net/system_sockets.h"
 
+#include <fmt/core.h>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
 #include <net/if.h>
@@ -9,6 +10,9 @@
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+
+#include <fstream>
+#include <sstream>
 
 #include "async/race.h"
 #include "base/sockaddr.h"
@@ -188,6 +192,52 @@ TEST(SystemSockets, OptionsAreReal) {
         shell("ip addr add 10.0.0.1/24 dev cable && ip link set cable up");
         shell("ip addr add fe80::1/64 dev cable nodad");
         Runtime().run(use_every_option());
+    });
+    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
+}
+
+// In packets.
+uint64_t sent_by(const std::string& interface) {
+    std::ifstream table("/proc/thread-self/net/dev");
+    const std::string head = " " + interface + ":";
+    uint64_t sent = 0;
+    for (std::string line; std::getline(table, line);)
+        if (const size_t place = line.find(head); place != line.npos) {
+            std::istringstream numbers(line.substr(place + head.size()));
+            for (int i = 0; i < 10; ++i)
+                numbers >> sent;
+        }
+    return sent;
+}
+
+// Whomever the first one is for.
+Task<> send_by_an_interface() {
+    for (const char* first : {"127.0.0.1", "224.0.0.251", "10.0.0.9"}) {
+        const auto server = must(UdpSocket::open({kLoopback, 0}));
+        const auto session =
+            must(SystemSockets().open_udp(*IpAddress::parse(first), {.interface_name = "spare"}));
+        const uint64_t before = sent_by("spare");
+        DatagramBatch batch;
+        for (const SocketAddress& to :
+             {address(first, 9), address("192.0.2.1", 9), server->local_address()})
+            batch.push_back({Buffer::copy_of(as_bytes("a")), to});
+        must(co_await session->send(std::move(batch)));
+        EXPECT_GT(sent_by("spare"), before) << first;
+        EXPECT_TRUE(co_await timeout(10s, server->receive())) << first;
+    }
+}
+
+TEST(UdpSocket, SendsEachDatagramByItsInterface) {
+    const bool is_allowed = in_own_network([] {
+        for (const char* link : {"usual", "spare"})
+            shell(
+                fmt::format("ip link add {0} type veth peer name far-{0} && ip link set {0} up && "
+                            "ip link set far-{0} up",
+                            link));
+        shell("ip addr add 10.0.1.1/24 dev usual && ip addr add 10.0.0.1/24 dev spare");
+        shell("ip route add default dev usual && ip route add default dev spare metric 9");
+        shell("ip neigh add 192.0.2.1 lladdr 02:00:00:00:00:09 dev spare");
+        Runtime().run(send_by_an_interface());
     });
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }

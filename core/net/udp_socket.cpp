@@ -213,7 +213,7 @@ int UdpSocket::send_run(const std::optional<IpAddress>& source, std::span<const 
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(uint16_t)) + CMSG_SPACE(sizeof(in6_pktinfo))]{};
     message.msg_control = control;
     if (run.size() > 1) add_note(message, SOL_UDP, UDP_SEGMENT, uint16_t(run[0].data.size()));
-    unsigned interface = 0;
+    unsigned interface = to->ip.is_of_one_host() ? interface_ : 0;
     if (marks_ && to->ip.is_of_one_host()) {
         const auto found = marks_->interface_toward(to->ip);
         if (!found) return ENETUNREACH;
@@ -222,7 +222,7 @@ int UdpSocket::send_run(const std::optional<IpAddress>& source, std::span<const 
     if (interface || (source && !source->is_unspecified()))
         add_way(message, source.value_or(IpAddress{to->ip.family}), interface);
     if (sendmsg(fd_.get(), &message, 0) >= 0) return 0;
-    const bool has_lost_way = interface && errno == ENODEV;  // others may still be there
+    const bool has_lost_way = marks_ && errno == ENODEV;  // others may still be there
     return has_lost_way ? ENETUNREACH : errno;
 }
 

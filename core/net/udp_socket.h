@@ -66,6 +66,7 @@ class UdpSocket final : public PacketSession {
     std::shared_ptr<void> companion_;
     int family_;
     std::shared_ptr<const RoutingMarks> marks_;
+    unsigned interface_ = 0;  // 0: none was set
     size_t longest_segment_;  // that the system has not refused yet
 
     SocketAddress destination_;
