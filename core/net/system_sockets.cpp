@@ -34,6 +34,12 @@ Result<> set_option(int fd, int level, int name, int value, const char* what) {
     return fail(Error::from_errno(errno).while_doing(fmt::format("{} {}", what, value)));
 }
 
+// Multipath sockets have learned some options only lately. Before, the system's own way holds.
+Result<> unless_too_new(Result<> done, const SocketOptions& options) {
+    if (!done && options.multipath && done.error().os_code == EOPNOTSUPP) return {};
+    return done;
+}
+
 // Profiles are shared between routers, which use marks, and desktops, whose core may not set any.
 Result<> set_mark(int fd, uint32_t mark) {
     auto marked = set_option(fd, SOL_SOCKET, SO_MARK, int(mark), "routing mark");
@@ -135,15 +141,11 @@ Result<> set_keep_alive(int fd, const SocketOptions& options) {
     };
     TRY(set_option(fd, SOL_SOCKET, SO_KEEPALIVE, options.keep_alive, "keep-alive"));
     if (!options.keep_alive) return {};
-    const auto times = [&]() -> Result<> {
-        TRY(set_option(fd, IPPROTO_TCP, TCP_KEEPIDLE, seconds(options.keep_alive_idle),
-                       "keep-alive idle time"));
-        return set_option(fd, IPPROTO_TCP, TCP_KEEPINTVL, seconds(options.keep_alive_interval),
-                          "keep-alive interval");
-    }();
-    // Multipath sockets have learned these two only lately; before, the system's times hold.
-    if (!times && options.multipath && times.error().os_code == EOPNOTSUPP) return {};
-    return times;
+    const auto set_time = [&](int name, std::chrono::seconds time, const char* what) {
+        return unless_too_new(set_option(fd, IPPROTO_TCP, name, seconds(time), what), options);
+    };
+    TRY(set_time(TCP_KEEPIDLE, options.keep_alive_idle, "keep-alive idle time"));
+    return set_time(TCP_KEEPINTVL, options.keep_alive_interval, "keep-alive interval");
 }
 
 Result<> shorten_queue(int fd) {
@@ -161,7 +163,7 @@ Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress t
     CO_TRY(mark(fd, options));
     CO_TRY(bind(fd, to.ip, options));
     CO_TRY(set_keep_alive(fd, options));
-    if (options.short_queue) CO_TRY(shorten_queue(fd));
+    if (options.short_queue) CO_TRY(unless_too_new(shorten_queue(fd), options));
     CO_TRY(connect_to(fd, to));
     CO_TRY(co_await stream->connected());
     co_return stream;
