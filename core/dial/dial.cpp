@@ -15,6 +15,9 @@
 namespace torvale {
 namespace {
 
+// Calls outlive a short standstill.
+constexpr std::chrono::seconds kPatienceForDatagrams{60};
+
 bool is_in_mesh(const DialServices& services, const Address& to) {
     if (!services.mesh) return false;
     if (const SocketAddress* address = to.socket())
@@ -141,6 +144,7 @@ Task<Result<std::unique_ptr<Stream>>> dial_node_server(NodeDialSettings node, Di
     DialChain way = CO_TRY(context.enter(node.name)).chain;
     SocketOptions options = node.over(context.services->socket_defaults);
     options.short_queue = context.is_shared;
+    if (context.for_datagrams) options.patience = kPatienceForDatagrams;
     auto stream = CO_TRY(co_await dial_host_in_time(server_context(context, node),
                                                     std::move(options), node.ip_version, server));
     hold(context.services->own_sockets.get(), *stream, std::move(way));
@@ -171,6 +175,7 @@ Task<Result<std::unique_ptr<PacketSession>>> open_node_detour(NodeDialSettings n
     if (detour.empty()) co_return nullptr;
     DialContext inner = CO_TRY(enter_detour(context, node, detour));
     inner.resolved = nullptr;
+    inner.for_datagrams = true;
     co_return co_await context.services->outbounds->open_udp(detour, std::move(inner), server);
 }
 

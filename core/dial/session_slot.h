@@ -27,6 +27,7 @@ inline DialContext shared_dial(DialContext context) {
     if (!context.barred_node) context.deadline.reset();
     context.trace.reset();
     context.is_shared = true;
+    context.for_datagrams = false;
     return context;
 }
 

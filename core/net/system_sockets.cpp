@@ -164,6 +164,11 @@ Task<Result<std::unique_ptr<Stream>>> SystemSockets::connect_tcp(SocketAddress t
     CO_TRY(bind(fd, to.ip, options));
     CO_TRY(set_keep_alive(fd, options));
     if (options.short_queue) CO_TRY(unless_too_new(shorten_queue(fd), options));
+    if (options.patience.count())
+        CO_TRY(unless_too_new(
+            set_option(fd, IPPROTO_TCP, TCP_USER_TIMEOUT,
+                       int(std::chrono::milliseconds(options.patience).count()), "patience"),
+            options));
     CO_TRY(connect_to(fd, to));
     CO_TRY(co_await stream->connected());
     co_return stream;

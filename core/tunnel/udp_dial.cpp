@@ -51,6 +51,7 @@ Task<Result<UdpUpstream>> open_udp_upstream(const ConnectionStart* start,
         CO_TRY(own_sockets->refuse_own_datagram(metadata.request.source));
     const DialJob job{start, entry.get(), asked};
     DialContext context = CO_TRY(start_dial(job, target, deadline));
+    context.for_datagrams = true;
     const SocketAddress* only_peer = asked ? target.address.socket() : nullptr;
     if (only_peer && route.outbound->is_direct(Network::Udp)) {
         DialServices services = *context.services;
