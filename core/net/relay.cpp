@@ -1,5 +1,6 @@
 #include "net/relay.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <utility>
 
@@ -162,9 +163,10 @@ Task<Result<Step>> push_head(Flow flow) {
     co_return Step::Moved;
 }
 
-// Until the destination has ended too. One that is silent isn't waited for: the client may have
-// left altogether, and nobody would tell it. Most that have their answer have left, with no more
-// than TLS's closing notice. Other last words may be a question.
+// Until the destination has ended too, or the client is seen to have left altogether, which some
+// destinations wait for. One that is silent isn't waited for either, as nobody may tell that. Most
+// that have their answer have left, with no more than TLS's closing notice. Other last words may be
+// a question.
 Task<> hear_remote_out(Flow flow) {
     constexpr size_t kGoodbye = 100;
     const Relay& relay = flow.relay();
@@ -172,14 +174,20 @@ Task<> hear_remote_out(Flow flow) {
     const bool is_answered =
         relay.answered > 0 && (last_words == 0 || (relay.goes_on_in_tls && last_words <= kGoodbye));
     const auto silence = is_answered ? 2s : 60s;
-    uint64_t heard = 0;
-    do {
-        heard = relay.result.download;
-        (void)co_await timeout(silence, [](Flow flow) -> Task<> {
+    uint64_t heard = relay.result.download;
+    auto until = Clock::now() + silence;
+    // A socket that is being closed looks open for another moment.
+    for (Clock::duration pause = 10ms; !co_await flow.from().has_left();
+         pause = std::min<Clock::duration>(2 * pause, 1s)) {
+        (void)co_await timeout(std::min(pause, until - Clock::now()), [](Flow flow) -> Task<> {
             while (!flow.has_remote_ended())
                 co_await flow.relay().remote_ended.wait();
         }(flow));
-    } while (!flow.has_remote_ended() && relay.result.download != heard);
+        if (flow.has_remote_ended()) co_return;
+        if (heard != relay.result.download) until = Clock::now() + silence;
+        if (Clock::now() >= until) co_return;
+        heard = relay.result.download;
+    }
 }
 
 // While the other direction still moves something. Its end ends this earlier.

@@ -7,13 +7,16 @@
 #include <csignal>
 
 #include "async/race.h"
+#include "base/sockaddr.h"
 #include "net/far_stream.h"
 #include "net/headed_stream.h"
 #include "net/last_words.h"
 #include "net/pipe.h"
 #include "net/prefixed_stream.h"
 #include "net/stream_reader.h"
+#include "net/tcp_listener.h"
 #include "net/testing.h"
+#include "platform/owned_fd.h"
 
 namespace torvale {
 namespace {
@@ -326,6 +329,31 @@ TEST(RelayOfFramings, DoesNotWaitForASilentDestinationForEver) {
         EXPECT_FALSE(co_await timeout(50s, ends.remote->read()));
         EXPECT_TRUE(co_await timeout(100s, ends.remote->read()));
     }());
+}
+
+// As a server does that takes a file: it answers once it has all of it.
+TEST(RelayOfFramings, TellsTheDestinationAtOnceThatAProgramHasLeft) {
+    for (const bool has_left : {true, false})
+        Runtime().run([](bool has_left) -> Task<> {
+            const auto listener = must(TcpListener::open({*IpAddress::parse("127.0.0.1"), 0}));
+            OwnedFd program(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+            sockaddr_storage address{};
+            const socklen_t size = to_sockaddr(listener->address(), address);
+            EXPECT_EQ(connect(program.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+            auto [near_remote, remote] = make_pipe();
+            TaskScope(Loop::here(), std::make_shared<TaskTracker>(), Token())
+                .spawn([](std::unique_ptr<Stream> a, std::unique_ptr<Stream> b) -> Task<> {
+                    (void)co_await relay_bidirectional(std::move(a),
+                                                       std::make_unique<EndsBothWays>(std::move(b)),
+                                                       std::make_shared<Sums>(), Token());
+                }(must(co_await listener->accept()), std::move(near_remote)));
+            EXPECT_EQ(send(program.get(), "file", 4, 0), 4);
+            shutdown(program.get(), SHUT_WR);
+            EXPECT_EQ(co_await read_all(remote.get(), 4), "file");
+            if (has_left) program = {};
+            EXPECT_EQ((co_await timeout(has_left ? 10s : 1s, remote->read())).has_value(),
+                      has_left);
+        }(has_left));
 }
 
 // Whoever has his answer says at most goodbye, and whoever says more waits for another.
