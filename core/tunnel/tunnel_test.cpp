@@ -227,7 +227,7 @@ TEST(Tunnel, AdmitsAsToldAndReportsFailures) {
         co_await all_gone(&test);
         test.tunnel.admit(Admission::All);
         direct.error = Error(ErrorKind::ConnectionRefused);
-        EXPECT_EQ(must(co_await test.connect(kSomewhere)->read()).size(), 0u);
+        EXPECT_FALSE(co_await test.connect(kSomewhere)->read());  // no clean end
         EXPECT_THAT(watcher->seen, ElementsAre("opened a.example:443", "closed a.example:443 0",
                                                "failed a.example:443 " + direct.error->text()));
         co_await test.stop();
