@@ -105,15 +105,24 @@ std::string computer_name() {
 }
 
 bool is_own_address(const IpAddress& ip) {
+    return find_own_address(ip).value_or(false);
+}
+
+std::optional<bool> find_own_address(const IpAddress& ip) {
     const IpNetwork link_local = *IpNetwork::parse("fe80::/10");
-    if (link_local.contains(ip))  // can't be bound without naming the interface
-        return std::ranges::count(interface_addresses(), ip, &InterfaceAddress::ip) > 0;
+    if (link_local.contains(ip)) {  // can't be bound without naming the interface
+        const auto all = interface_addresses();
+        if (all.empty()) return {};
+        return std::ranges::count(all, ip, &InterfaceAddress::ip) > 0;
+    }
     sockaddr_storage address{};
     const socklen_t size = to_sockaddr({ip, 0}, address);
     const OwnedFd udp(socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (!udp && errno != EAFNOSUPPORT) return {};
     if (!udp || bind(udp.get(), reinterpret_cast<sockaddr*>(&address), size) != 0) return false;
     // Broadcast addresses can be bound, too, and with `ip_nonlocal_bind` any other machine's.
-    return ip.is_unspecified() || is_routed_here(ip);
+    if (ip.is_unspecified()) return true;
+    return is_routed_here(ip);
 }
 
 std::vector<InterfaceAddress> interface_addresses() {

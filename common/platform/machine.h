@@ -35,8 +35,10 @@ void give_back_free_memory();
 void make_room_for_descriptors();
 size_t most_descriptors();  // that it may have now
 
-// Whether packets for the address end on this machine.
+// Whether packets for the address end on this machine. The second can't always find out, as without
+// descriptors; the first then says no.
 bool is_own_address(const IpAddress& ip);
+std::optional<bool> find_own_address(const IpAddress& ip);
 struct InterfaceAddress {
     std::string interface;
     IpAddress ip;

@@ -1,5 +1,6 @@
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 
@@ -130,6 +131,24 @@ TEST(OwnAddresses, AreAskedForOnceAfterChanges) {
             for (int i = 0; i < 100; ++i)
                 EXPECT_FALSE(asks()) << change;
         }
+    });
+    if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
+}
+
+TEST(OwnAddresses, AreAskedForAgainAfterAShortageOfDescriptors) {
+    const bool is_allowed = in_own_network([] {
+        const IpAddress ip = *IpAddress::parse("192.0.2.7");
+        shell("ip addr add 192.0.2.7/32 dev lo");
+        OwnAddresses own;
+        (void)own.contains(*IpAddress::parse("192.0.2.8"));  // opens what it listens to
+        std::this_thread::sleep_for(1100ms);
+        rlimit usual;
+        getrlimit(RLIMIT_NOFILE, &usual);
+        const rlimit none{0, usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+        EXPECT_FALSE(own.contains(ip));
+        setrlimit(RLIMIT_NOFILE, &usual);
+        EXPECT_TRUE(own.contains(ip));
     });
     if (!is_allowed) GTEST_SKIP() << "needs a network of its own";
 }

@@ -19,9 +19,10 @@ bool OwnAddresses::contains(const IpAddress& ip) {
     if (notices_ && take_network_notices(notices_.get())) changed_ = now;
     // The kernel tells of an address that goes just before it has gone.
     if (now - changed_ < kSettling || known_.size() >= kMostKnown) known_.clear();
-    const auto [answer, is_new] = known_.try_emplace(ip);
-    if (is_new) answer->second = is_own_address(ip);
-    return answer->second;
+    if (const auto known = known_.find(ip); known != known_.end()) return known->second;
+    const std::optional<bool> found = find_own_address(ip);
+    if (found) known_.emplace(ip, *found);
+    return found.value_or(false);
 }
 
 }  // namespace torvale

@@ -98,8 +98,8 @@ Result<std::vector<SystemRoute>> read_routes() {
     return routes;
 }
 
-bool is_routed_here(const IpAddress& ip) {
-    bool is_here = false;
+std::optional<bool> is_routed_here(const IpAddress& ip) {
+    std::optional<bool> is_here;
     ask_for_way(ip, 0, [&](const nlmsghdr& message) {
         is_here = read_message<rtmsg>(message).first.rtm_type == RTN_LOCAL;
     });

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,8 +20,8 @@ struct SystemRoute {
 // The system's usual way to everywhere, without what policy rules add. Takes a moment.
 Result<std::vector<SystemRoute>> read_routes();
 
-// Whether packets to the address stay on this machine, for itself.
-bool is_routed_here(const IpAddress& ip);
+// Whether packets to the address stay on this machine, for itself. Nothing: the system doesn't say.
+std::optional<bool> is_routed_here(const IpAddress& ip);
 
 // Through which interface packets with this mark leave now, by all that the system knows. Empty:
 // they stay on this machine, or there is no way.
