@@ -41,11 +41,13 @@ Task<Result<T>> dial_in_turn(Addresses addresses, uint16_t port, const Connect<T
 
 template <class T>
 Task<Result<T>> dial_at_once(Addresses addresses, uint16_t port, const Connect<T>* connect) {
+    constexpr size_t kMost = 64;
     TaskSet<Result<T>> attempts;
-    for (const IpAddress& ip : addresses)
-        attempts.start((*connect)({ip, port}));
+    size_t started = 0;
     std::vector<Error> errors;
     while (errors.size() < addresses.size()) {
+        for (; started < std::min(addresses.size(), errors.size() + kMost); ++started)
+            attempts.start((*connect)({addresses[started], port}));
         Result<T> connection = (co_await attempts.next()).second;
         if (connection || ends_dial(connection.error())) co_return connection;
         errors.push_back(std::move(connection.error()));
@@ -78,9 +80,9 @@ Task<Result<T>> dial_with_head_start(Task<Result<T>> preferred, Task<Result<T>> 
 }  // namespace detail
 
 // Connects to one of the plan's addresses, over sockets or inside a tunnel, as `connect` does it.
-// `all_at_once` tries each address at the same time. Else those of one family follow each other,
-// and where there are both, the preferred one has 300 ms to win against the other. A refusal of the
-// core's own ends the dial; other failures come back together as a `JoinedDialError`.
+// `all_at_once` tries up to 64 addresses at the same time. Else those of one family follow each
+// other, and where there are both, the preferred one has 300 ms to win against the other. A refusal
+// of the core's own ends the dial; other failures come back together as a `JoinedDialError`.
 template <class T>
 Task<Result<T>> dial_addresses(DialPlan plan, uint16_t port, IpStrategy strategy, bool all_at_once,
                                Connect<T> connect) {

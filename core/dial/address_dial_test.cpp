@@ -110,5 +110,25 @@ TEST(AddressDial, OneAddressWinsOrAllFailuresAreTold) {
         EXPECT_EQ(outcome(c.fates, c.strategy, c.all_at_once), c.outcome);
 }
 
+// Each takes a descriptor, and a stranger's name may have thousands.
+TEST(AddressDial, RacesNoMoreThanSomeDozensAtATime) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        DialPlan plan;
+        for (uint8_t i = 0; i < 200; ++i)
+            plan.v4.push_back({.bytes = {10, 0, 0, i}});
+        int under_way = 0, most = 0;
+        const auto connect = [&](SocketAddress to) -> Task<Result<std::unique_ptr<Stream>>> {
+            most = std::max(most, ++under_way);
+            co_await sleep(1s);
+            --under_way;
+            if (to.ip.bytes[3] < 199) co_return fail(ErrorKind::ConnectionRefused);
+            co_return std::make_unique<Connected>(to);
+        };
+        EXPECT_TRUE(co_await dial_addresses<std::unique_ptr<Stream>>(plan, 443, IpStrategy::Dual,
+                                                                     true, connect));
+        EXPECT_EQ(most, 64);
+    }());
+}
+
 }  // namespace
 }  // namespace torvale
