@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "async/race.h"
 #include "dial/host_resolver.h"
 #include "dns/message.h"
 #include "net/testing.h"
 #include "outbound/dns.h"
 #include "outbound/node_stack.h"
+#include "outbound/refusing.h"
 
 namespace torvale {
 namespace {
@@ -98,6 +100,27 @@ TEST(DnsOutbound, AnswersDatagramsAsTheyAreReady) {
         EXPECT_EQ(as_text(answer[0].data.data()), "cba");
         answer = must(co_await session->receive());
         EXPECT_TRUE(is_failure_of(slow, answer[0].data.data()));
+    }());
+}
+
+TEST(RejectDrop, KeepsOnlyThoseWaitingWhoListen) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        RefusingOutbound drop("drop", OutboundKind::RejectDrop);
+        const auto stream = must(co_await drop.dial_tcp({}, kAnywhere));
+        EXPECT_FALSE(co_await timeout(59s, stream->read()));
+        EXPECT_TRUE(must(co_await timeout(2s, stream->read())).empty());
+
+        const auto speaking = must(co_await drop.dial_tcp({}, kAnywhere));
+        const auto speak = [](Stream* stream) -> Task<Result<>> {
+            co_await sleep(1s);
+            EXPECT_FALSE(co_await stream->write(as_bytes("hello")));
+            co_return Result<>{};
+        };
+        const auto listen = [](Stream* stream) -> Task<Result<>> {
+            EXPECT_TRUE(must(co_await stream->read()).empty());
+            co_return Result<>{};
+        };
+        EXPECT_TRUE(co_await timeout(2s, try_both(listen(speaking.get()), speak(speaking.get()))));
     }());
 }
 
