@@ -71,6 +71,8 @@ TEST(SniffTls, FindsTheServerName) {
     expect_name_from_any_cut(sniff_tls, record(message.substr(0, 50)) + record(message.substr(50)),
                              "Www.Example.com");
     EXPECT_EQ(answer(server_name_of_hello(as_bytes(message))), "Www.Example.com");
+    const size_t end = hello.find("Www.Example.com") + 15;
+    EXPECT_EQ(answer(sniff_tls(as_bytes(hello).first(end))), "Www.Example.com");
 }
 
 // Whoever sends a hello in tiny records must not have it read anew for each of them.

@@ -1,29 +1,78 @@
 #include "tunnel/tls_sniff.h"
 
+#include <algorithm>
+#include <optional>
+#include <utility>
+#include <vector>
+
 #include "base/big_endian.h"
+#include "base/byte_reader.h"
 #include "base/utf8.h"
 #include "tls13/client_hello.h"
+#include "tls13/record_protection.h"
 
 namespace torvale {
 
+namespace {
+
+constexpr size_t kHead = 4;
+
+std::optional<std::string> usable(std::optional<Bytes> name) {
+    if (!name || name->empty() || name->back() == '.') return {};
+    return repair_utf8(std::string(as_text(*name)));
+}
+
+// As far as it has come.
+std::vector<uint8_t> begun_message(Bytes records) {
+    std::vector<uint8_t> message;
+    for (ByteReader left(records); left.left().size() > RecordHead::kSize;) {
+        const auto head =
+            RecordHead::read(left.bytes(RecordHead::kSize).first<RecordHead::kSize>());
+        if (!head) break;
+        const Bytes content = left.bytes(std::min<size_t>(head->length, left.left().size()));
+        message.insert(message.end(), content.begin(), content.end());
+    }
+    return message;
+}
+
+// The name in a hello that has only begun.
+std::optional<std::string> early_name(Bytes message) {
+    ByteReader left(message);
+    left.bytes(ClientHello::kRandomAt);
+    const Bytes random = left.bytes(32);
+    left.block(1);
+    left.block(2);
+    left.block(1);
+    left.big(2);
+    if (left.has_failed()) return {};
+    return usable(ClientHello{message, random.first<32>(), {}, {}, {}, HelloExtensions(left.left())}
+                      .server_name());
+}
+
+}  // namespace
+
 SniffedName server_name_of_hello(Bytes handshake) {
-    constexpr size_t kHead = 4;
     if (!handshake.empty() && HandshakeType(handshake[0]) != HandshakeType::ClientHello)
         return NoName{};
     if (handshake.size() < kHead) return NeedMore{kHead};
     const size_t size = kHead + big_endian<size_t>(handshake.subspan(1, 3));
-    if (handshake.size() < size) return NeedMore{size};
+    if (handshake.size() < size) {
+        if (auto name = early_name(handshake)) return std::move(*name);
+        return NeedMore{size};
+    }
 
     const auto hello = ClientHello::read(handshake.first(size));
-    const auto name = hello ? hello->server_name() : std::nullopt;
-    if (!name || name->empty() || name->back() == '.') return NoName{};
-    return repair_utf8(std::string(as_text(*name)));
+    auto name = hello ? usable(hello->server_name()) : std::nullopt;
+    if (!name) return NoName{};
+    return std::move(*name);
 }
 
 SniffedName sniff_tls(Bytes data) {
     const auto hello = find_hello(data);
-    if (const auto* unfinished = std::get_if<UnfinishedHello>(&hello))
+    if (const auto* unfinished = std::get_if<UnfinishedHello>(&hello)) {
+        if (auto name = early_name(begun_message(data))) return std::move(*name);
         return NeedMore{unfinished->bytes};
+    }
     const auto* found = std::get_if<FoundHello>(&hello);
     return found ? server_name_of_hello(found->message) : NoName{};
 }
