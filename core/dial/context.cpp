@@ -15,7 +15,7 @@ constexpr size_t kLongestChain = 32;
 size_t length_of(const DialChain& chain) {
     size_t length = 0;
     for (const DialStep* step = chain.get(); step; step = step->before.get())
-        ++length;
+        if (step->kind != DialStep::Kind::SharedDial) ++length;
     return length;
 }
 

@@ -12,6 +12,7 @@
 #include "async/sync.h"
 #include "async/task_scope.h"
 #include "dial/context.h"
+#include "dial/refusal.h"
 
 namespace torvale {
 
@@ -47,8 +48,12 @@ class SessionSlot {
     // and a context. It must bring a time limit of its own.
     template <class Way>
     SessionSlot(TaskScope scope, std::shared_ptr<Way> way, DialBy<Way> dial)
-        : scope_(std::move(scope)), dial_([way = std::move(way), dial](const DialContext& context) {
-              return dial_by(dial, way, shared_dial(context));
+        : scope_(std::move(scope)),
+          dial_([way = std::move(way), dial, self = self_](const DialContext& context) {
+              DialContext own = shared_dial(context);
+              own.chain = std::make_shared<DialStep>(DialStep::Kind::SharedDial, self,
+                                                     std::move(own.chain));
+              return dial_by(dial, way, std::move(own));
           }) {}
     ~SessionSlot() { state_->flight.reset(); }
 
@@ -61,6 +66,7 @@ class SessionSlot {
             if (auto session = current(); session && session != old) co_return session;
             auto flight = state_->flight;
             if (!flight) break;
+            CO_TRY(refuse_own_dial(context.chain));
             if (context.for_script) co_return co_await dial_(context);
             auto dialed = co_await within(context.deadline, outcome_of(flight));
             if (!flight->is_called_off) co_return dialed;
@@ -170,6 +176,17 @@ class SessionSlot {
         landing.flight->outcome = std::move(dialed);
     }
 
+    // A dial whose way leads through its own node would wait for itself.
+    Result<> refuse_own_dial(const DialChain& chain) const {
+        const DialStep* node = nullptr;
+        for (const DialStep* step = chain.get(); step; step = step->before.get()) {
+            if (step->name == self_)
+                return fail(refuse_dial(DialRefusal::Reason::DialerLoop, node ? *node->name : ""));
+            if (step->kind == DialStep::Kind::Node) node = step;
+        }
+        return {};
+    }
+
     static Dialed network_changed() {
         return fail(ErrorKind::ConnectionReset, "the network changed while connecting");
     }
@@ -181,6 +198,7 @@ class SessionSlot {
     }
 
     const TaskScope scope_;
+    const NodeName self_ = std::make_shared<const std::string>();  // in the chains of its dials
     const std::function<Task<Dialed>(const DialContext&)> dial_;
     const std::shared_ptr<State> state_ = std::make_shared<State>();
 };

@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "async/runtime.h"
+#include "net/testing.h"
 
 namespace torvale {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::must;
 
 struct Line {
     bool is_open() const { return open; }
@@ -126,6 +128,28 @@ TEST(SessionSlot, LetsNoDialWaitForItself) {
                   });
         server->slot = &slot;
         EXPECT_TRUE(co_await timeout(1s, slot.acquire({})));
+    }());
+}
+
+// As where a node's dialer proxy leads back to the node.
+TEST(SessionSlot, RefusesADialThatNeedsItself) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        struct Circle {
+            Slot* slot = nullptr;
+            std::string said;
+        };
+        const auto circle = std::make_shared<Circle>();
+        Slot slot(scope(), circle,
+                  [](std::shared_ptr<Circle> circle, DialContext context) -> Task<Slot::Dialed> {
+                      context = must(context.enter(std::make_shared<const std::string>("node")));
+                      context = must(context.enter(std::make_shared<const std::string>("other")));
+                      auto dialed = co_await circle->slot->acquire(context);
+                      circle->said = dialed.error().text();
+                      co_return dialed;
+                  });
+        circle->slot = &slot;
+        EXPECT_TRUE((co_await timeout(1s, slot.acquire({}))).error().find<DialRefusal>());
+        EXPECT_EQ(circle->said, "dialer proxy loop through node");
     }());
 }
 
