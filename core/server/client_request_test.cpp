@@ -125,13 +125,9 @@ TEST(ClientRequest, GoesOnWhenAFlowEndsWhoseAnswerWaits) {
             return batch;
         };
         constexpr size_t kSize = 60'000;
-        const auto send_for_a_moment = [&]() -> Task<bool> {
-            const auto sent =
-                co_await race(replies->send(datagrams(kSize)), sleep(std::chrono::milliseconds(1)));
-            co_return sent.index() == 0 && std::get<0>(sent);
-        };
         size_t sent = 0;
-        while (co_await send_for_a_moment())
+        while ((co_await race(replies->send(datagrams(kSize)), sleep(std::chrono::milliseconds(1))))
+                   .index() == 0)
             ++sent;
         EXPECT_GT(sent, 0u);
         EXPECT_EQ((co_await read_all(client.get(), sent * (2 + kSize))).size(), sent * (2 + kSize));
