@@ -98,7 +98,18 @@ Task<> connect_and_wait(std::shared_ptr<VpnStack> stack, Clock::duration time) {
     (void)co_await timeout(time, stack->connect({*IpAddress::parse("192.0.2.9"), 80}));
 }
 
-TEST(WireGuardCarrier, AsksForANewWayThroughANodeThatBringsNoAnswer) {
+Task<> use_front(std::shared_ptr<Carrier> carrier, std::shared_ptr<VpnStack> stack,
+                 DialContext context, const DeadFront* front) {
+    co_await sleep(2s);
+    EXPECT_EQ(front->asked, 1);
+    carrier->serve(std::move(context));  // of another profile
+    co_await sleep(1ms);
+    EXPECT_EQ(front->asked, 2);
+    co_await connect_and_wait(stack, 7s);
+    EXPECT_EQ(front->asked, 3) << "it may be a group, which has chosen another node by now";
+}
+
+TEST(WireGuardCarrier, AsksTheNodeInFrontForANewWay) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         const auto front = std::make_shared<DeadFront>();
         const auto services = std::make_shared<DialServices>();
@@ -109,9 +120,8 @@ TEST(WireGuardCarrier, AsksForANewWayThroughANodeThatBringsNoAnswer) {
         const auto carrier = must(co_await Carrier::open(one_peer("192.0.2.1"), dial, {services}));
         const auto stack = std::make_shared<VpnStack>(
             VpnStack::Settings{.addresses = {*IpAddress::parse("10.0.0.1")}});
-        EXPECT_EQ(front->asked, 1);
-        (void)co_await race(carrier->carry(stack), connect_and_wait(stack, 7s));
-        EXPECT_EQ(front->asked, 2);
+        (void)co_await race(carrier->carry(stack),
+                            use_front(carrier, stack, {services}, front.get()));
     }());
 }
 
