@@ -554,6 +554,7 @@ class NetworkDevice(MachineWithInternet):
             core.call("config.patch", logLevel="info")
             self.assertTrue(core.call("config.general")["tun"]["enable"])
             self.assertIn("quillmont0", shell("ip link"))
+            core.call("tun.stop")
 
     def test_a_ping_that_a_router_refuses_fails_at_once(self):
         with self.outside():
