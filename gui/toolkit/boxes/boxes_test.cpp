@@ -134,6 +134,16 @@ TEST(Scroll, KeepsItsPlaceWhenRowsComeInAbove) {
     EXPECT_TRUE(stage.is_painted_right());
 }
 
+TEST(Scroll, FollowsOneDragAfterTheOther) {
+    int tapped = 0;
+    Stage stage(rows(count_to(2000), &tapped));
+    const double start = stage.ui.find("Row 14").origin().y;
+    for (int i = 0; i < 3; ++i)
+        stage.drag({200, 400}, {0, -110}, 0.2);
+    EXPECT_LT(stage.ui.find("Row 14").origin().y, start - 3 * 100);
+    EXPECT_EQ(tapped, 0);
+}
+
 TEST(Scroll, LeavesRowsTheirBoxesWithoutKeysToo) {
     std::vector<View> rows;
     for (int i = 1; i <= 30; ++i)

@@ -255,7 +255,8 @@ void Ui::begin_gesture(const Input& input) {
     if (input.finger) hover({});
     if (std::exchange(keyboard_, false) && focus_) focus_->repaint();
     const Point way = input.at - pressed_;
-    const bool again = now - pressed_at_ < 0.4 && std::hypot(way.x, way.y) < shake_of(input);
+    const bool again =
+        !dragged_ && now - pressed_at_ < 0.4 && std::hypot(way.x, way.y) < shake_of(input);
     taps_ = again ? taps_ + 1 : 1;
     trail_.clear(), pressed_ = input.at, pressed_at_ = now, dragged_ = held_ = false;
     Box* const pressed = uppermost(input.at);
