@@ -110,11 +110,12 @@ Task<> Account::keep_saved() {
 
 Task<bool> Account::save() {
     AccountVault saved;
+    bool done = false;
     do {
         saved = vault_;
-        is_saved_ = co_await file_.save(saved);
+        done = co_await file_.save(saved);
     } while (saved != vault_);
-    co_return is_saved_;
+    co_return is_saved_ = done;
 }
 
 Task<> Account::close() {

@@ -43,4 +43,5 @@ HanForms han_forms_of(std::string_view locales) {
     }
     return HanForms::Simplified;
 }
+
 }  // namespace torvale
