@@ -1,5 +1,6 @@
 #include "tls/connector.h"
 
+#include <openssl/bio.h>
 #include <openssl/err.h>
 #include <openssl/pool.h>
 #include <openssl/ssl.h>
@@ -14,6 +15,8 @@
 #include "tls/library.h"
 #include "tls/stapled_answer.h"
 #include "tls/tls_stream.h"
+#include "tls13/client_hello.h"
+#include "tls13/record_protection.h"
 
 namespace torvale {
 namespace {
@@ -80,7 +83,7 @@ class Connector final : public TlsConnector {
             new Connector(options, std::move(policy), std::move(certificate), std::move(alpn)));
         if (!connector->ech_keys_.empty()) {
             const TlsStream::Session trial(SSL_new(connector->context_), SSL_free);
-            TRY(use_ech_keys(trial.get(), connector->ech_keys_));
+            TRY(connector->use_ech_keys(trial.get(), connector->ech_keys_));
         }
         return connector;
     }
@@ -183,9 +186,27 @@ class Connector final : public TlsConnector {
         return session;
     }
 
-    static Result<> use_ech_keys(SSL* session, const EchKeys& keys) {
-        if (SSL_set1_ech_config_list(session, keys.data(), keys.size())) return {};
-        return fail(take_library_error(ErrorKind::InvalidInput).while_doing("ech config"));
+    Result<> use_ech_keys(SSL* session, const EchKeys& keys) const {
+        if (!SSL_set1_ech_config_list(session, keys.data(), keys.size()))
+            return fail(take_library_error(ErrorKind::InvalidInput).while_doing("ech config"));
+        if (!hides_hello(keys))
+            return fail(ErrorKind::Unsupported, "ech config: no usable configuration");
+        return {};
+    }
+
+    // Where the library knows nothing of a list it says all in clear, without a word.
+    bool hides_hello(Bytes keys) const {
+        const TlsStream::Session trial(SSL_new(context_), SSL_free);
+        BIO* out = BIO_new(BIO_s_mem());
+        SSL_set_bio(trial.get(), BIO_new(BIO_s_mem()), out);
+        SSL_set1_ech_config_list(trial.get(), keys.data(), keys.size());
+        SSL_connect(trial.get());
+        ERR_clear_error();
+        const uint8_t* record = nullptr;
+        size_t size = 0;
+        if (!BIO_mem_contents(out, &record, &size) || size <= RecordHead::kSize) return false;
+        const auto hello = ClientHello::read(Bytes(record, size).subspan(RecordHead::kSize));
+        return hello && hello->extensions.find(HelloExtension::EncryptedHello);
     }
 
     // Keeps the keys that a server names when it refuses those that it was sent.
@@ -195,7 +216,7 @@ class Connector final : public TlsConnector {
         const auto* reason = error.find<LibraryError>();
         if (reason && ERR_GET_REASON(reason->code) == SSL_R_ECH_REJECTED)
             SSL_get0_ech_retry_configs(session, &keys, &size);
-        if (size == 0) return error;
+        if (size == 0 || !hides_hello({keys, size})) return error;
         learned_ = {published, EchKeys(keys, keys + size)};
         return Error(ErrorKind::InvalidData, std::make_shared<TlsRetry>(std::move(error)));
     }

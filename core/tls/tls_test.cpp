@@ -147,8 +147,16 @@ TEST(Tls, RefusesRevokedCertificatesWhereAsked) {
     }
 }
 
+// A list of keys with one byte changed.
+std::vector<uint8_t> with_byte(std::vector<uint8_t> keys, size_t at, uint8_t value) {
+    keys.at(at) = value;
+    return keys;
+}
+constexpr size_t kEchVersion = 3, kEchKem = 8;  // the lower byte
+
 TEST(Tls, RefusesWhatCannotBeMeant) {
     const Identity a({}), b({});
+    const EchIdentity ech("public.test");
     const auto connectors = make_tls_connectors(TrustStore::with({}), nullptr);
     const struct {
         TlsClientOptions options;
@@ -166,6 +174,8 @@ TEST(Tls, RefusesWhatCannotBeMeant) {
         {{.client_certificate = a.certificate_pem(), .client_key = "key.pem"},
          "private-key: there is no home directory"},
         {{.ech_config_list = {1, 2, 3}}, "ech config: "},
+        {{.ech_config_list = with_byte(ech.config, kEchVersion, 0x0a)}, "ech config: no usable"},
+        {{.ech_config_list = with_byte(ech.config, kEchKem, 0x10)}, "ech config: no usable"},
         {{.jls = JlsOptions{}}, "plain TLS alone"},
     };
     for (const auto& [options, text] : cases) {
@@ -312,6 +322,17 @@ TEST(Tls, HidesTheNameAndLearnsNewKeys) {
     EXPECT_THAT(visit({.ech_query_name = "keys.test"}, 1), ElementsAre("2 fine"));
     EXPECT_THAT(resolver->asked,
                 ElementsAre("hidden.test", "hidden.test", "hidden.test", "keys.test", "keys.test"));
+
+    // A list counts by what the library knows of it, and nothing is said in clear.
+    const auto unknown = with_byte(new_keys.config, kEchVersion, 0x0a);
+    resolver->keys = unknown;
+    EXPECT_THAT(visit({.ech_query_name = ""}, 1),
+                ElementsAre("1 ech config: no usable configuration"));
+    std::vector<uint8_t> both = unknown;
+    both.insert(both.end(), new_keys.config.begin() + 2, new_keys.config.end());
+    both[0] = uint8_t((both.size() - 2) >> 8);
+    both[1] = uint8_t(both.size() - 2);
+    EXPECT_THAT(visit({.ech_config_list = both}, 1), ElementsAre("1 fine"));
 
     // New keys count only from a server that proves its public name.
     const EchIdentity elsewhere("elsewhere.test");
