@@ -25,6 +25,7 @@ std::optional<RecordHead> head_at(Bytes bytes) {
 
 std::variant<SiteAnswer, UnfinishedAnswer, UnsuitableAnswer> read_answer(Bytes bytes, bool is_all) {
     SiteAnswer answer;
+    bool has_changed_cipher = false;
     while (const auto head = head_at(bytes)) {
         const bool is_whole = bytes.size() >= head->record_size();
         const bool is_encrypted = head->type == RecordType::ApplicationData;
@@ -44,10 +45,13 @@ std::variant<SiteAnswer, UnfinishedAnswer, UnsuitableAnswer> read_answer(Bytes b
             if (!is_whole && !is_all_in_one) return UnfinishedAnswer{};
             answer.records.push_back(head->record_size());
             if (is_all_in_one) return answer;
-        } else if (head->type != RecordType::ChangeCipherSpec || !answer.records.empty()) {
+        } else if (head->type != RecordType::ChangeCipherSpec || head->length != 1 ||
+                   has_changed_cipher || !answer.records.empty()) {
             return UnsuitableAnswer{};
         } else if (!is_whole) {
             return UnfinishedAnswer{};
+        } else {
+            has_changed_cipher = true;
         }
         bytes = bytes.subspan(head->record_size());
     }
