@@ -30,6 +30,7 @@ constexpr auto kIdleLimit = 30s;   // of a client
 constexpr auto kStall = 15s;       // for a stranger to take what it is sent
 constexpr auto kFarewell = 1s;
 constexpr size_t kHeadsOfStrangers = 2 * kLongestRequestHead;  // of requests under way
+constexpr size_t kPerField = 16;                               // what it takes beside its text
 constexpr size_t kLongestAnswerHead = 256 * 1024;
 constexpr size_t kLongestField = 64 * 1024;  // that the library takes, at any other end
 constexpr size_t kLongestFrame = 16 * 1024;
@@ -474,11 +475,12 @@ int Http2Driver::got_header(const nghttp2_frame& frame, std::string_view name,
                             std::string_view value) {
     const int32_t id = frame.hd.stream_id;
     const bool begins_request = serve_ && !is_behind_body(frame);
-    if (!begins_request && !find(id)) return 0;  // nobody asks for it any more
+    if (!begins_request && (is_stranger_ || !find(id))) return 0;  // nobody reads it
     Head& head = heads_[id];
     head.size += name.size() + value.size();
     if (head.size > (serve_ ? kLongestRequestHead : kLongestAnswerHead) ||
-        (is_stranger_ && size_of_heads_ + head.size > kHeadsOfStrangers))
+        (is_stranger_ && (size_of_heads_ + head.size > kHeadsOfStrangers ||
+                          !head.long_part.grow(head.size + kPerField * head.fields.size()))))
         return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
     if (name == ":status")  // which the library has checked
         std::from_chars(value.data(), value.data() + value.size(), head.status);
@@ -518,6 +520,7 @@ void Http2Driver::got_head(const nghttp2_frame& frame) {
                                                           .size = head.size}));
     exchange->id_ = id;
     exchange->head_size_ = exchange->request().size;
+    if (is_stranger_) exchange->long_head_ = std::move(head.long_part);
     size_of_heads_ += exchange->head_size_;
     streams_.emplace(id, exchange.get());
     came_or_went_.wake_all();
@@ -687,6 +690,8 @@ void Http2Driver::was_taken(size_t received) {
 
 void Http2Driver::trust_client() {
     if (!std::exchange(is_stranger_, false)) return;
+    for (const auto& [id, stream] : streams_)
+        stream->long_head_ = {};
     widen_window();
     wake_writer();
 }

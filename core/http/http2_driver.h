@@ -69,6 +69,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
         uint16_t status = 0;
         Headers fields;
         size_t size = 0;
+        LongHead long_part;
     };
 
     using MakeSession = decltype(&nghttp2_session_client_new2);

@@ -337,8 +337,9 @@ TEST(Http2Server, OneStreamThatNobodyReadsIsInNobodysWay) {
 }
 
 TEST(Http2Server, CarriesFieldsBehindBodiesBothWays) {
-    for (const std::string body : {"", "text"})
-        Runtime(0, Loop::Time::Virtual).run([](std::string body) -> Task<> {
+    constexpr std::pair<const char*, bool> kCases[] = {{"", true}, {"text", true}, {"text", false}};
+    for (const auto& [body, is_known] : kCases)
+        Runtime(0, Loop::Time::Virtual).run([](std::string body, bool is_known) -> Task<> {
             auto [near, far] = make_pipe();
             const auto mirror = [](std::unique_ptr<Http2Exchange> exchange) -> Task<> {
                 must(exchange->answer(200, {}));
@@ -346,9 +347,10 @@ TEST(Http2Server, CarriesFieldsBehindBodiesBothWays) {
                 if (!text.empty()) must(co_await exchange->write(as_bytes(text)));
                 must(co_await exchange->finish(exchange->trailers()));
             };
-            scope().spawn_until_cancelled(serve_http2(std::move(far), [&](auto exchange) {
-                scope().spawn_until_cancelled(mirror(std::move(exchange)));
-            }));
+            scope().spawn_until_cancelled(serve_http2(
+                std::move(far),
+                [&](auto exchange) { scope().spawn_until_cancelled(mirror(std::move(exchange))); },
+                {.knows_client = is_known}));
             const auto connection = Http2Connection::over(std::move(near), scope(), {});
             Http2Request request = get("/");
             request.has_body = true;
@@ -359,8 +361,8 @@ TEST(Http2Server, CarriesFieldsBehindBodiesBothWays) {
             must(co_await stream->finish(std::move(trailers)));
             must(co_await stream->head());
             EXPECT_EQ(co_await read_all(stream.get()), body);
-            EXPECT_EQ(stream->trailers().find("grpc-status"), "0");
-        }(body));
+            EXPECT_EQ(stream->trailers().has("grpc-status"), is_known);  // strangers' are dropped
+        }(body, is_known));
 }
 
 TEST(Http2Server, ClientsHearTheAnswerWhileTheyUpload) {
@@ -478,6 +480,45 @@ TEST(Http2Server, TakesLongHeads) {
         EXPECT_EQ((co_await timeout(1s, streams[3]->head())).error().kind,
                   ErrorKind::ConnectionReset);
         EXPECT_EQ(kept.size(), 2u);  // a stranger's
+    }());
+}
+
+TEST(Http2Server, StrangersShareTheRoomForLongHeads) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        struct Client {
+            std::vector<std::unique_ptr<Http2Exchange>> kept;
+            std::shared_ptr<Http2Connection> connection;
+            std::vector<std::unique_ptr<Http2Stream>> streams;
+        };
+        const auto asks = [](Client* client, size_t size) -> Task<bool> {
+            Http2Request request = get("/");
+            for (; size > 4'000; size -= 4'000)  // a byte each on the wire, but for the first
+                request.headers.add("x", std::string(4'000, 'x'));
+            const size_t before = client->kept.size();
+            client->streams.push_back(must(client->connection->ask(request)));
+            co_await sleep(1ms);
+            co_return client->kept.size() > before;
+        };
+        std::vector<std::unique_ptr<Client>> clients;
+        const auto another = [&] {
+            auto [near, far] = make_pipe();
+            auto& client = *clients.emplace_back(std::make_unique<Client>());
+            scope().spawn_until_cancelled(serve_http2(std::move(far), [&client](auto exchange) {
+                client.kept.push_back(std::move(exchange));
+            }));
+            client.connection = Http2Connection::over(std::move(near), scope(), {});
+            return &client;
+        };
+        size_t taken = 0;
+        while (taken < 100 && co_await asks(another(), 1'000'000))
+            ++taken;
+        EXPECT_GT(taken, 30);
+        EXPECT_LT(taken, 100);
+        EXPECT_TRUE(co_await asks(another(), 10'000));
+        clients.front()->kept.front()->proof()();  // whoever has logged in doesn't count
+        EXPECT_TRUE(co_await asks(another(), 900'000));
+        for (const auto& client : clients)
+            client->kept.clear();
     }());
 }
 
