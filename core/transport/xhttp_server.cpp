@@ -1,6 +1,7 @@
 #include "transport/xhttp_server.h"
 
 #include <algorithm>
+#include <bit>
 #include <chrono>
 #include <string>
 #include <utility>
@@ -46,6 +47,19 @@ http::Headers streaming(const XhttpRules& rules, XhttpAsked asked) {
         headers.add("Content-Type", "text/event-stream");
     add_date(headers);
     return headers;
+}
+
+// Adds what has come, with hardly any memory around it: a stranger pays for that.
+void pack(XhttpSession::Packet& packet, Bytes data) {
+    while (!data.empty()) {
+        if (packet.empty() || packet.back().free_space().empty())
+            packet.push_back(Buffer::take(std::bit_ceil(std::max<size_t>(data.size(), 64))));
+        const auto room = packet.back().free_space();
+        const size_t size = std::min(room.size(), data.size());
+        std::ranges::copy(data.first(size), room.data());
+        packet.back().fill(size);
+        data = data.subspan(size);
+    }
 }
 
 std::optional<uint64_t> body_length(const http::RequestHead& head) {
@@ -253,7 +267,10 @@ Task<std::optional<http::Reply>> XhttpServer::take_packet(XhttpAsked asked, Pack
         if (data->size() > left) co_return web_answer(413, "body too large");
         left -= data->size();
         has_ended = data->empty();
-        keep(packet, std::move(*data));
+        if (is_stranger)
+            pack(packet, data->data());
+        else
+            keep(packet, std::move(*data));
     }
     const bool is_empty = packet.empty();
     const bool is_proven = !sessions_->is_pending(*session);

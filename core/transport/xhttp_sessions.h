@@ -33,7 +33,7 @@ class XhttpSession {
 
     enum class Refusal : uint8_t { Closed, HasStream };
 
-    // Waits while many others do. Gives how many bytes more are kept now.
+    // Waits while many others do. Gives how much more memory is kept now.
     Task<std::expected<int64_t, Refusal>> push(uint64_t number, Packet packet);
 
     // The rest comes in this one. False: it is too late for that.
@@ -101,6 +101,7 @@ class XhttpSessions : public std::enable_shared_from_this<XhttpSessions> {
         std::shared_ptr<XhttpSession> session;
         size_t cost;
         bool has_answers;
+        Token expiry;
     };
 
     std::shared_ptr<XhttpSession> create(const std::string& id, size_t cost, bool has_answers);

@@ -53,7 +53,7 @@ TEST(XhttpSession, PutsPacketsInOrder) {
         EXPECT_EQ(co_await next(&session), "two");
 
         for (const uint64_t number : {4, 5, 6, 7})
-            EXPECT_TRUE(co_await session.push(number, packet("x")));
+            EXPECT_GT((co_await session.push(number, packet("x"))).value_or(0), 1024);
         EXPECT_EQ(co_await next(&session), "packet queue is too large");
 
         auto [client, end] = make_pipe();
@@ -68,7 +68,8 @@ TEST(XhttpSession, PutsPacketsInOrder) {
 TEST(XhttpSessions, TheOldestStrangersMakeWay) {
     in_virtual_time([]() -> Task<> {
         const auto sessions = std::make_shared<XhttpSessions>(30);
-        const TaskScope scope = scope_here();
+        const auto timers = std::make_shared<TaskTracker>();
+        const TaskScope scope(Loop::here(), timers, Token());
         constexpr size_t kMegabyte = 1024 * 1024;
         const auto member = *sessions->join("member");
         sessions->prove(*member);
@@ -80,6 +81,8 @@ TEST(XhttpSessions, TheOldestStrangersMakeWay) {
         EXPECT_TRUE(sessions->expect("young", 5 * kMegabyte, scope));
         EXPECT_FALSE(sessions->has(*old));
         EXPECT_TRUE(old->is_closed());
+        co_await sleep(1s);
+        EXPECT_EQ(timers->size(), 2u);                                   // of the others
         EXPECT_FALSE(sessions->expect("young", 15 * kMegabyte, scope));  // none is older
         EXPECT_FALSE(sessions->has(*young));
         EXPECT_TRUE(sessions->expect("member", 100 * kMegabyte, scope));
