@@ -18,6 +18,7 @@ using Carries = MuxFrame::Carries;
 
 constexpr size_t kUsuallyWaiting = 128 * 1024;  // bytes on their way to the client
 constexpr size_t kMostWaiting = 4 * 1024 * 1024;
+constexpr size_t kMostUnread = 4 * 1024 * 1024;  // on their way to the destinations
 
 // Frames that wait for their turn on the client's stream. Whoever adds one can be dropped at any
 // time, and none is cut.
@@ -66,6 +67,42 @@ class FrameQueue {
     bool has_ended_ = false;
 };
 
+// What a client has said and its destinations haven't read yet, all of them together.
+struct Unread {
+    Task<> has_room() {
+        while (size >= kMostUnread)
+            co_await shrunk.wait();
+    }
+
+    size_t size = 0;
+    WaitList shrunk;
+};
+
+// The end of a connection where it is served. It tells what it reads.
+class CountedEnd final : public PassingStream {
+  public:
+    CountedEnd(std::unique_ptr<Stream> below, std::shared_ptr<Unread> all,
+               std::shared_ptr<size_t> own)
+        : PassingStream(std::move(below)), all_(std::move(all)), own_(std::move(own)) {}
+    ~CountedEnd() override { took(*own_); }
+
+    Task<Result<Buffer>> read() override {
+        Buffer data = CO_TRY(co_await below_->read());
+        took(data.size());
+        co_return data;
+    }
+
+  private:
+    void took(size_t size) {
+        *own_ -= size;
+        all_->size -= size;
+        all_->shrunk.wake_all();
+    }
+
+    const std::shared_ptr<Unread> all_;
+    const std::shared_ptr<size_t> own_;
+};
+
 // What a client has opened under a number. It is also the way back for a flow's answers.
 struct Session final : UdpReplySink {
     Session(uint16_t n, Address to, std::shared_ptr<FrameQueue> frames)
@@ -88,7 +125,8 @@ struct Session final : UdpReplySink {
     const Address destination;
     const std::shared_ptr<FrameQueue> queue;
     std::unique_ptr<Stream> connection;  // null: it is a flow of datagrams
-    DatagramBatch datagrams;             // that have come and still go on together
+    const std::shared_ptr<size_t> unread = std::make_shared<size_t>(0);
+    DatagramBatch datagrams;  // that have come and still go on together
     const UdpAssociation association = UdpAssociation::start();
 };
 
@@ -168,11 +206,19 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
         const std::shared_ptr<Session> session = found->second;
         if (!session->connection) {
             add_datagram(session, *frame);
-        } else if (!co_await session->connection->write(*frame->data) && is_open(*session)) {
+        } else if (!co_await write(session.get(), *frame->data) && is_open(*session)) {
             close(session->number);
             say_end(session->number, true);
         }
         co_return Result<>{};
+    }
+
+    Task<Result<>> write(Session* session, Bytes data) {
+        co_await unread_->has_room();
+        if (co_await session->connection->has_left()) co_return fail(ErrorKind::BrokenPipe);
+        *session->unread += data.size();
+        unread_->size += data.size();
+        co_return co_await session->connection->write(data);
     }
 
     Result<> open(const MuxFrame& frame) {
@@ -184,6 +230,7 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
         if (frame.carries == Carries::Bytes) {
             auto [near, far] = make_pipe();
             session->connection = std::move(near);
+            far = std::make_unique<CountedEnd>(std::move(far), unread_, session->unread);
             const TaskScope scope = context_->scope.with_token(ended_);
             scope.spawn_until_cancelled(answer(shared_from_this(), session));
             scope.spawn_until_cancelled(serve_request({.stream = std::move(far),
@@ -265,6 +312,7 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
     const std::shared_ptr<const ServerContext> context_;
     const std::shared_ptr<const InboundInfo> inbound_;
     const std::shared_ptr<FrameQueue> queue_ = std::make_shared<FrameQueue>();
+    const std::shared_ptr<Unread> unread_ = std::make_shared<Unread>();
     std::map<uint16_t, std::shared_ptr<Session>> sessions_;
     std::shared_ptr<Session> busy_flow_;  // whose datagrams are still to be passed on
     const Token ended_ = context_->scope.token().child();
