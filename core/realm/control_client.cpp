@@ -58,7 +58,7 @@ Task<Result<std::unique_ptr<http::Client>>> ControlClient::begin(ControlRequest 
     if (!request.body.empty()) headers.add("Content-Type", "application/json");
     if (request.method == "GET")
         headers.add("Accept", "text/event-stream");
-    else if (request.body.empty())
+    else if (request.method == "DELETE")
         headers.add("Content-Length", "0");
     headers.add("Accept-Encoding", "identity");
     headers.add("Connection", "close");

@@ -2,8 +2,12 @@
 #include <fmt/ranges.h>
 #include <gmock/gmock.h>
 
+#include "async/race.h"
 #include "base/hex.h"
 #include "base/host_port.h"
+#include "net/pipe.h"
+#include "net/testing.h"
+#include "realm/control_client.h"
 #include "realm/events.h"
 #include "realm/messages.h"
 #include "realm/punch.h"
@@ -12,8 +16,9 @@
 namespace torvale::realm {
 namespace {
 
-using testing::ElementsAre;
-using testing::IsEmpty;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using torvale::testing::must;
 
 std::vector<std::string> targets_of(std::initializer_list<std::string_view> peer) {
     std::vector<SocketAddress> addresses;
@@ -70,8 +75,8 @@ TEST(RealmWire, GuessesTheNextPortsOfANat) {
                 ElementsAre("203.0.113.5:40000", "203.0.113.5:40002", "[::1]:1", "[::1]:2",
                             "203.0.113.5:40001", "203.0.113.5:40003", "203.0.113.5:40004",
                             "203.0.113.5:40005", "203.0.113.5:40006"));
-    EXPECT_THAT(targets_of({"1.1.1.1:40000", "1.1.1.1:40010"}), testing::SizeIs(2));
-    EXPECT_THAT(targets_of({"1.1.1.1:65532", "1.1.1.1:65534"}), testing::SizeIs(4));
+    EXPECT_THAT(targets_of({"1.1.1.1:40000", "1.1.1.1:40010"}), ::testing::SizeIs(2));
+    EXPECT_THAT(targets_of({"1.1.1.1:65532", "1.1.1.1:65534"}), ::testing::SizeIs(4));
 }
 
 TEST(RealmWire, StunAnswersHoldOtherAddressesFirst) {
@@ -126,6 +131,25 @@ TEST(RealmWire, EventsComeInAnyPieces) {
     const std::string longest(64 * 1024, ':');
     EXPECT_THAT(*reader.add(as_bytes(longest + "\n")), IsEmpty());
     EXPECT_FALSE(reader.add(as_bytes(longest + ":")));
+}
+
+// Some web servers refuse what others pass over.
+TEST(RealmWire, RequestsTellTheirLengthOnce) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"POST", ""}, {"POST", "{}"}, {"DELETE", ""}};
+    for (const auto& [method, body] : cases)
+        Runtime().run([](std::string method, std::string body) -> Task<> {
+            auto [near, far] = make_pipe();
+            const auto open = [&near]() -> Task<Result<std::unique_ptr<Stream>>> {
+                return Result<std::unique_ptr<Stream>>(std::move(near));
+            };
+            const ControlClient client({must(http::Url::parse("http://a.test"))}, open, {});
+            auto said = co_await race(far->read(), client.ask({method, "/", "", body}));
+            const std::string head(as_text(must(std::get<0>(std::move(said))).data()));
+            const size_t first = head.find("Content-Length: " + std::to_string(body.size()) + "\r");
+            EXPECT_NE(first, head.npos) << head;
+            EXPECT_EQ(head.find("Content-Length", first + 1), head.npos) << head;
+        }(method, body));
 }
 
 }  // namespace
