@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -32,6 +33,7 @@ class WebSocketStream final : public LayeredStream {
     Task<Result<>> next_frame();
     Task<Result<>> take_control();
     Buffer take_data(size_t available);
+    Task<Result<>> reply(Opcode opcode, Buffer payload);
     Task<Result<>> send(Opcode opcode, Buffer payload);
 
     const Role role_;
@@ -42,7 +44,8 @@ class WebSocketStream final : public LayeredStream {
     bool is_over_ = false;     // the peer has closed
     bool said_close_ = false;  // we have
     Mutex writing_;            // the reader writes too
-    bool is_broken_ = false;   // a write failed or was dropped, maybe in the middle of a frame
+    bool is_broken_ = false;   // a write is under way, or was cut maybe in the middle of a frame
+    std::optional<Buffer> reply_;  // the latest, which leaves behind it
 };
 
 }  // namespace torvale::websocket

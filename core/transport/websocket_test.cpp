@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "async/race.h"
+#include "net/pipe.h"
 #include "net/testing.h"
 
 namespace torvale::websocket {
@@ -70,6 +71,26 @@ TEST(WebSocket, ReadsWhatAnotherSideSends) {
             EXPECT_EQ(error, c->error);
             EXPECT_EQ(co_await testing::read_all(far.get()), c->answered);
         }(&c));
+}
+
+TEST(WebSocket, ReadsOnWhileItsUploadIsStuck) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        WebSocketStream stream(std::move(near), Role::Server);
+        const auto talk = [](WebSocketStream* stream, Stream* far) -> Task<std::string> {
+            co_await sleep(1s);
+            must(co_await far->write(as_bytes("\x89\x02no\x89\x02hi\x81\x01x")));
+            EXPECT_EQ(as_text(must(co_await timeout(1s, stream->read())).data()), "x");
+            co_return co_await testing::read_all(far, 4 + 60'000 + 4);
+        };
+        const std::string upload(60'000, 'u');
+        const auto say = [](WebSocketStream* stream, const std::string* upload) -> Task<> {
+            must(co_await stream->write(as_bytes(*upload)));
+            co_await Token().wait();
+        };
+        const auto said = co_await race(talk(&stream, far.get()), say(&stream, &upload));
+        EXPECT_TRUE(std::get<0>(said).ends_with("u\x8a\x02hi"));
+    }());
 }
 
 TEST(WebSocket, AcceptsAKeyAsTheStandardDoes) {
