@@ -120,26 +120,72 @@ bool is_made_out_to(X509* certificate, const ServerName& name) {
                            X509_CHECK_FLAG_NEVER_CHECK_SUBJECT, nullptr) == 1;
 }
 
+// The certificate without which there may be a path all the same, as another one bears the same
+// name.
+const X509* led_astray(X509_STORE_CTX* check) {
+    const auto* path = X509_STORE_CTX_get0_chain(check);
+    for (size_t i = 0; i + 1 < sk_X509_num(path); ++i) {
+        X509* issuer = sk_X509_value(path, i + 1);
+        const bssl::UniquePtr<EVP_PKEY> key(X509_get_pubkey(issuer));
+        if (!key || X509_verify(sk_X509_value(path, i), key.get()) != 1) return issuer;
+    }
+    const int depth = X509_STORE_CTX_get_error_depth(check);
+    return depth > 0 && depth < int(sk_X509_num(path)) ? sk_X509_value(path, size_t(depth))
+                                                       : nullptr;
+}
+
+bssl::UniquePtr<STACK_OF(X509)> without(const X509* one, const STACK_OF(X509) * certificates) {
+    bssl::UniquePtr<STACK_OF(X509)> others(sk_X509_new_null());
+    for (X509* certificate : certificates)
+        if (X509_cmp(certificate, one) != 0)
+            bssl::PushToStack(others.get(), bssl::UpRef(certificate));
+    return others;
+}
+
+bssl::UniquePtr<X509_STORE> without(const X509* one, X509_STORE* authorities) {
+    bssl::UniquePtr<X509_STORE> others(X509_STORE_new());
+    for (const X509_OBJECT* object : X509_STORE_get0_objects(authorities)) {
+        X509* certificate = X509_OBJECT_get0_X509(object);
+        if (certificate && X509_cmp(certificate, one) != 0)
+            X509_STORE_add_cert(others.get(), certificate);
+    }
+    return others;
+}
+
 // Without a name, any will do.
 Result<> judge_path(std::span<const Bytes> chain, X509_STORE* authorities, const ServerName* name) {
     if (chain.empty()) return refuse("tls: no peer certificates");
     const auto own = parse(chain.front());
     if (!own) return refuse_unreadable("certificate");
-    const bssl::UniquePtr<STACK_OF(X509)> others(sk_X509_new_null());
+    bssl::UniquePtr<STACK_OF(X509)> others(sk_X509_new_null());
     for (Bytes data : chain.subspan(1))
         if (auto certificate = parse(data)) bssl::PushToStack(others.get(), std::move(certificate));
 
-    const bssl::UniquePtr<X509_STORE_CTX> check(X509_STORE_CTX_new());
-    if (!X509_STORE_CTX_init(check.get(), authorities, own.get(), others.get()))
-        return refuse_unreadable("certificate verify failed");
-    X509_VERIFY_PARAM* rules = X509_STORE_CTX_get0_param(check.get());
-    X509_VERIFY_PARAM_set_purpose(rules, X509_PURPOSE_SSL_SERVER);
-    X509_VERIFY_PARAM_set_flags(rules, X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_TRUSTED_FIRST);
-    X509_VERIFY_PARAM_set_time(rules, std::chrono::system_clock::to_time_t(true_time()));
-    X509_STORE_CTX_set_verify_cb(check.get(), forgive_old_authority);
-    const bool is_proven = X509_verify_cert(check.get()) == 1;
-    ERR_clear_error();
-    if (!is_proven) return refuse("certificate verify failed: " + reason_of(check.get()));
+    bssl::UniquePtr<X509_STORE_CTX> check;
+    bssl::UniquePtr<X509_STORE> fewer;
+    std::string objection;
+    for (int tries = 4;; --tries) {
+        check.reset(X509_STORE_CTX_new());
+        if (!X509_STORE_CTX_init(check.get(), authorities, own.get(), others.get()))
+            return refuse_unreadable("certificate verify failed");
+        X509_VERIFY_PARAM* rules = X509_STORE_CTX_get0_param(check.get());
+        X509_VERIFY_PARAM_set_purpose(rules, X509_PURPOSE_SSL_SERVER);
+        X509_VERIFY_PARAM_set_flags(rules, X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_TRUSTED_FIRST);
+        X509_VERIFY_PARAM_set_time(rules, std::chrono::system_clock::to_time_t(true_time()));
+        X509_STORE_CTX_set_verify_cb(check.get(), forgive_old_authority);
+        const bool is_proven = X509_verify_cert(check.get()) == 1;
+        ERR_clear_error();
+        if (is_proven) break;
+        if (objection.empty()) objection = reason_of(check.get());
+        const X509* astray = tries > 1 ? led_astray(check.get()) : nullptr;
+        ERR_clear_error();
+        if (!astray) return refuse("certificate verify failed: " + objection);
+        auto left = without(astray, authorities);
+        others = without(astray, others.get());
+        check.reset();  // it refers to both
+        fewer = std::move(left);
+        authorities = fewer.get();
+    }
 
     if (has_weak_signature(check.get()))
         return refuse("certificate verify failed: a signature uses SHA-1");

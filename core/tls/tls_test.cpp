@@ -131,6 +131,26 @@ TEST(Tls, JudgesServersByTheirCertificates) {
     }
 }
 
+TEST(Tls, FindsItsWayPastNamesakes) {
+    const Identity root({.name = "root", .is_authority = true});
+    const Identity middle({.name = "middle", .issuer = &root, .is_authority = true});
+    const Identity good({.issuer = &middle});
+    const Identity other_root({.name = "root", .is_authority = true});
+    const Identity other_middle({.name = "middle", .issuer = &root, .is_authority = true});
+    const Identity old_middle({.name = "middle",
+                               .issuer = &other_root,
+                               .is_authority = true,
+                               .valid_for = std::chrono::days(-2)});
+    TlsServer server({&good, &old_middle, &other_middle, &middle});
+    using Trusted = std::vector<std::string>;
+    for (const Trusted& trusted : {Trusted{root.certificate_pem(), other_root.certificate_pem()},
+                                   Trusted{other_root.certificate_pem(), root.certificate_pem()}}) {
+        const auto outcome =
+            meet(&server, must(make_tls_connectors(TrustStore::with(trusted), nullptr)->get({})));
+        EXPECT_TRUE(outcome) << outcome.error().text();
+    }
+}
+
 TEST(Tls, RefusesRevokedCertificatesWhereAsked) {
     const Identity alone({});
     for (const bool is_revoked : {false, true}) {
