@@ -151,14 +151,22 @@ def flood_with_datagrams(stack, proxy, _):
     time.sleep(1)
 
 
-def let_the_session_die(stack, proxy, line):
+def let_all_sessions_die(stack, proxy, line):
+    """Of which nobody uses most."""
+    over = threading.Event()
+    with tcp_server(lambda visitor: over.wait()) as site, contextlib.ExitStack() as visits:
+        for _ in range(20):
+            visits.enter_context(connect(proxy, site)).sendall(b"hello")
+        time.sleep(1)
+        over.set()
+        time.sleep(1)
     line.die()
 
 
 # What others do, and in how many seconds the page comes at the latest. Alone it takes a fraction of
 # one.
 NEIGHBOURS = {pause_downloads: 3, get_uploads_stuck: 3, flood_with_datagrams: 3,
-              let_the_session_die: 10}
+              let_all_sessions_die: 10}
 
 
 def fetch_page(proxy, port):

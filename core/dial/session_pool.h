@@ -23,6 +23,10 @@ template <Session T>
     requires requires(const T& session) {
         { session.streams() } -> std::convertible_to<size_t>;
         { session.most_streams() } -> std::convertible_to<std::optional<size_t>>;  // that fit in
+        { session.last_heard() } -> std::convertible_to<Clock::time_point>;
+        // When it asked something that its server has said nothing since, for so long that it takes
+        // no further streams.
+        { session.silent_since() } -> std::convertible_to<std::optional<Clock::time_point>>;
     }
 class SessionPool {
   public:
@@ -43,18 +47,14 @@ class SessionPool {
         : way_(std::make_shared<Way>(std::move(scope), settings.dial_limit, std::move(dial))),
           settings_(settings) {}
 
-    // Opens a stream in one of them. Should that one have gone just now, another does better.
+    // Opens a stream in one of them. Should that one have gone just now, or not be reached, another
+    // does better.
     template <std::derived_from<Stream> S = Stream>
     Task<Result<std::unique_ptr<S>>> open(DialContext context,
                                           std::type_identity_t<OpenStream<S>> open_stream) {
         for (bool is_second = false;; is_second = true) {
-            const auto carrier = choose(context.barred_node.has_value());
-            const Opening opening(*carrier);
-            const auto session = CO_TRY(co_await carrier->session.acquire(context));
-            const auto began = Clock::now();
-            auto stream = co_await within(context.deadline,
-                                          timeout(settings_.dial_limit, open_stream(session)));
-            carrier->session.judge(session, stream, began);
+            auto stream =
+                co_await open_in<S>(choose(context.barred_node.has_value()), context, open_stream);
             const bool is_late = context.deadline && Clock::now() >= *context.deadline;
             if (stream || is_second || is_late) co_return stream;
         }
@@ -106,10 +106,27 @@ class SessionPool {
         size_t& count_;
     };
 
+    template <class S>
+    Task<Result<std::unique_ptr<S>>> open_in(std::shared_ptr<Carrier> carrier, DialContext context,
+                                             OpenStream<S> open_stream) {
+        const Opening opening(*carrier);
+        const auto session = CO_TRY(co_await carrier->session.acquire(context));
+        const auto began = Clock::now();
+        auto stream =
+            co_await within(context.deadline, timeout(settings_.dial_limit, open_stream(session)));
+        carrier->session.judge(session, stream, began);
+        co_return stream;
+    }
+
     std::shared_ptr<Carrier> choose(bool is_private) {
         if (is_private) return std::make_shared<Carrier>(way_);
-        std::erase_if(carriers_, [](const auto& carrier) {
-            return carrier->opening == 0 && !carrier->session.current();
+        // Once one falls silent, others may be dead as well, though nobody has asked them.
+        for (const auto& known : way_->dialed)
+            if (const auto session = known.lock())
+                silent_since_ = std::max(silent_since_, session->silent_since());
+        std::erase_if(carriers_, [this](const auto& carrier) {
+            const auto open = carrier->session.current();
+            return carrier->opening == 0 && (!open || open->last_heard() < silent_since_);
         });
         std::shared_ptr<Carrier> best;
         for (const auto& carrier : carriers_)
@@ -120,6 +137,7 @@ class SessionPool {
 
     bool has_room(const Carrier& carrier) const {
         const auto open = carrier.session.current();
+        if (open && open->last_heard() < silent_since_) return false;
         const auto most = open ? open->most_streams() : std::nullopt;
         return carrier.streams() < most.value_or(settings_.usual_limit);
     }
@@ -143,6 +161,7 @@ class SessionPool {
     const std::shared_ptr<Way> way_;
     const Settings settings_;
     std::vector<std::shared_ptr<Carrier>> carriers_;
+    std::optional<Clock::time_point> silent_since_;  // one of them
 };
 
 }  // namespace torvale

@@ -40,6 +40,14 @@ Task<> Http2Connection::falls_silent() const {
     return driver_->falls_silent();
 }
 
+std::optional<Clock::time_point> Http2Connection::silent_since() const {
+    return driver_->silent_since();
+}
+
+Clock::time_point Http2Connection::last_heard() const {
+    return driver_->last_heard();
+}
+
 size_t Http2Connection::streams() const {
     return driver_->streams();
 }

@@ -82,6 +82,8 @@ class Http2Connection : public std::enable_shared_from_this<Http2Connection> {
 
     // Until the server shows no sign of life.
     Task<> falls_silent() const;
+    std::optional<Clock::time_point> silent_since() const;  // absent: it shows some
+    Clock::time_point last_heard() const;
 
     // How many it carries, and how many the server admits; absent until the server has said so.
     size_t streams() const;

@@ -50,6 +50,10 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     bool has_ended_well() const { return has_ended_well_; }  // the peer has left, or both have
     WaitList& room() { return room_; }
     Task<> falls_silent();
+    std::optional<Clock::time_point> silent_since() const {
+        return doubt_ < Doubt::Avoided ? std::nullopt : awaits_sign_;
+    }
+    Clock::time_point last_heard() const { return last_read_; }
 
     Result<> ask(const Http2Request& request, Http2Stream* stream);
     Result<> answer(Http2Exchange* exchange, uint16_t status, const Headers& headers,

@@ -45,8 +45,12 @@ void FramedSession::end(Error error) {
 }
 
 bool FramedSession::is_open() const {
-    const bool is_silent = asked_ && Clock::now() - *asked_ > kPatience;
-    return !failure_ && !farewell_ && !is_leaving_ && !is_silent && next_stream_ <= UINT32_MAX - 2;
+    return !failure_ && !farewell_ && !is_leaving_ && !silent_since() &&
+           next_stream_ <= UINT32_MAX - 2;
+}
+
+std::optional<Clock::time_point> FramedSession::silent_since() const {
+    return asked_ && Clock::now() - *asked_ > kPatience ? asked_ : std::nullopt;
 }
 
 bool FramedSession::may_stand_still() const {

@@ -29,6 +29,8 @@ class FramedSession : public std::enable_shared_from_this<FramedSession> {
 
     bool is_open() const;
     size_t streams() const { return streams_.size(); }
+    Clock::time_point last_heard() const { return last_read_; }
+    std::optional<Clock::time_point> silent_since() const;
     bool stands_still() const { return reading_.lasts() || writing_.lasts(); }
     bool may_stand_still() const;  // at any moment, by a large transfer whose reader pauses
 

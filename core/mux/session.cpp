@@ -33,6 +33,10 @@ class FramedClient final : public MuxSession, public std::enable_shared_from_thi
     std::optional<size_t> most_streams() const override {
         return session_->stands_still() ? 0 : SIZE_MAX;
     }
+    Clock::time_point last_heard() const override { return session_->last_heard(); }
+    std::optional<Clock::time_point> silent_since() const override {
+        return session_->silent_since();
+    }
     Task<Result<std::unique_ptr<Stream>>> open() override {
         return session_->open(shared_from_this());
     }
@@ -58,6 +62,10 @@ class Http2Client final : public MuxSession {
     bool is_open() const override { return connection_->is_open(); }
     size_t streams() const override { return connection_->streams(); }
     std::optional<size_t> most_streams() const override { return connection_->most_streams(); }
+    Clock::time_point last_heard() const override { return connection_->last_heard(); }
+    std::optional<Clock::time_point> silent_since() const override {
+        return connection_->silent_since();
+    }
     Task<Result<std::unique_ptr<Stream>>> open() override {
         co_return std::make_unique<http::Tunnel>(CO_TRY(co_await http::send(
             connection_, {.method = "CONNECT", .authority = "localhost", .has_body = true})));

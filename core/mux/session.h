@@ -4,9 +4,11 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "async/task.h"
 #include "async/task_scope.h"
+#include "base/clock.h"
 #include "base/error.h"
 #include "net/stream.h"
 
@@ -26,6 +28,9 @@ class MuxSession {
     virtual bool may_stand_still() const { return false; }  // one of them may hold up the others
     // Absent: not known yet.
     virtual std::optional<size_t> most_streams() const { return SIZE_MAX; }
+
+    virtual Clock::time_point last_heard() const = 0;
+    virtual std::optional<Clock::time_point> silent_since() const = 0;  // absent: it answers
 
     // Ready for the first bytes at once, without a word from the server.
     virtual Task<Result<std::unique_ptr<Stream>>> open() = 0;

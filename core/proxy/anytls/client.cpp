@@ -35,6 +35,9 @@ class Pool {
     void add(std::shared_ptr<ClientSession> session);  // one that has just begun
     void put_back(std::shared_ptr<ClientSession> session);
 
+    // One of them has heard nothing since then, though it has asked.
+    void note_silence(Clock::time_point since);
+
     void close_all();
     unsigned generation() const { return generation_; }  // changes with that
 
@@ -52,6 +55,7 @@ class Pool {
     const size_t least_idle_;
     std::vector<Idle> idle_;
     std::vector<std::weak_ptr<ClientSession>> all_;
+    std::optional<Clock::time_point> silent_since_;  // one of them
     unsigned generation_ = 0;
 };
 
@@ -85,13 +89,18 @@ class ClientSession final : public Session {
 
     void end_soon() { scope_.spawn_until_cancelled(holding(shared_from_this(), end_when_sent())); }
 
+    Clock::time_point last_heard() const { return last_heard_; }
+
     const uint64_t number;  // higher than those of older ones
+    const Clock::time_point begun = Clock::now();
 
   private:
     // A connection that has died while nobody used it would cost its user a long time.
     Task<> expect_answer(Clock::time_point asked) {
         co_await sleep(3s);
-        if (last_heard_ < asked) close();
+        if (last_heard_ >= asked) co_return;
+        close();
+        if (const auto pool = pool_.lock()) pool->note_silence(asked);
     }
 
     Task<Result<>> take(FrameHead head, Bytes payload) override {
@@ -134,7 +143,10 @@ Pool::~Pool() {
 }
 
 std::shared_ptr<ClientSession> Pool::take_newest() {
-    std::erase_if(idle_, [](const Idle& idle) { return idle.session->is_closed(); });
+    std::erase_if(idle_, [this](const Idle& idle) {
+        if (idle.session->last_heard() < silent_since_) idle.session->close();
+        return idle.session->is_closed();
+    });
     const auto newest =
         std::ranges::max_element(idle_, {}, [](const Idle& idle) { return idle.session->number; });
     if (newest == idle_.end()) return nullptr;
@@ -151,6 +163,16 @@ void Pool::add(std::shared_ptr<ClientSession> session) {
 void Pool::put_back(std::shared_ptr<ClientSession> session) {
     if (!reuses_) return session->end_soon();
     if (!session->is_closed()) idle_.push_back({std::move(session), Clock::now()});
+}
+
+// The others may be dead as well. But as long as one of them is heard, it is only a destination
+// that doesn't answer.
+void Pool::note_silence(Clock::time_point since) {
+    const bool is_alive = std::ranges::any_of(all_, [since](const auto& known) {
+        const auto session = known.lock();
+        return session && session->begun < since && session->last_heard() >= since;
+    });
+    if (!is_alive) silent_since_ = std::max(silent_since_, std::optional(since));
 }
 
 void Pool::close_all() {

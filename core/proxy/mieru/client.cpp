@@ -62,8 +62,13 @@ class Links {
         if (multiplexing_ == 0) return nullptr;
         std::vector<std::shared_ptr<SharedLink>> open;
         for (const auto& known : links_)
-            if (auto link = known.lock(); link && link->takes_more())
-                open.push_back(std::move(link));
+            if (auto link = known.lock()) {
+                silent_since_ = std::max(silent_since_, link->wear().silent_since());
+                if (link->takes_more()) open.push_back(std::move(link));
+            }
+        // Once one falls silent, others may be dead as well, though nobody has asked them.
+        std::erase_if(
+            open, [this](const auto& link) { return link->wear().last_heard() < silent_since_; });
         const size_t drawn = random_below(multiplexing_ * open.size() + 1) / multiplexing_;
         return drawn < open.size() ? open[drawn] : nullptr;
     }
@@ -88,6 +93,7 @@ class Links {
     const unsigned multiplexing_;
     std::vector<std::weak_ptr<SharedLink>> links_;
     unsigned generation_ = 0;
+    std::optional<Clock::time_point> silent_since_;  // one of them
 };
 
 class MieruOutbound final : public Outbound {

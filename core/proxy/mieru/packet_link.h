@@ -30,6 +30,7 @@ class PacketLink final : public SharedLink, public std::enable_shared_from_this<
     bool is_closed() const override;
     bool has_sessions() const override { return !sessions_.empty(); }
     bool takes_more() const override;
+    const Wear& wear() const override { return *wear_; }
     void close() override { closed_.cancel(); }
 
     const Sealer& sealer() const { return *sealer_; }

@@ -20,13 +20,20 @@ class Wear {
           patience_(std::chrono::seconds(is_shared ? 120 + random_below(61) : 5)) {}
 
     void add_traffic(size_t bytes) { traffic_ += bytes; }
-    void hear() { asked_.reset(); }
+    void hear() {
+        last_heard_ = Clock::now();
+        asked_.reset();
+    }
     void ask() {
         if (!asked_) asked_ = Clock::now();
     }
 
     // The server owes an answer for long. Should it be gone, nobody else need wait for it too.
-    bool seems_dead() const { return asked_ && Clock::now() - *asked_ > std::chrono::seconds(3); }
+    bool seems_dead() const { return silent_since().has_value(); }
+    std::optional<Clock::time_point> silent_since() const {
+        return asked_ && Clock::now() - *asked_ > std::chrono::seconds(3) ? asked_ : std::nullopt;
+    }
+    Clock::time_point last_heard() const { return last_heard_; }
 
     void change_sessions() { last_change_ = Clock::now(); }  // one begins or ends
 
@@ -43,6 +50,7 @@ class Wear {
     const Clock::time_point begun_ = Clock::now();
     uint64_t traffic_ = 0;
     Clock::time_point last_change_ = begun_;
+    Clock::time_point last_heard_ = begun_;
     std::optional<Clock::time_point> asked_;  // absent: it has answered since
 };
 
@@ -60,6 +68,7 @@ class SharedLink {
     virtual bool is_closed() const = 0;
     virtual bool has_sessions() const = 0;
     virtual bool takes_more() const = 0;
+    virtual const Wear& wear() const = 0;  // of a node's end
 
     // Fails all sessions.
     virtual void close() = 0;

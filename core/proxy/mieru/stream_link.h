@@ -43,6 +43,7 @@ class StreamLink final : public SharedLink, public std::enable_shared_from_this<
     bool is_closed() const override { return closed_.is_cancelled(); }
     bool has_sessions() const override { return !sessions_.empty(); }
     bool takes_more() const override;
+    const Wear& wear() const override { return std::get<Client>(end_).wear; }
     void close() override { closed_.cancel(); }
 
   private:
