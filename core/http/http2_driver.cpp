@@ -24,6 +24,7 @@ constexpr auto kUntilAsked = 2s, kUntilAvoided = 5s, kForNew = 7s;
 constexpr auto kForOthers = Http2Connection::kStandstill;
 constexpr std::chrono::seconds kForPong{15};
 
+constexpr auto kBlockage = 2s;     // of all uploads, until nothing new is asked for
 constexpr auto kTightness = 50ms;  // of a way that makes a writer wait
 constexpr auto kFirstWords = 2s;   // for a client to say its settings
 constexpr auto kIdleLimit = 30s;   // of a client
@@ -265,6 +266,7 @@ Task<Result<>> Http2Driver::read_frames() {
 Task<Result<>> Http2Driver::write_frames() {
     for (unsigned round = 1;; ++round) {
         if (round % 32 == 0) co_await Yield{};
+        look_for_blockage();
         if (!nghttp2_session_want_write(session_)) {
             if (!nghttp2_session_want_read(session_)) {
                 has_ended_well_ = !has_complained_;
@@ -656,6 +658,22 @@ void Http2Driver::drop_received(Http2Body* stream) {
     for (const Buffer& data : std::exchange(stream->received_, {}))
         unread += data.size();
     was_taken(unread);
+}
+
+void Http2Driver::look_for_blockage() {
+    if (nghttp2_session_get_remote_window_size(session_) > 0)
+        blocked_since_.reset();
+    else if (!blocked_since_ && std::ranges::any_of(streams_, [](const auto& entry) {
+                 return !entry.second->unsent_.empty();
+             }))
+        blocked_since_ = Clock::now();
+}
+
+// Some servers admit no more bytes in all streams than in one, so a single upload whose destination
+// takes no more can hold all of them.
+bool Http2Driver::is_blocked() const {
+    return blocked_since_ && Clock::now() - *blocked_since_ > kBlockage &&
+           nghttp2_session_get_remote_window_size(session_) <= 0;
 }
 
 size_t Http2Driver::window() const {

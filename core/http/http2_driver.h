@@ -40,7 +40,7 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     Task<Result<>> until_idle();
 
     bool is_open() const {
-        return !failure_ && doubt_ < Doubt::Avoided && !is_full() &&
+        return !failure_ && doubt_ < Doubt::Avoided && !is_full() && !is_blocked() &&
                nghttp2_session_check_request_allowed(session_);
     }
     size_t streams() const { return streams_.size(); }
@@ -96,6 +96,8 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     void wake_writer() { to_write_.wake_all(); }
     size_t window() const;  // of all streams together
     bool is_full() const { return unread_ > window() / 2; }
+    void look_for_blockage();
+    bool is_blocked() const;
     void make_room_for_others();
     void was_taken(size_t received);
 
@@ -132,6 +134,8 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     size_t unread_ = 0;      // of what has come in all of them
     uint32_t stream_window_ = 65535;
     bool is_crowded_ = false;  // by what nobody reads
+
+    std::optional<Clock::time_point> blocked_since_;  // what is sent, in all of them together
 
     Buffer batch_;
     std::vector<int32_t> in_batch_;  // whose heads and data it holds
