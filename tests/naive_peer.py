@@ -10,6 +10,7 @@ import h2.config
 import h2.connection
 import h2.errors
 import h2.events
+import h2.settings
 
 DATAGRAMS = {"u1.quillmont.invalid:0": 0, "udp-2.quillmont.invalid:0": 8}  # with a request so long
 
@@ -102,6 +103,7 @@ class Server:
         self.requests, self.streams, self.refusals = [], [], 0
         self.answers_late = False  # only when data have come
         self.paddings = []
+        self.most_tunnels = 100  # in one connection
         self.context = None
         if certificate:
             self.context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
@@ -122,6 +124,8 @@ class Connection:
         self.http = h2.connection.H2Connection(h2.config.H2Configuration(
             client_side=False, header_encoding="utf-8", validate_inbound_headers=False))
         self.http.initiate_connection()
+        self.http.update_settings(
+            {h2.settings.SettingCodes.MAX_CONCURRENT_STREAMS: server.most_tunnels})
         self.http.increment_flow_control_window(1 << 30)
         self.tunnels = collections.OrderedDict()
 

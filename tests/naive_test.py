@@ -1,4 +1,5 @@
 """Naive nodes, with a small web server at the other end that shares no code with the core."""
+import contextlib
 import os
 import pathlib
 import socket
@@ -101,6 +102,16 @@ rules: ["MATCH,node"]
             with self.assertRaises(ConnectionResetError):
                 client.recv(1)
         self.assertTrue(download(proxy, self.target, 1 << 20))
+
+    def test_a_full_session_is_followed_by_another(self):
+        server = Server({"padding-type-reply": "0"}, *self.certificate)
+        server.most_tunnels = 2
+        proxy = self.start(server)
+        with tcp_server(greet_and_wait) as greeter, contextlib.ExitStack() as clients:
+            for _ in range(5):
+                silent = clients.enter_context(connect(proxy, greeter))
+                self.assertEqual(receive(silent, 7), b"welcome")
+        self.assertEqual(len(server.streams), 3)
 
     def test_paused_downloads_are_in_nobodys_way(self):
         server = Server({"padding-type-reply": "1"}, *self.certificate)

@@ -46,24 +46,19 @@ Task<Result<std::shared_ptr<StreamState>>> Streams::open(bool one_way) {
         if (code == 0) co_return add(id);
         if (code != NGTCP2_ERR_STREAM_ID_BLOCKED)
             co_return fail(ErrorKind::Other, ngtcp2_strerror(code));
-        if (!full_since_) full_since_ = Clock::now();
         co_await room_.wait();
     }
 }
 
 void Streams::got_room() {
-    full_since_.reset();
     room_.wake_all();
 }
 
 bool Streams::has_room() const {
-    const auto is_long_ago = [](const std::optional<Clock::time_point>& time) {
-        constexpr auto kPatience = std::chrono::seconds(2);
-        return time && Clock::now() - *time > kPatience;
-    };
-    const bool is_full = is_long_ago(full_since_) && ngtcp2_conn_get_streams_bidi_left(conn_) == 0;
-    const bool is_blocked =
-        is_long_ago(blocked_since_) && ngtcp2_conn_get_max_data_left(conn_) == 0;
+    constexpr auto kPatience = std::chrono::seconds(2);
+    const bool is_full = !all_.empty() && ngtcp2_conn_get_streams_bidi_left(conn_) == 0;
+    const bool is_blocked = blocked_since_ && Clock::now() - *blocked_since_ > kPatience &&
+                            ngtcp2_conn_get_max_data_left(conn_) == 0;
     return !is_full && !is_blocked;
 }
 

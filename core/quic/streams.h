@@ -71,7 +71,6 @@ class Streams {
     std::deque<std::shared_ptr<StreamState>> opened_;  // by the peer
     WaitList acceptable_;
     WaitList room_;
-    std::optional<Clock::time_point> full_since_;     // of streams
     std::optional<Clock::time_point> blocked_since_;  // all of them together
     const uint64_t send_window_;
     const uint64_t most_unread_;

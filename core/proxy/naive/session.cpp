@@ -21,7 +21,10 @@ class OverHttp2 final : public Session {
     explicit OverHttp2(std::shared_ptr<http::Http2Connection> connection)
         : connection_(std::move(connection)) {}
 
-    bool is_open() const override { return connection_->is_open(); }
+    bool is_open() const override {
+        return connection_->is_open() &&
+               connection_->streams() < connection_->most_streams().value_or(SIZE_MAX);
+    }
     void close() override { connection_->close(); }
 
     Task<Result<std::unique_ptr<http::SentRequest>>> ask(std::string destination,

@@ -15,8 +15,8 @@ class Session {
   public:
     virtual ~Session() = default;
 
-    virtual bool is_open() const = 0;
-    virtual void close() = 0;  // all requests fail
+    virtual bool is_open() const = 0;  // for one more request
+    virtual void close() = 0;          // all requests fail
 
     // For a connection to the destination. What is written and read are the bytes of that.
     virtual Task<Result<std::unique_ptr<http::SentRequest>>> ask(std::string destination,
