@@ -1,8 +1,10 @@
 #include "proxy/anytls/session.h"
 
+#include <chrono>
 #include <utility>
 
 #include "async/race.h"
+#include "async/wait_for.h"
 #include "base/text.h"
 #include "log/log.h"
 #include "net/pipe.h"
@@ -13,6 +15,7 @@ namespace {
 
 constexpr size_t kUsuallyWaiting = 128 * 1024;
 constexpr size_t kMostWaiting = 4 * 1024 * 1024;
+constexpr auto kStandstill = std::chrono::seconds(5);
 
 // What the user of a stream has of it. The frame that ends a stream would cut the answer off.
 class UsersEnd final : public LayeredStream {
@@ -168,8 +171,11 @@ Task<> Session::pass_on(std::shared_ptr<Session> self, uint32_t id, std::shared_
         if (come.index() == 0) co_return;
         const auto& data = std::get<1>(come);
         if (!data || data->empty()) break;
-        while (!self->is_closed() && self->waiting_ >= kUsuallyWaiting)
-            co_await self->changed_.wait();
+        while (!self->is_closed() && self->waiting_ >= kUsuallyWaiting) {
+            if (co_await timeout(kStandstill, wait_for(&self->changed_))) continue;
+            // What nobody takes, and nobody needs any more, holds the connection up for good.
+            if (self->stream_count() == 1 && co_await stream->pipe->has_left()) self->close();
+        }
         if (stream->ended.is_cancelled()) co_return;
         self->send(Command::Data, id, data->data());
     }
