@@ -1,9 +1,11 @@
 #include "transport/upgrade.h"
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
 #include <utility>
 
+#include "async/race.h"
 #include "async/sync.h"
 #include "http/head.h"
 #include "net/prefixed_stream.h"
@@ -12,6 +14,8 @@
 
 namespace torvale {
 namespace {
+
+constexpr auto kAnswerToEnd = std::chrono::seconds(60);
 
 // Plain bytes through a web server, which closes both directions when one has ended.
 class FrontedStream final : public PassingStream {
@@ -69,7 +73,8 @@ class UpgradingStream final : public Stream {
     }
     Task<Result<>> shutdown() override {
         if (!is_asked_) CO_TRY(co_await ask({}));
-        if (request_->is_web_socket()) CO_TRY(co_await finish());
+        // A server that never answers would keep the connection for good.
+        if (request_->is_web_socket()) CO_TRY(co_await timeout(kAnswerToEnd, finish()));
         co_return co_await stream_->shutdown();
     }
 
@@ -112,7 +117,7 @@ class UpgradingStream final : public Stream {
             data = data.subspan(early.size());
             if (data.empty()) co_return Result<>{};
         }
-        if (request_->is_web_socket()) CO_TRY(co_await finish());
+        if (!request_->is_hasty()) CO_TRY(co_await finish());
         co_return co_await stream_->write(data);
     }
     Task<Result<>> write_first(Buffer data) { co_return co_await write_first(data.data()); }

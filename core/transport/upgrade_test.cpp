@@ -147,5 +147,26 @@ TEST(Upgrade, SurvivesAReaderThatGivesUp) {
     }());
 }
 
+TEST(Upgrade, SaysMoreOnlyToAServerThatAnswers) {
+    using namespace std::chrono_literals;
+    const struct {
+        WebSocketSettings settings;
+        bool waits;
+    } cases[] = {
+        {{.max_early_data = 4}, true},
+        {{.max_early_data = 4, .raw_upgrade = true}, true},
+        {{.max_early_data = 4, .raw_upgrade = true, .raw_upgrade_fast_open = true}, false}};
+    for (const auto& [settings, waits] : cases)
+        Runtime(0, Loop::Time::Virtual).run([](const auto* settings, bool waits) -> Task<> {
+            auto [near, far] = make_pipe();
+            const auto request = std::make_shared<UpgradeRequest>(
+                must(UpgradeRequest::make(*settings, "node.test")));
+            const auto stream = must(co_await upgrade(std::move(near), request));
+            must(co_await stream->write(as_bytes("1234")));
+            EXPECT_EQ(bool(co_await timeout(1s, stream->write(as_bytes("5")))), !waits);
+            EXPECT_EQ((co_await race(stream->shutdown(), sleep(2min))).index(), 0u);
+        }(&settings, waits));
+}
+
 }  // namespace
 }  // namespace torvale
