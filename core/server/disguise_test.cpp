@@ -8,6 +8,7 @@
 #include "base/byte_reader.h"
 #include "camouflage/client.h"
 #include "camouflage/cover_visit.h"
+#include "camouflage/shadow_tls.h"
 #include "crypto/replay_filter.h"
 #include "crypto/x25519.h"
 #include "server/testing.h"
@@ -237,6 +238,26 @@ TlsClientOptions node_with(std::optional<JlsOptions> jls, std::optional<ShadowTl
             .hello = find_hello(browser),
             .jls = std::move(jls),
             .shadow_tls = std::move(shadow)};
+}
+
+// Some servers send one in the midst of an answer, ours at its end.
+TEST(ShadowTls, ReadsOnBehindAnAlert) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const ShadowKeys keys("secret", std::vector<uint8_t>(32));
+        auto [server, wire] = make_pipe();
+        auto [line, client] = make_pipe();
+        const auto sender =
+            make_tagged_stream(std::move(server), {keys.of_server(), keys.of_client(), {}}, {});
+        const auto receiver =
+            make_tagged_stream(std::move(client), {keys.of_client(), keys.of_server(), {}}, {});
+        for (const char* text : {"one ", "two"}) {
+            must(co_await sender->write(as_bytes(text)));
+            must(co_await line->write(must(co_await wire->read()).data()));
+            must(co_await line->write(as_bytes(record(21, 26))));
+        }
+        must(co_await line->shutdown());
+        EXPECT_EQ(co_await read_all(receiver.get()), "one two");
+    }());
 }
 
 // Gives what a member and a stranger with another password hear.
