@@ -12,6 +12,7 @@
 #include "platform/file_watch.h"
 #include "platform/home.h"
 #include "tls/certified_key.h"
+#include "tls/client_context.h"
 #include "tls/ech_keys.h"
 #include "tls/library.h"
 #include "tls/self_signed.h"
@@ -80,6 +81,7 @@ Result<Authorities> read_authorities(const std::string& setting, const Home* hom
 
 void ask_for_certificates(SSL_CTX* context, ClientAuth mode, const Authorities& authorities) {
     if (mode == ClientAuth::None) return;
+    take_all_signatures(context);
     const bool is_required = mode == ClientAuth::RequireAny || mode == ClientAuth::RequireAndVerify;
     const int flags = SSL_VERIFY_PEER | (is_required ? SSL_VERIFY_FAIL_IF_NO_PEER_CERT : 0);
     if (mode == ClientAuth::Request || mode == ClientAuth::RequireAny) {

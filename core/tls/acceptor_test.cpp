@@ -102,7 +102,8 @@ Task<std::string> call_from_outside(std::string address, std::string folder, std
 TEST_F(TlsAcceptorTest, AsksStrangersForCertificates) {
     const Identity root({.name = "root", .is_authority = true});
     const Identity server({.issuer = &root});
-    const Identity known({.name = "known", .issuer = &root, .usage = "clientAuth"});
+    const Identity known(
+        {.name = "known", .issuer = &root, .usage = "clientAuth", .curve = NID_secp521r1});
     const Identity unknown({.name = "unknown"});
     folder_.write("root", root.certificate_pem());
     folder_.write("known", known.certificate_pem() + known.key_pem());

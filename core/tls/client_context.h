@@ -10,4 +10,7 @@ namespace torvale {
 // long as the process, and everything that differs between nodes is set on their sessions.
 ssl_ctx_st* client_context(const HelloProfile* hello);
 
+// The peer, at either end, may sign by a key of any kind that can be checked.
+void take_all_signatures(ssl_ctx_st* context);
+
 }  // namespace torvale

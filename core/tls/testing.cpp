@@ -45,7 +45,7 @@ void extend(X509* certificate, int kind, const std::string& value) {
 }  // namespace
 
 Identity::Identity(const Wish& wish) : key(EVP_PKEY_new()), certificate(X509_new()) {
-    const bssl::UniquePtr<EC_KEY> ec(EC_KEY_new_by_curve_name(NID_X9_62_prime256v1));
+    const bssl::UniquePtr<EC_KEY> ec(EC_KEY_new_by_curve_name(wish.curve));
     must_succeed(EC_KEY_generate_key(ec.get()) && EVP_PKEY_set1_EC_KEY(key.get(), ec.get()));
 
     static long serial = 0;

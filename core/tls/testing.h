@@ -1,6 +1,7 @@
 #pragma once
 
 #include <openssl/base.h>
+#include <openssl/nid.h>
 
 #include <chrono>
 #include <memory>
@@ -21,6 +22,7 @@ struct Identity {
         bool is_authority = false;
         std::chrono::days valid_for{30};  // less than 0: it ended so long ago
         const char* usage = nullptr;
+        int curve = NID_X9_62_prime256v1;
     };
     explicit Identity(const Wish& wish);
 
