@@ -1,4 +1,5 @@
 """Nodes of a core, whose servers are other cores."""
+import base64
 import json
 import re
 import socket
@@ -84,6 +85,20 @@ dns:
         port = free_port()
         with udp_echo() as echo, Core(entry(port, self.servers)), socks_association(port) as client:
             check_bursts(client, b"\0\0\0\1\x7f\0\0\1" + echo.to_bytes(2, "big"))
+
+    def test_a_tunnel_that_cannot_reach_a_node_says_so_at_once(self):
+        port, key = free_port(), base64.b64encode(bytes(range(32))).decode()
+        with Core(f"""
+mixed-port: {port}
+proxies:
+  - {{name: tunnel, type: wireguard, server: 127.0.0.1, port: 9, udp: true, ip: 10.0.0.2,
+      private-key: {key}, public-key: {key}}}
+  - {{name: node, type: hysteria2, server: "2001:db8::1", port: 443, password: a, dialer-proxy: tunnel}}
+rules: ["MATCH,node"]
+""") as core:
+            with self.assertRaises(subprocess.CalledProcessError):
+                curl("--proxy", f"socks5h://127.0.0.1:{port}", "http://a.test/")
+            core.wait_for_log("no route inside the tunnel", 1)
 
     def test_nodes_without_a_server_ignore_that_all_are_to_multiplex(self):
         port, names = free_port(), free_port()
