@@ -179,7 +179,8 @@ std::string error_of(const auto& result) {
 
 template <class T>
 Task<> note_error(Task<Result<T>> task, std::string* error) {
-    *error = error_of(co_await std::move(task));
+    const auto result = co_await std::move(task);
+    *error = result ? "none" : result.error().text();
 }
 
 TEST(Mesh, CarriesConnections) {

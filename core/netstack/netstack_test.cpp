@@ -346,7 +346,7 @@ TEST(Netstack, KeepsWhatTheLinkHadNoRoomFor) {
 }
 
 TEST(Netstack, ProbesWithNoMoreThanOnePacketHolds) {
-    constexpr size_t kCrumb = 24, kCount = 3000;
+    constexpr size_t kCrumb = 33, kCount = 3000;
     Wire wire(1);
     auto [near, far] = wire.connect();
     wire.weather.loss = 1;
