@@ -106,12 +106,15 @@ Task<Result<>> RunningProviders::run(Kind kind, std::string name, Change change)
     for (;;) {
         auto outcome = co_await race(change(*provider), applied_()->token.wait());
         if (outcome.index() == 0) co_return std::get<0>(std::move(outcome));
-        const auto next = find_provider(applied_(), kind, name);
-        if (!next || !next->has_source_of(*provider))
-            co_return fail(ErrorKind::Cancelled, "superseded");
-        provider = next;
-        while (provider->is_updating())  // as it looks after its file at first
-            co_await sleep(std::chrono::milliseconds(100));
+        for (;; co_await sleep(std::chrono::milliseconds(100))) {
+            const AppliedProfile* now = applied_();
+            const bool goes_on = now && !now->token.is_cancelled();  // else the core ends
+            const auto next = goes_on ? find_provider(now, kind, name) : nullptr;
+            if (!next || !next->has_source_of(*provider))
+                co_return fail(ErrorKind::Cancelled, "superseded");
+            provider = next;
+            if (!provider->is_updating()) break;  // as it looks after its file at first
+        }
     }
 }
 
