@@ -9,8 +9,8 @@ Result<ValueRange> parse_value_range(std::string_view text, ValueRange fallback)
     const std::string_view trimmed = trim(text);
     if (trimmed.empty()) return fallback;
     const auto ends = split_once(trimmed, "-").value_or(std::pair{trimmed, trimmed});
-    const auto low = parse_written_number<uint64_t>(ends.first);
-    const auto high = parse_written_number<uint64_t>(ends.second);
+    const auto low = parse_written_number<uint64_t>(trim(ends.first));
+    const auto high = parse_written_number<uint64_t>(trim(ends.second));
     if (!low || !high || *low > *high)
         return fail(ErrorKind::InvalidInput, "invalid range: " + std::string(text));
     return ValueRange{*low, *high};

@@ -74,6 +74,7 @@ TEST(Tls, JudgesServersByTheirCertificates) {
     const Identity for_clients({.issuer = &root, .usage = "clientAuth"});
     const Identity address({.name = "192.0.2.1", .issuer = &root});
     const Identity not_an_authority({.issuer = &good});
+    const Identity wildcard({.name = "*.site.test", .issuer = &root});
 
     using Chain = std::vector<const Identity*>;
     const Chain whole = {&good, &middle};
@@ -115,6 +116,8 @@ TEST(Tls, JudgesServersByTheirCertificates) {
         {"name from the options", whole, {.server_name = "example.test"}, "", "other.test"},
         {"for clients only", {&for_clients}, {}, "certificate verify failed"},
         {"issued by a server", {&not_an_authority, &good, &middle}, {}, "verify failed"},
+        {"wildcard for an underscore", {&wildcard}, {}, "", "a_b.Site.test"},
+        {"wildcard for two labels", {&wildcard}, {}, "made out to", "a_b.c.site.test"},
         {"address", {&address}, {}, "", "[192.0.2.1]"},
         {"another address", {&address}, {}, "made out to 192.0.2.1, not to", "192.0.2.2"},
         {"no name", whole, {}, "invalid TLS server name ", "[]"},

@@ -242,9 +242,9 @@ TEST(ReadNode, SaysWhatIsWrongWithOptionsOfAKind) {
          "amnezia-wg-option.jmax: counts as 1280: 1281 is out of bounds"},
         {"wireguard", "amnezia-wg-option: {jmin: 1281, jmax: 65534}", ""},
         {"vless",
-         "network: xhttp, xhttp-opts: {x-padding-bytes: 1-900000000, session-length: 16, "
+         "network: xhttp, xhttp-opts: {x-padding-bytes: 1 - 900000000, session-length: 16, "
          "sc-max-each-post-bytes: abc}",
-         "xhttp-opts.x-padding-bytes: counts as 1-16384: 1-900000000 is out of bounds"},
+         "xhttp-opts.x-padding-bytes: counts as 1-16384: 1 - 900000000 is out of bounds"},
         {"masque", "dns: [1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1]",
          "dns: has 17 entries, of which 16 count"},
     };

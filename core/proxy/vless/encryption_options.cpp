@@ -69,7 +69,9 @@ Result<Parts> parse_parts(std::string_view text, std::string_view what) {
     Parts parts{.look = TRY(parse_look(words[1])), .tickets = words[2]};
     for (std::string_view word : std::span(words).subspan(3)) {
         if (word.size() >= kShortestKey) {
-            auto key = from_base64(word, Base64::UrlSafe, Base64Form::Unpadded);
+            std::string text(word);
+            std::erase_if(text, [](char c) { return c == '\r' || c == '\n'; });
+            auto key = from_base64(text, Base64::UrlSafe, Base64Form::Unpadded);
             if (!key) return encryption_error(key.error().text());
             parts.keys.push_back(std::move(*key));
         } else if (!word.empty()) {

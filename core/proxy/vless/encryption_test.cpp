@@ -161,6 +161,8 @@ TEST(VlessEncryption, RefusesWrongTexts) {
         EXPECT_EQ(ClientEncryption::parse(text).error().text(), "VLESS encryption: " + fault)
             << text;
     EXPECT_TRUE(ClientEncryption::parse("mlkem768x25519plus.native.1rtt.100-111-1111-7" + key));
+    EXPECT_TRUE(ClientEncryption::parse("mlkem768x25519plus.native.1rtt" + key.substr(0, 30) +
+                                        "\r\n" + key.substr(30) + "\n"));
 }
 
 }  // namespace
