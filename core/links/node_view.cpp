@@ -38,6 +38,11 @@ NodeView NodeView::block(std::string_view key) const {
     return NodeView(value && value->mapping() ? *value->mapping() : kNone);
 }
 
+bool hides_behind_site(const NodeView& node) {
+    return !node.block("jls-opts").mapping().empty() ||
+           !node.block("shadow-tls-opts").mapping().empty();
+}
+
 std::string write_address(const NodeView& node) {
     return bracket_host(node.text("server")) + ":" + node.text("port");
 }

@@ -28,6 +28,10 @@ class NodeView {
     const YamlMapping* mapping_;
 };
 
+// Whether the server hides behind another site by what no link can say. A node without that would
+// give its login to the site.
+bool hides_behind_site(const NodeView& node);
+
 std::string write_address(const NodeView& node);  // the server and its port
 
 // A link with the node's address and name. `user_info` has to be escaped already.

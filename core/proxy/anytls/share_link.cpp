@@ -23,6 +23,7 @@ Result<> decode_anytls_link(std::string_view link, LinkNodes& nodes) {
 }
 
 std::string encode_anytls_link(const NodeView& node) {
+    if (hides_behind_site(node)) return "";
     LinkParameters parameters;
     add_if_given(parameters, "sni", node.text("sni"));
     if (node.flag("skip-cert-verify")) parameters["insecure"] = "1";

@@ -39,6 +39,7 @@ Result<> decode_trojan_link(std::string_view link, LinkNodes& nodes) {
 }
 
 std::string encode_trojan_link(const NodeView& node) {
+    if (hides_behind_site(node)) return "";
     LinkParameters parameters;
     if (node.flag("skip-cert-verify")) parameters["allowInsecure"] = "1";
     const std::string network = link_network(node);

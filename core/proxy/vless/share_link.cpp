@@ -16,6 +16,7 @@ Result<> decode_vless_link(std::string_view link, LinkNodes& nodes) {
 }
 
 std::string encode_vless_link(const NodeView& node) {
+    if (hides_behind_site(node)) return "";
     LinkParameters parameters = write_stream_parameters(node);
     for (auto key : {"flow", "encryption"})
         add_if_given(parameters, key, node.text(key));

@@ -207,6 +207,7 @@ Result<> decode_vmess_link(std::string_view link, LinkNodes& nodes) {
 }
 
 std::string encode_vmess_link(const NodeView& node) {
+    if (hides_behind_site(node)) return "";
     if (!is_one_of(node.text("alterid"), {"", "0"})) return encode_json(node);
     LinkParameters parameters = write_stream_parameters(node);
     if (std::string cipher = node.text("cipher"); cipher != "auto")
