@@ -117,7 +117,7 @@ rules: ["MATCH,node"]
                              (b"\2\0\0\0", "gost relay bad version: 2")):
             self.answer = answer
             with connect(port, 9) as client:
-                self.assertEqual(receive(client, 1), b"")
+                self.assertRaises(ConnectionResetError, client.recv, 1)
             core.wait_for_log(text)
         self.assertEqual(set(self.requests), {(1, b"\4\0\2\0\0")})
 
