@@ -36,6 +36,7 @@ struct Relay {
     RelayResult result;
     uint64_t answered = 0;  // how much of the upload came before the last bytes of the download
     bool goes_on_in_tls = false;  // the upload, after that
+    Clock::duration patience{};   // with a silent destination; 0: the client hasn't ended yet
     Leaves leaves_loop = Leaves::Soon;
     bool is_leaving = false;
     WaitList remote_ended;
@@ -169,13 +170,14 @@ Task<Result<Step>> push_head(Flow flow) {
 // a question.
 Task<> hear_remote_out(Flow flow) {
     constexpr size_t kGoodbye = 100;
-    const Relay& relay = flow.relay();
+    Relay& relay = flow.relay();
     const uint64_t last_words = relay.result.upload - relay.answered;
     const bool is_answered =
         relay.answered > 0 && (last_words == 0 || (relay.goes_on_in_tls && last_words <= kGoodbye));
-    const auto silence = is_answered ? 2s : 60s;
+    // On the next loop it would look as if the answer had been there before.
+    if (relay.patience == 0s) relay.patience = is_answered ? 2s : 60s;
     uint64_t heard = relay.result.download;
-    auto until = Clock::now() + silence;
+    auto until = Clock::now() + relay.patience;
     // A socket that is being closed looks open for another moment.
     for (Clock::duration pause = 10ms; !co_await flow.from().has_left();
          pause = std::min<Clock::duration>(2 * pause, 1s)) {
@@ -184,9 +186,10 @@ Task<> hear_remote_out(Flow flow) {
                 co_await flow.relay().remote_ended.wait();
         }(flow));
         if (flow.has_remote_ended()) co_return;
-        if (heard != relay.result.download) until = Clock::now() + silence;
-        if (Clock::now() >= until) co_return;
+        if (Clock::now() < until) continue;
+        if (heard == relay.result.download) co_return;
         heard = relay.result.download;
+        until = Clock::now() + relay.patience;
     }
 }
 

@@ -322,10 +322,13 @@ struct BehindFraming {
 TEST(RelayOfFramings, DoesNotWaitForASilentDestinationForEver) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         BehindFraming ends;
-        must(co_await ends.client->shutdown());
+        co_await say_and_shut(ends.client.get(), "question");
+        EXPECT_EQ(co_await read_all(ends.remote.get(), 8), "question");
         co_await sleep(50s);
-        must(co_await ends.remote->write(as_bytes("still here")));
-        EXPECT_EQ(co_await read_all(ends.client.get(), 10), "still here");
+        for (int i = 0; i < 50; ++i) {  // after so many, a relay looks for another loop
+            must(co_await ends.remote->write(as_bytes("still here")));
+            EXPECT_EQ(co_await read_all(ends.client.get(), 10), "still here");
+        }
         EXPECT_FALSE(co_await timeout(50s, ends.remote->read()));
         EXPECT_TRUE(co_await timeout(100s, ends.remote->read()));
     }());
