@@ -118,14 +118,16 @@ void UdpNat::handle(const ConnectionStart& start, Interceptor* interceptor, cons
     for (std::span<Datagram> left = batch; !left.empty();) {
         const std::span<Datagram> run = take_run(left);
         UdpSession* session = sessions_.find({client, run[0].peer});
+        std::string name;  // only the first datagrams tell it
         if (session && is_left_behind(start, *session)) {
+            name = session->grouped->metadata.sniff_host;
             drop(*session, End::Core);
             session = nullptr;
         }
         if (session)
             pass_on(*session, client, run);
         else
-            begin(start, interceptor, client, run);
+            begin(start, interceptor, client, run, std::move(name));
     }
 }
 
@@ -147,7 +149,7 @@ bool UdpNat::is_left_behind(const ConnectionStart& start, UdpSession& session) c
 }
 
 void UdpNat::begin(const ConnectionStart& start, Interceptor* interceptor, const UdpClient& client,
-                   std::span<Datagram> first) {
+                   std::span<Datagram> first, std::string name) {
     UdpNatKey key(client, first[0].peer);
     auto entry = std::make_shared<ConnectionEntry>(
         InboundRequest{.inbound = client.inbound,
@@ -174,8 +176,11 @@ void UdpNat::begin(const ConnectionStart& start, Interceptor* interceptor, const
     auto session = std::make_shared<UdpSession>(std::move(key), DatagramQueue(space_),
                                                 start.all_closed.child(),
                                                 client.inbound->kind == InboundKind::Tun);
-    if (const auto& sniffer = start.snapshot->sniffer; sniffer && sniffer->wants_quic(metadata))
+    if (const auto& sniffer = start.snapshot->sniffer; sniffer && sniffer->wants_quic(metadata)) {
         session->search = std::make_unique<QuicSearch>(space_);
+        session->search->is_over = !name.empty();
+        session->search->name = std::move(name);
+    }
     sessions_.add(session);
     if (!std::exchange(is_swept_, true)) scope_.spawn_until_cancelled(sweep(weak_from_this()));
     pass_on(*session, client, first);

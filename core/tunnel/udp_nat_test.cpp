@@ -207,6 +207,36 @@ TEST(UdpNat, LeavesANodeThatAnswersNoMoreOnceItsGroupHasMovedOn) {
     });
 }
 
+TEST(UdpNat, KeepsTheNameThatAFlowBeganWith) {
+    with_tunnel([](TestTunnel* test, FakeOutbound* direct) -> Task<> {
+        test->snapshot->sniffer = std::make_shared<Sniffer>(
+            SniffSettings{.quic = {{{{443, 443}}}}, .parse_pure_ip = true});
+        test->rules->rules.assign(9, [](const RuleMatchInput& flow) -> RuleVerdict {
+            if (flow.host != "a.example") return NoMatch{};
+            return RuleMatch{{true, 0, "Domain", "a.example"}, "GROUP"};
+        });
+        FakeOutbound& alive = test->outbounds->add("ALIVE", nullptr);
+        FakeOutbound& dead = test->outbounds->add("DEAD", nullptr);
+        const auto choose = [&](const char* node) {
+            Route route = std::get<Route>(test->outbounds->targets.at(node));
+            route.chain.push_back("GROUP");
+            test->outbounds->targets["GROUP"] = std::move(route);
+        };
+        choose("DEAD");
+        Client client;
+        const std::string hello = client_hello("a.example").substr(5);
+        client.send(*test, at("192.0.2.9"),
+                    {quic_packet(kQuicVersions[0], crypto_frame(0, hello))});
+        co_await sleep(1s);
+        dead.silent = {*IpAddress::parse("192.0.2.9")};
+        choose("ALIVE");
+        for (int i = 0; i < 20; ++i, co_await sleep(1s))
+            client.send(*test, at("192.0.2.9"), {"more"});
+        EXPECT_EQ(alive.dialed.size(), 1u);
+        EXPECT_EQ(direct->dialed.size(), 0u);
+    });
+}
+
 TEST(UdpNat, BeginsAnewAfterAllWasClosedAsItBegan) {
     with_tunnel([](TestTunnel* test, FakeOutbound*) -> Task<> {
         Client client;
