@@ -119,8 +119,8 @@ void UdpNat::handle(const ConnectionStart& start, Interceptor* interceptor, cons
         const std::span<Datagram> run = take_run(left);
         UdpSession* session = sessions_.find({client, run[0].peer});
         std::string name;  // only the first datagrams tell it
-        if (session && is_left_behind(start, *session)) {
-            name = session->grouped->metadata.sniff_host;
+        if (session && is_left_behind(start, client, *session)) {
+            if (session->grouped->is_sniffed) name = session->grouped->host;
             drop(*session, End::Core);
             session = nullptr;
         }
@@ -134,14 +134,17 @@ void UdpNat::handle(const ConnectionStart& start, Interceptor* interceptor, cons
 // Whether a flow would get answers again if it began anew: it had some, and has sent in vain for a
 // while in which its group used another node. An outage mustn't count, nor a sign of life now and
 // then that nobody answers.
-bool UdpNat::is_left_behind(const ConnectionStart& start, UdpSession& session) const {
+bool UdpNat::is_left_behind(const ConnectionStart& start, const UdpClient& client,
+                            UdpSession& session) const {
     if (!session.grouped || !session.has_answers || !session.unanswered) return false;
     const auto now = Clock::now();
     if (now - session.used > kPauseInSending) session.left_behind.reset();
     if (now - std::max(*session.unanswered, session.looked) < 1s) return false;
     session.looked = now;
-    const ConnectionEntry& entry = *session.grouped;
-    if (!start.snapshot->outbounds->has_moved_on(entry.decision.route, flow_of(entry.metadata)))
+    const GroupedFlow& flow = *session.grouped;
+    const FlowKey key{flow.host, flow.destination_ip, session.key.destination.port(),
+                      client.source.ip, client.inbound->user};
+    if (!start.snapshot->outbounds->has_moved_on(flow.way, key))
         session.left_behind.reset();
     else if (!session.left_behind)
         session.left_behind = now;
@@ -262,7 +265,10 @@ Task<Result<>> UdpNat::connect(const ConnectionStart* start, std::shared_ptr<Con
     session->remote = link->remotes.emplace(*remote, session);
     if (to.domain()) link->named.emplace(to.port(), session);
     session->link = std::move(link);
-    if (entry->decision.route.chain.size() > 1) session->grouped = entry;
+    const Metadata& known = entry->metadata;
+    if (const Route& way = entry->decision.route; way.chain.size() > 1)
+        session->grouped = std::make_unique<const GroupedFlow>(
+            way, known.best_host(), !known.sniff_host.empty(), known.destination_ip);
     DatagramBatch waiting = session->waiting.take().batch;
     pass_on(*session, *client, waiting);
     co_return Result<>{};

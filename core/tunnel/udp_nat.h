@@ -41,7 +41,8 @@ class UdpNat : public std::enable_shared_from_this<UdpNat> {
 
     void begin(const ConnectionStart& start, Interceptor* interceptor, const UdpClient& client,
                std::span<Datagram> first, std::string name);  // empty: not known yet
-    bool is_left_behind(const ConnectionStart& start, UdpSession& session) const;
+    bool is_left_behind(const ConnectionStart& start, const UdpClient& client,
+                        UdpSession& session) const;
     void pass_on(UdpSession& session, const UdpClient& client, std::span<Datagram> run);
     void drop(UdpSession& session, End why);
     void close(UdpLink& link, End why);
