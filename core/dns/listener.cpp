@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "async/race.h"
+#include "dns/message.h"
 #include "dns/stream_message.h"
 #include "net/accept.h"
 #include "options/bind_address.h"
@@ -71,7 +72,27 @@ Task<> serve_udp(std::shared_ptr<UdpService> service, TaskScope scope) {
     }
 }
 
+struct TimelyAnswers final : DnsWireHandler {
+    const std::shared_ptr<DnsWireHandler> answers;
+
+    explicit TimelyAnswers(std::shared_ptr<DnsWireHandler> a) : answers(std::move(a)) {}
+
+    Task<Result<std::vector<uint8_t>>> answer(std::vector<uint8_t> query, Network transport,
+                                              Asker asker) override {
+        auto response = co_await timeout(5s, answers->answer(query, transport, std::move(asker)));
+        if (response || response.error().kind == ErrorKind::InvalidInput)  // no query at all
+            co_return response;
+        dns::Message failure = dns::respond(CO_TRY(dns::decode(query)), dns::Code::ServerFailure);
+        failure.recursion_available = true;
+        co_return dns::encode(failure);
+    }
+};
+
 }  // namespace
+
+std::shared_ptr<DnsWireHandler> in_time(std::shared_ptr<DnsWireHandler> answers) {
+    return std::make_shared<TimelyAnswers>(std::move(answers));
+}
 
 Task<> serve_dns(std::unique_ptr<Stream> stream, std::shared_ptr<DnsWireHandler> answers,
                  QueryLimits limits, Asker asker) {

@@ -34,6 +34,9 @@ class DnsListener {
     std::unique_ptr<TcpListener> tcp_;
 };
 
+// The same answers, and a SERVFAIL where there is none after 5 s.
+std::shared_ptr<DnsWireHandler> in_time(std::shared_ptr<DnsWireHandler> answers);
+
 // What one connection with queries may take.
 struct QueryLimits {
     std::chrono::seconds first_query;

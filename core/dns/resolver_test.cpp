@@ -333,6 +333,10 @@ TEST(Servers, MayKnowDifferentNames) {
         EXPECT_EQ(Clock::now() - start, 5s);
         second->delay = {};
         EXPECT_TRUE(co_await finds_it());
+        resolver->clear();
+        for (const auto& upstream : {first, second})
+            upstream->says({}, Code::Refused);
+        EXPECT_EQ((co_await finds_it()).error().text(), "no IP found for a.test");
     }());
 }
 

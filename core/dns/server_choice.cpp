@@ -28,7 +28,8 @@ Task<Result<GroupAnswer>> first_good(const UpstreamGroup* group, Answers* answer
                                      bool needs_address, Second* second) {
     for (size_t left = group->size(); left; --left) {
         auto [number, answer] = co_await answers->next();
-        if (answer && answer->code != Code::ServerFailure && answer->code != Code::Refused) {
+        if (answer && (needs_address ||
+                       (answer->code != Code::ServerFailure && answer->code != Code::Refused))) {
             GroupAnswer good{std::move(*answer), (*group)[number]->name()};
             if (!needs_address || !addresses_in(good.message.answers).empty()) co_return good;
             second->without_address = std::move(good);

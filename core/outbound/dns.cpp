@@ -1,7 +1,6 @@
 #include "outbound/dns.h"
 
 #include <algorithm>
-#include <chrono>
 #include <deque>
 #include <utility>
 #include <vector>
@@ -11,14 +10,11 @@
 #include "async/task_set.h"
 #include "async/wait_for.h"
 #include "dial/host_resolver.h"
-#include "dns/message.h"
+#include "dns/listener.h"
 
 namespace torvale {
 namespace {
 
-using namespace std::chrono_literals;
-
-constexpr auto kPatience = 5s;
 constexpr size_t kLongestQuery = 2048;  // in a datagram
 
 // Who answers, and on whose behalf they are asked.
@@ -29,18 +25,13 @@ struct Answerer {
     static Result<Answerer> of(const DialContext& context) {
         if (!context.services->dns_messages)
             return fail(ErrorKind::Unsupported, "the resolver does not answer DNS messages");
-        return Answerer{context.services->dns_messages, {.chain = context.chain}};
+        return Answerer{in_time(context.services->dns_messages), {.chain = context.chain}};
     }
 
     // Empty when there is nothing to say.
     Task<std::vector<uint8_t>> answer(std::vector<uint8_t> query, Network transport) const {
-        auto response = co_await timeout(kPatience, handler->answer(query, transport, asker));
-        if (response) co_return std::move(*response);
-        const auto asked = dns::decode(query);
-        if (!asked) co_return std::vector<uint8_t>();
-        dns::Message failure = dns::respond(*asked, dns::Code::ServerFailure);
-        failure.recursion_available = true;
-        co_return dns::encode(failure);
+        co_return (co_await handler->answer(std::move(query), transport, asker))
+            .value_or(std::vector<uint8_t>());
     }
 };
 

@@ -67,7 +67,7 @@ PacketDriver::PacketDriver(std::unique_ptr<TunDevice> device, Settings settings,
       settings_(std::move(settings)),
       scope_(std::move(scope)),
       tunnel_(std::move(tunnel)),
-      dns_(std::move(dns)),
+      dns_(in_time(std::move(dns))),
       inbound_(std::make_shared<const InboundInfo>(InboundKind::Tun, "DEFAULT-TUN")),
       stack_(settings_.stack, *device_, *this),
       server_(stack_) {}
