@@ -35,6 +35,7 @@ Result<ConnectionGuard> ConnectionTable::add(std::shared_ptr<ConnectionEntry> en
     assert(scope_.loop().is_here());
     if (all_closed.is_cancelled())
         return fail(ErrorKind::Cancelled, "every connection was closed while this one was dialing");
+    entry->entered = Clock::wall();
     entry->closed = all_closed_.child();
     entry->meter_ = meter_;
     entry->is_direct_ = is_direct_kind(entry->decision.route.outbound->node_info().kind);
@@ -152,6 +153,7 @@ void ConnectionTable::observe(std::shared_ptr<ConnectionObserver> observer, bool
 }
 
 void ConnectionTable::report_failure(std::shared_ptr<ConnectionEntry> entry) {
+    entry->entered = Clock::wall();
     entry->finish(ConnectionEnd::Reason::Failed);
     entry->closed.cancel();
     if (observer_) observer_->connection_failed(entry);

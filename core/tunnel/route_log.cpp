@@ -32,9 +32,11 @@ std::string_view network_word(const Metadata& metadata) {
 }
 
 void log_route(const RouteDecision& decision, const Metadata& metadata, TunnelMode mode) {
-    // Each question of the core to a DNS server is a flow of its own.
-    const bool is_question = metadata.is_dns_question() ||
-                             (metadata.is_inner() && metadata.request.network == Network::Udp);
+    // Each question of the core by UDP is a flow of its own. It goes over TCP where the way carries
+    // no datagrams.
+    const bool is_question =
+        metadata.is_inner() && (metadata.request.network == Network::Udp ||
+                                (metadata.destination_port == 53 && !decision.route.udp));
     if (!Log::wants(is_question ? LogLevel::Debug : LogLevel::Info)) return;
     const std::string chain = chain_text(decision.route.chain);
     std::string why;

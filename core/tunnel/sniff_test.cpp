@@ -208,6 +208,8 @@ TEST(Sniffer, ChoosesAndAppliesAsSet) {
         EXPECT_EQ(co_await sniff(&sniffer, at("10.0.0.1", 443), tls), "/a.example");
         EXPECT_EQ(co_await sniff(&sniffer, at("10.0.0.1", 443), tls, true), "a.example/a.example");
         EXPECT_EQ(co_await sniff(&sniffer, at("10.0.0.1", 443), http), "a.example/a.example");
+        EXPECT_EQ(co_await sniff(&sniffer, at("10.0.0.1", 443), client_hello("a-.example")),
+                  "/a-.example");
         EXPECT_EQ(co_await sniff(&sniffer, at("10.0.0.1", 81), http), "nothing");
         EXPECT_EQ(co_await sniff(&sniffer, at("10.0.0.9", 80), http), "nothing");
         EXPECT_EQ(co_await sniff(&sniffer, DomainAddress{"b.example", 80}, http), "nothing");

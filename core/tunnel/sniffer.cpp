@@ -149,7 +149,10 @@ bool Sniffer::apply_quic(std::string name, Metadata& metadata) const {
 }
 
 bool Sniffer::apply(std::string name, bool replaces, Metadata& metadata) const {
-    if (!is_host_name(name)) return false;  // clients also send addresses, or nonsense
+    // Clients also send addresses, or nonsense, and names with hyphens where none belong.
+    std::string without_hyphens = name;
+    std::ranges::replace(without_hyphens, '-', '_');
+    if (!is_host_name(without_hyphens)) return false;
     if (matches_any(settings_.skip_domain, normalize_domain_name(name))) {
         log_debug("[Sniffer] skip sni host={}", name);
         return false;

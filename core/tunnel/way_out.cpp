@@ -115,8 +115,10 @@ Task<Result<DialTarget>> find_target(DialJob job) {
 
     const Asker asker{
         ResolvePurpose::Direct, {}, job.asked ? job.asked->chain : nullptr, metadata.trace};
+    metadata.trace->mark(ConnectionPhase::DnsStart);
     target.resolved = std::make_shared<const ResolvedAddresses>(
         CO_TRY(co_await resolver->resolve_host(host, node.ip_version, asker)));
+    metadata.trace->mark(ConnectionPhase::DnsEnd);
     const DialPlan plan =
         CO_TRY(plan_dial(*target.resolved, host, node.ip_version, snapshot.dial_services->ipv6));
     if (is_mesh_name)
