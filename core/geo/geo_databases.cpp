@@ -133,7 +133,9 @@ Result<std::shared_ptr<const GeoSite>> GeoDatabases::geosite(std::string_view te
 }
 
 Result<> GeoDatabases::reload(GeoKind kind) {
-    return replace(kind, TRY(open(kind)).file, [] { return Result<>(); });
+    const auto replaced = replace(kind, TRY(open(kind)).file, [] { return Result<>(); });
+    if (!replaced && kind != GeoKind::GeoSite) return unusable(kind, replaced.error());
+    return replaced;
 }
 
 bool GeoDatabases::follow_file(GeoKind kind) {
@@ -166,9 +168,9 @@ Result<> GeoDatabases::put_to_use(GeoKind kind, const OwnedFd& file,
     if (kind == GeoKind::GeoSite) return replace_geosite(file, accept);
     lseek(file.get(), 0, SEEK_SET);
     auto content = read_all(file, kLongestFile);
-    if (!content) return unusable(kind, content.error());
+    if (!content) return fail(content.error());
     auto install = [&](auto database, auto& slot) -> Result<> {
-        if (!database) return unusable(kind, database.error());
+        if (!database) return fail(database.error());
         TRY(accept());
         using Database = std::remove_cvref_t<decltype(*database)>;
         slot.replace(std::make_shared<const Database>(std::move(*database)));

@@ -31,7 +31,7 @@ Result<Route> route_through(OutboundRegistry& outbounds, const std::string& name
     if (std::holds_alternative<UnknownTarget>(found))
         return fail(refuse_dial(DialRefusal::Reason::UnknownNode, name));
     const auto* error = std::get_if<Error>(&found);
-    if (error && error->kind == ErrorKind::Unsupported)
+    if (error && error->kind == ErrorKind::Unsupported && !outbounds.contains(name))
         return fail(refuse_dial(DialRefusal::Reason::QuarantinedNode, name));
     return fail(ErrorKind::Other, name + " cannot be dialed");
 }

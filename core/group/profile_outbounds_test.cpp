@@ -819,12 +819,14 @@ TEST(SmartGroup, LearnsWhatAMemberDoesNotReach) {
 TEST(NamedDialer, RefusesWhatCantBeDialed) {
     Runtime().run([]() -> Task<> {
         auto all = build({.set_aside = {{"exotic", "warp", "unknown type"}},
-                          .groups = {group("tcp", Kind::Select, {"DIRECT"})}});
+                          .groups = {group("tcp", Kind::Select, {"DIRECT"}),
+                                     group("none", Kind::Select, {"exotic"})}});
         NamedDialer dialer(all, nullptr);
         const Address to = DomainAddress{"a.test", 80};
         const std::pair<const char*, const char*> cases[] = {
             {"exotic", "proxy exotic is not supported by this core"},
             {"PASS", "PASS cannot be dialed"},
+            {"none", "none cannot be dialed"},
             {"gone", "proxy gone not found"},
         };
         for (const auto& [name, expected] : cases)

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/text.h"
+
 namespace torvale::http {
 namespace {
 
@@ -87,7 +89,8 @@ std::string_view reason_of(uint16_t status) {
 
 Result<> expect_success(uint16_t status) {
     if (status / 100 == 2) return {};
-    return fail(ErrorKind::Other, fmt::format("{} {}", status, reason_of(status)));
+    return fail(ErrorKind::Other,
+                std::string(trim(fmt::format("{} {}", status, reason_of(status)))));
 }
 
 }  // namespace torvale::http

@@ -403,6 +403,10 @@ TEST(SettingsOverlay, TakesSettingsFromOneTextAndNodesFromTheOther) {
               "rules[2] [MATCH,x] error: proxy [x] not found @5");
     EXPECT_EQ(show(merge_settings_overlay("rules: [a]", "rules: {a: 1}").error()),
               "rules must be a list");
+    EXPECT_EQ(show(merge_settings_overlay("", R"({"a":1,"a":2})").error()),
+              "yaml: line 1: mapping key already defined @1");
+    document = merge_settings_overlay("", R"({"secret":123456789012345678901234})");
+    EXPECT_EQ(to_json(document->root), R"({"secret":"123456789012345678901234","rules":null})");
     const std::string long_key(2000, 'k');
     document = merge_settings_overlay(
         "", R"({"rules":["MATCH,\ud83d\ude00",1],")" + long_key + R"(":null})");

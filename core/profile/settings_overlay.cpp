@@ -63,8 +63,10 @@ YamlDocument merge(YamlDocument profile, YamlDocument overlay) {
 
 // Callers write JSON, whose escapes and long keys YAML readers don't all take.
 Result<YamlDocument> load_overlay(std::string_view text) {
+    auto read = load_yaml_file(text);
+    if (read || read.error().text().contains("mapping key already defined")) return read;
     const auto json = from_json(text);
-    if (!json || !json->mapping()) return load_yaml_file(text);
+    if (!json || !json->mapping()) return read;
     return load_yaml_file(write_yaml(*json->mapping()));
 }
 

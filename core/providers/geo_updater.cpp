@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "async/runtime.h"
+#include "base/byte_budget.h"
 #include "base/clock.h"
 #include "base/text.h"
 #include "http/status.h"
@@ -20,8 +21,12 @@ using FileTime = std::optional<std::chrono::system_clock::time_point>;
 constexpr uint64_t kLongestFile = 128 << 20;
 constexpr std::array kKinds = {GeoKind::Country, GeoKind::Asn, GeoKind::GeoSite};
 
+std::string_view short_name_of(GeoKind kind) {
+    return kind == GeoKind::GeoSite ? "GeoSite" : name_of(kind);
+}
+
 std::string title_of(GeoKind kind) {
-    return fmt::format("{} database file", kind == GeoKind::GeoSite ? "GeoSite" : name_of(kind));
+    return fmt::format("{} database file", short_name_of(kind));
 }
 
 FileTime time_of(GeoKind kind, const GeoDatabases& geo, const Home& home) {
@@ -41,13 +46,16 @@ Result<bool> put_to_use(GeoKind kind, const StagedFile& staged, FileTime old_tim
 
     const HomePath path = geo.path(kind);
     const bool was_behind = geo.follow_file(kind);
-    const auto is_same = staged.confirm(home, path);
+    const auto is_same = [&]() -> Result<bool> {
+        TRY(ByteBudget(kLongestFile).spend(TRY(home.inspect(path)).size));
+        return staged.confirm(home, path);
+    }();
     if (is_same && *is_same) {
         geo.note_file(kind);
         return was_behind;
     }
     if (!is_same && is_same.error().kind != ErrorKind::NotFound)
-        log_warning("[GEO] existing {} unreadable or over limit: {}", title,
+        log_warning("[GEO] existing {} unreadable or over limit: {}", short_name_of(kind),
                     is_same.error().text());
 
     const char* failing = "invalid ";
@@ -99,7 +107,7 @@ bool GeoUpdater::start(GeoKind kind) {
     return true;
 }
 
-Task<Result<>> GeoUpdater::mend(GeoDatabaseFault fault, GeoUrls urls) {
+Task<Result<>> GeoUpdater::mend(GeoDatabaseFault fault, GeoUrls urls, std::string_view invalid) {
     const auto self = shared_from_this();
     const size_t index = size_t(fault.kind);
     const uint64_t version = versions_[index];
@@ -108,7 +116,7 @@ Task<Result<>> GeoUpdater::mend(GeoDatabaseFault fault, GeoUrls urls) {
     if (fault.is_missing)
         log_info("Can't find {}, start download", label_of(fault.kind));
     else
-        log_warning("{} invalid, download a replacement", label_of(fault.kind));
+        log_warning("{} {}, download a replacement", label_of(fault.kind), invalid);
     CO_TRY(
         co_await update(fault.kind, urls.*url_of(fault.kind), std::string(label_of(fault.kind))));
     co_return Result<>{};
@@ -187,7 +195,7 @@ Task<> GeoUpdater::update_used() {
 Task<Result<>> GeoRepair::mend(Error error) {
     const auto* fault = error.find<GeoDatabaseFault>();
     if (!fault || !mended_.emplace(fault->kind, fault->is_missing).second) co_return fail(error);
-    co_return co_await updater_->mend(*fault, urls_);
+    co_return co_await updater_->mend(*fault, urls_, " invalid");
 }
 
 }  // namespace torvale

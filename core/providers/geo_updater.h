@@ -35,7 +35,7 @@ class GeoUpdater : public std::enable_shared_from_this<GeoUpdater> {
     bool start(GeoKind kind);
 
     // For somebody who can't go on without the database, or not with the one that is there.
-    Task<Result<>> mend(GeoDatabaseFault fault, GeoUrls urls);
+    Task<Result<>> mend(GeoDatabaseFault fault, GeoUrls urls, std::string_view invalid = "invalid");
 
     // Until there is a database of this kind.
     Task<> provide(GeoKind kind);

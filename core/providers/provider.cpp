@@ -221,9 +221,12 @@ Task<> Provider::keep_fetching() {
     const bool is_stale = interval > 0s && age > interval;
     if (is_stale)
         log_warning("[Provider] {} not updated for a long time, force refresh", source_.name);
+    const bool is_proxy = source_.kind == ResourceKind::ProxyProvider;
     Clock::duration wait = interval - std::min(age, interval);
     if (!updated_at_ || is_stale || is_from_elsewhere())
-        wait = co_await run(pull(), !updated_at_) ? interval : retry_delay(0, longest_pause);
+        wait = co_await run(pull(), !updated_at_ || (is_stale && is_proxy))
+                   ? interval
+                   : retry_delay(0, longest_pause);
     for (uint32_t failures = 0; interval > 0s || is_from_elsewhere();) {
         co_await wait_long(wait);
         failures = co_await update() ? 0 : failures + 1;

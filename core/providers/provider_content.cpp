@@ -159,7 +159,10 @@ Result<HomePath> subscription_file_of(const HomePath& path, const Home& home) {
 Result<std::optional<HomePath>> file_of(const ProxyProviderConfig& config, const Home& home) {
     if (std::holds_alternative<ProxyProviderConfig::Inline>(config.source)) return std::nullopt;
     auto path = RuleSetCache::resolve_beside(home, path_of(config));
-    if (!path) return fail(refuse(config, path.error()));
+    if (!path)
+        return fail(refuse(
+            config,
+            Error(path.error().kind, fmt::format("{}: {}", path.error().text(), path_of(config)))));
     return *std::move(path);
 }
 

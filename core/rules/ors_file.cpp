@@ -87,6 +87,8 @@ Result<std::string> decompress(std::string_view file, uint64_t limit) {
         left = ZSTD_decompressStream(context.get(), &out, &in);
         if (ZSTD_getErrorCode(left) == ZSTD_error_checksum_wrong)
             return invalid("zstd content checksum mismatch");
+        if (ZSTD_getErrorCode(left) == ZSTD_error_frameParameter_unsupported)
+            return invalid("zstd frame reserved bit set");
         if (ZSTD_isError(left)) return invalid(ZSTD_getErrorName(left));
         TRY(budget.spend(out.pos));
         content.append(chunk, 0, out.pos);

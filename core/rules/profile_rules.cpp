@@ -117,7 +117,7 @@ class Matcher final : public RuleMatcher {
         return RuleMatch{{.top_level = start == 0,
                           .index = listed,
                           .type = std::string(listing.type(listed)),
-                          .payload = std::string(listing.payload(listed))},
+                          .payload = std::string(listing.shown_payload(listed))},
                          set_->targets[program.targets[rule]],
                          in_sub_rule};
     }
@@ -160,7 +160,7 @@ class ProgramSet final : public RuleProgramSet {
         std::vector<RuleView> views(program.rules.size());
         for (uint32_t rule = 0; rule < views.size(); rule++) {
             views[rule].type = program.rules.type(rule);
-            views[rule].payload = program.rules.payload(rule);
+            views[rule].payload = program.rules.shown_payload(rule);
             views[rule].target = set_->targets[program.targets[rule]];
         }
         if (set_->statistics) set_->statistics->show(views);

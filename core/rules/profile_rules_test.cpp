@@ -184,7 +184,9 @@ TEST_F(ProfileRules, TakeNoLongerHoweverManyPatternsWouldNeverEnd) {
 TEST_F(ProfileRules, KnowsNamesOfEveryScriptAsTheNetworkDoes) {
     auto rules = compile({"DOMAIN-SUFFIX,ÄÖ.example,X"}).value().programs;
     EXPECT_EQ(target(*rules, "a.xn--4ca0b.example"), "X");
+    EXPECT_EQ(rules->list()[0].payload, "ÄÖ.example");
     for (const char* part : {"DOMAIN-KEYWORD,Größe,X", "DOMAIN-REGEX,^größe,X",
+                             "DOMAIN-WILDCARD,Größe*,X", "DOMAIN-WILDCARD,*ßenwahn。example。,X",
                              "AND,((DOMAIN-KEYWORD,größe),(NETWORK,tcp)),X"}) {
         rules = compile({part}).value().programs;
         EXPECT_EQ(target(*rules, to_ascii_domain("größenwahn.example").value()), "X") << part;

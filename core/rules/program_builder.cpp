@@ -88,7 +88,8 @@ Result<> ProgramBuilder::add(const RuleLine& line) {
     }
 
     const uint32_t rule = program_.rules.size();
-    program_.rules.add(line.term.type, line.term.src, listing_payload(line.term));
+    program_.rules.add(line.term.type, line.term.src, listing_payload(line.term),
+                       written_name(line));
     if (scope_) program_.targets.push_back(scope_->targets.number_of(line.target));
     place(rule, std::move(condition));
     return {};

@@ -38,9 +38,15 @@ uint32_t find_pattern(const PatternSet& patterns, const std::vector<uint32_t>& r
 
 }  // namespace
 
-void RuleListing::add(RuleType type, bool src, std::string_view payload) {
+void RuleListing::add(RuleType type, bool src, std::string_view payload, std::string_view written) {
+    if (!written.empty()) written_.emplace(size(), written);
     payloads_ += payload;
     rules_.push_back({static_cast<uint32_t>(payloads_.size()), type, src});
+}
+
+std::string_view RuleListing::shown_payload(uint32_t rule) const {
+    const auto written = written_.find(rule);
+    return written == written_.end() ? payload(rule) : written->second;
 }
 
 std::string_view RuleListing::type(uint32_t rule) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -18,11 +19,13 @@ namespace torvale {
 // What listings show of each rule, in little memory. Searches compare names with it, too.
 class RuleListing {
   public:
-    void add(RuleType type, bool src, std::string_view payload);
+    // `written`: what people see in place of the payload; empty: just that.
+    void add(RuleType type, bool src, std::string_view payload, std::string_view written);
 
     uint32_t size() const { return static_cast<uint32_t>(rules_.size()); }
     std::string_view type(uint32_t rule) const;
     std::string_view payload(uint32_t rule) const;
+    std::string_view shown_payload(uint32_t rule) const;
 
     size_t memory() const { return rules_.capacity() * sizeof(Rule) + payloads_.capacity(); }
 
@@ -34,6 +37,7 @@ class RuleListing {
     };
     std::vector<Rule> rules_;
     std::string payloads_;
+    std::map<uint32_t, std::string> written_;
 };
 
 constexpr uint32_t kNoRule = HashIndex::kNone;

@@ -69,6 +69,16 @@ std::string display(const RuleTerm& term) {
 
 }  // namespace
 
+std::string_view written_name(const RuleLine& line) {
+    using enum RuleType;
+    constexpr RuleType kNames[] = {Domain, DomainSuffix, DomainKeyword, DomainWildcard};
+    if (std::ranges::count(kNames, line.term.type) == 0) return {};
+    std::string_view name = line.text;
+    name.remove_prefix(name.find(',') + 1);
+    name = trim(name.substr(0, name.find(',')), " ");
+    return is_ascii(name) ? std::string_view() : name;
+}
+
 std::string listing_payload(const RuleTerm& term) {
     switch (term.type) {
         case RuleType::IpSuffix:

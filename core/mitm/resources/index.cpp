@@ -6,6 +6,7 @@
 #include "base/character.h"
 #include "base/text.h"
 #include "log/log.h"
+#include "regex/pattern.h"
 
 namespace torvale::mitm {
 namespace {
@@ -34,7 +35,8 @@ bool is_there(const Home& home, const ResourceEntry& entry) {
 
 // Of a process that was killed while it saved something.
 bool is_unfinished(std::string_view name) {
-    return name.starts_with('.') && name.ends_with(".tmp");
+    static const Pattern kForm = *Pattern::compile("^[.].+[.][0-9]+[.][0-9A-Fa-f]+[.]tmp$");
+    return kForm.matches(name);
 }
 
 template <class F>
