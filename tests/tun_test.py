@@ -536,6 +536,11 @@ class NetworkDevice(MachineWithInternet):
                 return [fault["message"] for fault in core.call("engine.state")["snapshot"].get("faults", [])]
             self.assertRegex(faults_with("8.8.8.8")[0], "Start TUN listening error: .*invalid dns-hijack entry")
             self.assertRegex(faults_with("'any:53'], device: a-very-long-name, exclude-uid: [")[0], "can't be an interface's name")
+            with socket.create_connection(("203.0.113.7", 80), 10) as running:
+                core.call("config.patch", allowLan=False)  # leaves the device's settings as they are
+                running.sendall(b"GET / HTTP/1.0\r\n\r\n")
+                self.assertIn(b" 200 ", running.recv(100))
+            self.assertIn("can't be an interface's name", core.call("engine.state")["snapshot"]["faults"][0]["message"])
             self.assertEqual(faults_with("'any:53'"), [])
             # However long the list for the packet filter gets.
             self.assertEqual(faults_with(f"'any:53'], exclude-dst-port: [{', '.join(map(str, range(1000, 1400)))}"), [])

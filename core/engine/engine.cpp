@@ -285,6 +285,7 @@ Task<Result<SettingsPtr>> Engine::commit(Prepared prepared) {
 
     co_await interception_.apply(&*session.applied);
     tunnel_->admit(Admission::All);
+    session.services.tun.try_again();
     co_await reconcile();
     previous.cancel();
     if (session.fake_ip_saver) co_await session.fake_ip_saver->close_and_wait();
@@ -370,6 +371,7 @@ Task<Result<uint64_t>> Engine::update(Mutex::Lock, SettingsPatch patch, uint8_t 
     running_->replace(std::make_shared<const RuntimeSnapshot>(std::move(snapshot)));
 
     publish(settings);
+    if (patch.tun) session_->services.tun.try_again();
     co_await reconcile();
     if (patch.tun && session_->services.tun.has_failed()) {
         if (session_->services.tun.runs())

@@ -66,6 +66,7 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
         fault_.reset();
         co_return;
     }
+    if (runs() && refused_ == options) co_return;
     std::optional<TunOptions> before;
     if (runs()) before = running_->options;
     std::optional<PacketFilter> hold;
@@ -83,6 +84,7 @@ Task<> TunService::reconcile(AppliedProfile applied, HostSettings host) {
     fault_ = fault_of(options, started.error(), "Start TUN listening error: ");
     // Without any device, everything would go by the usual way.
     if (!before) co_return;
+    refused_ = std::move(options);
     if (const auto again = co_await start(*std::move(before)); !again)
         log_error("[TUN] start the last device again: {}", again.error().text());
 }

@@ -28,6 +28,10 @@ class TunService final : public EngineService {
     Task<> stop() override;
     std::vector<ServiceFault> faults() const override;
 
+    // What made the last settings fail may be mended now. Else they are left alone while another
+    // device runs, whose connections each trial would end.
+    void try_again() { refused_.reset(); }
+
     bool runs() const { return running_ && !running_->token.is_cancelled(); }
     // The last settings led to no device. The one from before may run on.
     bool has_failed() const { return fault_.has_value(); }
@@ -50,6 +54,7 @@ class TunService final : public EngineService {
     const TunServices services_;
     const std::function<void()> fault_came_;
     std::optional<Running> running_;
+    std::optional<TunOptions> refused_;
     std::optional<ServiceFault> fault_;
     std::optional<ServiceFault> note_;  // of something that keeps no device from running
 };
