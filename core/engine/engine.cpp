@@ -70,7 +70,10 @@ Engine::Engine(TaskScope scope, ProfileOwner owner)
       processes_(std::make_shared<SystemProcessFinder>()),
       events_(std::make_shared<EventRelay>()),
       prober_(std::make_unique<Prober>(
-          Prober::Parts{tunnel_, [this] { return web_security(); }, [this] { return stamp_; }})),
+          Prober::Parts{.tunnel = tunnel_,
+                        .security = [this] { return web_security(); },
+                        .stamp = [this] { return stamp_; },
+                        .has_profile = [this] { return applied() != nullptr; }})),
       mesh_(std::make_unique<mesh::Mesh>(scope_, running_, marks_, mesh::node_library,
                                          [this] { notify(); })),
       interception_(tunnel_),

@@ -1,5 +1,6 @@
 #include "engine/profile_source.h"
 
+#include <cerrno>
 #include <filesystem>
 #include <utility>
 
@@ -16,6 +17,27 @@ namespace {
 // It holds passwords. Like all that `Home` saves, it is for its owner's eyes only.
 constexpr const char* kStoredProfile = "config.yaml";
 
+// Ordered for people who look into it, without the sections that the given one hasn't.
+YamlMapping to_stored(const RawProfile& profile, const YamlMapping& given) {
+    YamlMapping all = to_mapping(profile, ProfileView::Full);
+    YamlMapping stored = profile.general;
+    const auto move = [&](std::string key) {
+        stored.take(key);  // the defaults know some of the lists
+        auto value = all.take(key);
+        if (value && !value->is_null()) stored.add(std::move(key), *std::move(value));
+    };
+    for (const char* key : {"proxy-providers", "rule-providers", "sub-rules", "hosts"})
+        move(key);
+    for (const char* key : {"dns", "tun", "sniffer", "ntp", "geox-url", "profile", "experimental",
+                            "tls", "mitm", "mesh"})
+        if (given.find(key)) move(key);
+    for (const auto& [key, value] : profile.other)
+        stored.add(key, value);
+    for (const char* key : {"proxies", "proxy-groups", "rules"})
+        move(key);
+    return stored;
+}
+
 struct Reader {
     const Home& home;
 
@@ -29,15 +51,18 @@ struct Reader {
 
     Result<ReadProfile> operator()(const ProfileFile& source) const {
         auto text = read_named_file(&home, source.path, kLongestProfile);
+        if (!text && text.error().os_code == EISDIR)
+            text = fail(ErrorKind::InvalidInput, "not a regular file");
         if (!text) return fail(while_opening(source.path, text.error()));
         if (source.overlay.empty()) {
             ReadProfile read = TRY(load(std::move(*text)));
             if (is_stored_one(source.path)) read.text.reset();
             return read;
         }
-        RawProfile merged =
-            TRY(read_raw_profile(TRY(merge_settings_overlay(*text, source.overlay))));
-        std::string result = write_yaml(to_mapping(merged, ProfileView::Full));
+        YamlDocument document = TRY(merge_settings_overlay(*text, source.overlay));
+        const YamlMapping given = document.root;
+        RawProfile merged = TRY(read_raw_profile(std::move(document)));
+        std::string result = write_yaml(to_stored(merged, given));
         const mitm::ModuleTexts texts = read_module_files(&home, merged.mitm);
         return ReadProfile{TRY(convert_profile(std::move(merged), texts)), std::move(result)};
     }

@@ -142,8 +142,7 @@ std::optional<Credential> parse_credential(std::string_view text) {
 std::vector<SocketAddress> parse_dns_servers(const std::vector<std::string>& texts) {
     std::vector<SocketAddress> servers;
     for (const std::string& text : texts) {
-        for (const std::string_view piece : Split(text, ',')) {
-            const std::string_view server = trim(piece);
+        for (const std::string_view server : Split(text, ',')) {
             if (server.empty()) continue;
             if (const auto address = parse_socket_address(server))
                 servers.push_back(*address);

@@ -113,7 +113,7 @@ Task<Result<>> TunService::start(TunOptions options) {
         token.cancel();
         co_return fail(device.error());
     }
-    log_info("[TUN] Tun adapter listening at: {}", device->text);
+    log_info(" [TUN] Tun adapter listening at: {}", device->text);
     running_ = {std::move(options), token, tasks, std::move(device->stats)};
     co_return Result<>{};
 }

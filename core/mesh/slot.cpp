@@ -366,8 +366,8 @@ Task<Result<std::shared_ptr<VpnSession>>> MeshSlot::session(Clock::time_point de
 
 Result<std::shared_ptr<Node>> MeshSlot::running_node() const {
     if (node_ && !node_->login() && tailnet_->digest.is_ready()) return node_;
-    return fail(
-        refusal().value_or(Error(ErrorKind::NotConnected, "tailscale mesh is not running")));
+    const Error not_running(ErrorKind::NotConnected, "tailscale mesh is not running");
+    return fail(node_ ? not_running : refusal().value_or(not_running));
 }
 
 ipc::MeshPeer MeshSlot::view_of(const Peer& peer) const {

@@ -111,11 +111,16 @@ class Cubic final : public WindowControl {
 
 }  // namespace
 
-Congestion congestion_of(std::string_view name) {
+std::optional<Congestion> find_congestion(std::string_view name) {
     name = trim(name);
+    if (name.empty() || equal_ignoring_case(name, "cubic")) return Congestion::Cubic;
     if (equal_ignoring_case(name, "reno")) return Congestion::Reno;
     if (equal_ignoring_case(name, "bbr")) return Congestion::Bbr;
-    return Congestion::Cubic;
+    return {};
+}
+
+Congestion congestion_of(std::string_view name) {
+    return find_congestion(name).value_or(Congestion::Cubic);
 }
 
 uint32_t first_congestion_window(uint32_t segment_size) {

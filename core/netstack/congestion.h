@@ -12,7 +12,8 @@ namespace torvale::netstack {
 
 enum class Congestion : uint8_t { Cubic, Reno, Bbr };
 
-// As profiles write it; Cubic for all other names.
+// By its name in profiles. For any other, the second gives Cubic.
+std::optional<Congestion> find_congestion(std::string_view name);
 Congestion congestion_of(std::string_view name);
 
 // What was known about the way when a segment left, to measure its speed once

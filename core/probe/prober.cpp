@@ -21,6 +21,14 @@ Millis limit_of(std::optional<uint64_t> wanted) {
     return Millis(wanted.value_or(0) == 0 ? 10'000 : std::min(*wanted, kLongest));
 }
 
+// At the start of the program, the first profile may still be on its way.
+Task<Result<AddressPage>> find_once(std::function<bool()> is_time, std::vector<std::string> urls,
+                                    AskWeb ask) {
+    while (is_time && !is_time())
+        co_await sleep(Millis(100));
+    co_return co_await find_outbound_address(std::move(urls), std::move(ask));
+}
+
 }  // namespace
 
 struct Prober::Check {
@@ -44,7 +52,8 @@ Task<ipc::OutboundIp> Prober::find_address(ipc::OutboundIpParams params) {
     const auto ask = [this, limit, through = params.proxy](WebQuestion question) {
         return web_.ask(std::move(question), through, limit);
     };
-    auto search = timeout(limit, find_outbound_address(std::move(params.urls), ask));
+    const auto has_profile = params.proxy.empty() ? parts_.has_profile : nullptr;
+    auto search = timeout(limit, find_once(has_profile, std::move(params.urls), ask));
     auto outcome = co_await race(token.wait(), std::move(search));
     if (outcome.index() == 0) co_return result;
     auto& page = std::get<1>(outcome);

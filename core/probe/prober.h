@@ -28,6 +28,7 @@ class Prober {
         std::function<http::Client::Security()> security;
         std::function<RouteStamp()> stamp;
         std::span<const ProbedService> services = probed_services();
+        std::function<bool()> has_profile = [] { return true; };
     };
     explicit Prober(Parts parts) : parts_(parts), web_(parts.tunnel, parts.security) {}
 

@@ -96,10 +96,14 @@ Task<Result<StartedTun>> start_tun(TunOptions options, TunServices services, Tas
     const uint32_t interface = (*device)->interface();
     std::string text = (*device)->name();
 
+    const auto congestion = netstack::find_congestion(config.congestion_controller);
+    if (!congestion)
+        log_warning("[TUN] congestion controller {} is not available, using CUBIC",
+                    config.congestion_controller);
     PacketDriver::Settings settings{
         .stack = {.mtu = mtu,
                   .link = (*device)->abilities(),
-                  .congestion = netstack::congestion_of(config.congestion_controller)},
+                  .congestion = congestion.value_or(netstack::Congestion::Cubic)},
         .hijacked_dns = *hijacked,
         .forwards_pings = !config.disable_icmp_forwarding};
     std::string networks;
