@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <fmt/core.h>
 #include <malloc.h>
+#include <poll.h>
 #include <time.h>
 #include <unistd.h>
 
@@ -28,6 +29,7 @@ namespace {
 
 constexpr int kSocket = STDIN_FILENO;
 constexpr size_t kKeptMemory = 4 * 1024 * 1024;  // after a script, for the next one
+constexpr int kShortWhile = 1000;                // ms; taking memory anew costs jq half its time
 
 std::string read_file(const std::filesystem::path& path) {
     std::ifstream file(path, std::ios::binary);
@@ -69,6 +71,11 @@ void offer_itself_first() {
     close(file);
 }
 
+bool is_idle_for(int milliseconds) {
+    pollfd next{.fd = kSocket, .events = POLLIN};
+    return poll(&next, 1, milliseconds) == 0;
+}
+
 void work(uint64_t memory, std::string zone) {
     offer_itself_first();
     learn_time_zone(std::move(zone));
@@ -84,6 +91,7 @@ void work(uint64_t memory, std::string zone) {
         prepare(*engine);
         if (!send(kSocket, {.kind = Message::Kind::Ready})) return;
         for (bool is_fresh = true; is_fresh;) {
+            if (mallinfo2().fordblks > kKeptMemory && is_idle_for(kShortWhile)) malloc_trim(0);
             Result<Message> order = receive(kSocket);
             if (!order) return;
             Message answer;
