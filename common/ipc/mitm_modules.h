@@ -216,7 +216,7 @@ struct MitmRuleSetSource {
         void describe(json::Record& record) {
             record.constant("type", "url");
             record("url", url);
-            record("interval", interval);
+            record.or_null("interval", interval);
         }
     };
     struct Inline {

@@ -26,8 +26,12 @@ Result<Buffer> GzipReader::read(Buffer& packed) {
         stream_->avail_in = uInt(data.size());
         const int state = inflate(stream_.get(), Z_NO_FLUSH);
         packed.consume(data.size() - stream_->avail_in);
-        if (state != Z_OK && state != Z_STREAM_END && state != Z_BUF_ERROR)
-            return fail(ErrorKind::InvalidData, "corrupt gzip data");
+        if (state != Z_OK && state != Z_STREAM_END && state != Z_BUF_ERROR) {
+            if (stream_->avail_out == room.size())
+                return fail(ErrorKind::InvalidData, "corrupt gzip data");
+            is_inside_ = true;  // what came before is still good; the next read fails
+            break;
+        }
         is_inside_ = state != Z_STREAM_END && (is_inside_ || !data.empty());
         // What follows the end of one is another one.
         if (state == Z_STREAM_END) inflateReset(stream_.get());

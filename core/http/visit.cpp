@@ -33,9 +33,8 @@ void follow(Visit& what, uint16_t status, bool is_elsewhere) {
         what.method = "GET";
         what.body.clear();
         std::erase_if(what.headers, [](const auto& header) {
-            return is_one_of(to_lower(header.first),
-                             {"content-type", "content-length", "content-encoding",
-                              "content-language", "transfer-encoding"});
+            const std::string name = to_lower(header.first);
+            return name.starts_with("content-") || name == "transfer-encoding";
         });
     }
     if (!is_elsewhere) return;
@@ -90,7 +89,7 @@ Task<Result<Visited>> visit(std::shared_ptr<TunnelDialer> tunnel, Client::Securi
             visited.trail = std::move(trail);
             co_return visited;
         }
-        Url next = CO_TRY(url.follow(*location));
+        Url next = CO_TRY(at(StepFailed::Step::Redirect, url.follow(*location)));
         if (what.stays_secure && url.tls && !next.tls)
             co_return fail(ErrorKind::InvalidData, "redirect from https to http refused");
         follow(what, visited.head.status, !has_same_origin(url, next));

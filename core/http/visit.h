@@ -36,9 +36,9 @@ struct Visited {
     std::unique_ptr<Client> client;  // reads the body
 };
 
-// Where a visit has failed before there was an answer.
+// Where a visit has failed, unless its last answer broke off.
 struct StepFailed : ErrorCause {
-    enum class Step : uint8_t { Dial, Tls, Http };
+    enum class Step : uint8_t { Dial, Tls, Http, Redirect };
 
     StepFailed(Step where, Error why) : step(where), error(std::move(why)) {}
     std::string text() const override { return error.text(); }

@@ -41,7 +41,8 @@ std::optional<ClientHello> ClientHello::read(Bytes message) {
     ByteReader body(whole.block(3));
     body.big(2);
     const Bytes random = body.bytes(32), session_id = body.block(1);
-    const Bytes suites = body.block(2), compressions = body.block(1), extensions = body.block(2);
+    const Bytes suites = body.block(2), compressions = body.block(1),
+                extensions = body.is_done() ? Bytes() : body.block(2);  // old clients have none
     if (!whole.is_done() || !body.is_done() || session_id.size() > kLongestSessionId ||
         suites.size() % 2 != 0)
         return {};

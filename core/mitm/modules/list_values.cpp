@@ -27,7 +27,7 @@ std::vector<std::string> split_list(std::string_view text) {
 Taken<std::vector<std::string>> normalize_all(std::vector<std::string> items, Normalize normalize) {
     for (std::string& item : items) {
         auto normal = normalize(item);
-        if (!normal) return unreadable(quote(item));
+        if (!normal) return unreadable(item);
         item = std::move(*normal);
     }
     return items;

@@ -252,6 +252,7 @@ TEST(Module, ReadsScriptStatements) {
             {"request if ${url} ~= /a/ as m then script(\"a.js\")",
              "unreadable: a script's condition captures nothing"},
             {"generic then script(\"a.js\") 1", "unreadable: unexpected text after the script"},
+            {"generic then script(\u201ca.js\u201d)", "unreadable: unexpected \u201c"},
             // Lines of the profile's own form.
             {"http-response ^/a script-path=a.js, argument=[{word},{on}]",
              "script "
@@ -532,7 +533,7 @@ odd: 1
 43 ruleType: format ors
 45 rule RULE-SET,mitm-7494823ab320 REJECT
 46 rule DOMAIN,a.com Proxy
-52 unreadable: "x"
+52 unreadable: x
 54 appOnly
 55 section: odd
 )~");

@@ -79,12 +79,13 @@ Taken<> read_general_line(ModuleBuilder& module, std::string_view line, uint32_t
     const auto known = std::ranges::find(kListKeys, key, &ListKey::key);
     if (known == std::end(kListKeys)) return refuse(Reason::Setting, key);
     if (known->appends) module.plain_lists = ListMode::Append;
-    std::vector<std::string> items = TRY(normalize_all(split_list(list), known->normalize));
+    auto items = normalize_all(split_list(list), known->normalize);
+    if (!items) return unreadable(quote(*items.error().detail));
     ipc::MitmModuleNetwork& network = module.module.view.network;
     if (known->edits)
-        (module.*known->edits).add(mode, std::move(items));
+        (module.*known->edits).add(mode, *std::move(items));
     else
-        std::ranges::move(items, std::back_inserter(network.route_address));
+        std::ranges::move(*items, std::back_inserter(network.route_address));
     network.lines.push_back(number);
     return {};
 }

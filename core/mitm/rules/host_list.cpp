@@ -28,6 +28,7 @@ std::string show_character(std::string_view text) {
         ++length;
     const std::string_view character = text.substr(0, length);
     if (character == "'") return "'\\''";
+    if (character == "\"") return "'\"'";
     if (!trim(character).empty()) return fmt::format("'{}'", trim(quote(character), "\""));
     if (length == 1 && text[0] != ' ') return fmt::format("'\\x{:02x}'", text[0]);
     uint32_t code = length == 1 ? text[0] : text[0] & (0x7F >> length);

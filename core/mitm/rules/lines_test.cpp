@@ -58,7 +58,7 @@ TEST(HostList, KeepsWhatItCanRead) {
               R"({"host":"<ip-address>","exclude":false},{"host":"d","port":0,"exclude":false}]})");
 
     const HostList odd =
-        read_host_list("[::1, a:x, b, -, <ip-address>:1, c d, e/f, \u00e9, [a]x, a\tb");
+        read_host_list("[::1, a:x, b, -, <ip-address>:1, c d, e/f, \u00e9, [a]x, a\tb, a\"b");
     EXPECT_EQ(odd.patterns, std::vector{HostPattern{"b"}});
     EXPECT_EQ(odd.error->kind, IssueKind::Syntax);
     EXPECT_EQ(odd.error->message, R"("[::1": unclosed bracket
@@ -69,7 +69,8 @@ TEST(HostList, KeepsWhatItCanRead) {
 "e/f": unsupported character '/'
 "é": unsupported character 'é'
 "[a]x": unexpected "x" after the address
-"a\tb": unsupported character '\x09')");
+"a\tb": unsupported character '\x09'
+"a\"b": unsupported character '"')");
 }
 
 TEST(ClientList, EndsAtWhatItCannotRead) {

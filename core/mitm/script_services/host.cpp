@@ -18,6 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int kMostRedirects = 20;
+constexpr const char* kNoWebUrl = "not an http or https URL";
 
 // Says of each connection that a script wants it.
 class ScriptTunnel final : public TunnelDialer {
@@ -106,7 +107,10 @@ Error explain(Error error, uint64_t most) {
             ErrorKind::Other,
             fmt::format("the response exceeds its {}-byte limit or the MITM memory budget is full",
                         most)};
-    return error;
+    const auto* failed = error.find<http::StepFailed>();
+    if (!failed || failed->step != http::StepFailed::Step::Redirect) return error;
+    if (error.kind == ErrorKind::Unsupported) return {error.kind, kNoWebUrl};
+    return error.while_doing("invalid redirect location");
 }
 
 }  // namespace
@@ -116,7 +120,7 @@ Task<Result<ScriptAnswer>> CoreScriptHost::fetch(ScriptRequest request) {
         co_return fail(ErrorKind::InvalidInput, "invalid HTTP method");
     const auto url = http::Url::parse(request.url);
     if (!url && url.error().kind == ErrorKind::Unsupported)
-        co_return fail(ErrorKind::Unsupported, "not an http or https URL");
+        co_return fail(ErrorKind::Unsupported, kNoWebUrl);
     if (!url) co_return fail(ErrorKind::InvalidInput, "invalid URL: " + url.error().text());
 
     const auto deadline = Clock::now() + limit_of(request.timeout);

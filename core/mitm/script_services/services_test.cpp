@@ -154,6 +154,8 @@ TEST(ScriptHost, AsksServersAsScriptsExpect) {
         {get("http://host/slow"), "the request timed out"},
         {hurried, "the request timed out"},
         {get("ftp://host/"), "not an http or https URL"},
+        {get("http://host/302ftp://host/"), "not an http or https URL"},
+        {get("http://host/302http://host:x/"), "invalid redirect location: invalid port number"},
         {get("/there"), "invalid URL: relative URL without a base"},
         {ask("a b", "/"), "invalid HTTP method"},
     };
