@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "async/permits.h"
+#include "async/race.h"
 #include "async/runtime.h"
 #include "base/address.h"
 
@@ -40,13 +41,17 @@ class KeyTrials {
     }
 
     // Streams can wait. `search` tries that many keys on that many bytes and owns all that it
-    // needs, as long searches run on other threads. Where too many wait already it isn't called,
-    // and nobody is found.
+    // needs, as long searches run on other threads. Where too many wait for longer than all users
+    // do who come back at once, it isn't called, and nobody is found.
     template <class F, class Found = std::invoke_result_t<F&>>
     Task<Found> find(std::optional<IpAddress> from, size_t keys, size_t bytes, F search) {
         if (cost_of(keys, bytes) <= kMostHere) co_return search();
-        const auto place = places_.try_take();
-        if (!place && !(from && knows(*from))) co_return Found();
+        auto place = places_.try_take();
+        if (!place && !(from && knows(*from))) {
+            auto freed = co_await race(places_.take(), sleep(kPatience));
+            if (freed.index() == 1) co_return Found();
+            place.emplace(std::get<0>(std::move(freed)));
+        }
         const auto thread = co_await threads_.take();
         co_return co_await run_blocking(std::move(search));
     }
@@ -56,6 +61,7 @@ class KeyTrials {
     static constexpr int64_t kAtOnce = 10'000;  // they hold up everybody else
     static constexpr size_t kMostHere = 200;
     static constexpr size_t kMostWaiting = 48;
+    static constexpr std::chrono::seconds kPatience{2};
     static constexpr size_t kRemembered = 16 * 1024;
 
     // In keys: reading so many bytes takes as long as one more.

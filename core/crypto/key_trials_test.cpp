@@ -9,6 +9,8 @@
 namespace torvale {
 namespace {
 
+using namespace std::chrono_literals;
+
 TEST(KeyTrials, HearKnownAddressesWhileStrangersWait) {
     Runtime().run([]() -> Task<> {
         const IpAddress user = *IpAddress::parse("192.0.2.1"),
@@ -28,6 +30,9 @@ TEST(KeyTrials, HearKnownAddressesWhileStrangersWait) {
         for (; refused < 12; ++refused)
             EXPECT_FALSE((co_await searches.next()).second);
         searches.start(trials.find(user, kKeys, kHello, search));
+        for (int i = 0; i < 100; ++i)  // who come at once, but soon get their turn
+            searches.start(trials.find(stranger, kKeys, kHello, search));
+        co_await sleep(10ms);
         may_end.count_down();
         while (searches.is_owed())
             EXPECT_TRUE((co_await searches.next()).second);
