@@ -4,6 +4,7 @@
 
 #include <array>
 #include <type_traits>
+#include <utility>
 
 namespace torvale::quic {
 
@@ -30,8 +31,10 @@ class LibraryCalls {
 
   private:
     struct Running {
-        explicit Running(LibraryCalls* calls) { running_ = calls; }
-        ~Running() { running_ = nullptr; }
+        explicit Running(LibraryCalls* calls) : before(std::exchange(running_, calls)) {}
+        ~Running() { running_ = before; }
+
+        LibraryCalls* const before;
     };
 
     static constinit thread_local LibraryCalls* running_;
