@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/byte_reader.h"
+#include "base/random.h"
 #include "camouflage/jls.h"
 #include "tls13/certificate.h"
 #include "tls13/writer.h"
@@ -131,6 +132,20 @@ std::vector<uint8_t> JlsChoice::write_extensions(const ClientHello& client,
         out.block(2, *quic_parameters);
     }
     if (client.server_name()) out.number(4, 0);  // it is taken
+    return out.take();
+}
+
+std::vector<uint8_t> write_jls_ticket(const RecordSuite& suite) {
+    constexpr uint32_t kWeek = 604800;
+    TlsWriter out;
+    out.number(1, uint8_t(HandshakeType::NewSessionTicket));
+    out.block(3, [&] {
+        out.number(4, kWeek);
+        fill_random(out.room(4));
+        out.number(1, 0);
+        out.block(2, [&] { fill_random(out.room(suite.hash == Hash::Sha384 ? 121 : 105)); });
+        out.number(2, 0);
+    });
     return out.take();
 }
 

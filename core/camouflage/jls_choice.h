@@ -45,4 +45,7 @@ struct JlsChoice {
     std::string alpn;  // empty: none
 };
 
+// Nobody will honour it; but servers send one.
+std::vector<uint8_t> write_jls_ticket(const RecordSuite& suite);
+
 }  // namespace torvale

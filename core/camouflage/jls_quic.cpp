@@ -71,8 +71,10 @@ class Client final : public JlsHandshake {
     void start(Carrier& carrier) override {
         std::array<uint8_t, 32> random;
         fill_random(random);
+        const std::string_view name =
+            IpAddress::parse(options_.server_name) ? "" : std::string_view(options_.server_name);
         auto hello = write_client_hello({.layout = kQuicHello,
-                                         .server_name = options_.server_name,
+                                         .server_name = name,
                                          .alpn = options_.alpn,
                                          .random = random,
                                          .quic_parameters = own_});
@@ -156,6 +158,7 @@ class Server final : public JlsHandshake {
         if (!keys_) return take_hello(message, carrier);
         TRY(check_finished(TlsSide::Client, message));
         carrier.read_with(Level::Data, *client_data_);
+        carrier.say(Level::Data, write_jls_ticket(*suite_));
         is_done_ = true;
         return {};
     }

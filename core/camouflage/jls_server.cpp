@@ -4,7 +4,6 @@
 
 #include "async/race.h"
 #include "base/byte_reader.h"
-#include "base/random.h"
 #include "camouflage/cover_site.h"
 #include "camouflage/disguises.h"
 #include "camouflage/first_flight.h"
@@ -67,21 +66,6 @@ class JlsDisguise final : public Disguise {
                                          });
     }
 
-    // Nobody will honour it; but servers send one.
-    static std::vector<uint8_t> write_ticket(const RecordSuite& suite) {
-        constexpr uint32_t kWeek = 604800;
-        TlsWriter out;
-        out.number(1, uint8_t(HandshakeType::NewSessionTicket));
-        out.block(3, [&] {
-            out.number(4, kWeek);
-            fill_random(out.room(4));
-            out.number(1, 0);
-            out.block(2, [&] { fill_random(out.room(suite.hash == Hash::Sha384 ? 121 : 105)); });
-            out.number(2, 0);
-        });
-        return out.take();
-    }
-
     Task<Result<std::unique_ptr<Stream>>> serve(std::unique_ptr<Stream> client, Buffer early,
                                                 ClientHello client_hello, JlsChoice choice) const {
         const auto hello = choice.write_hello(client_hello);
@@ -102,7 +86,7 @@ class JlsDisguise final : public Disguise {
         const auto modes = client_hello.extensions.find(HelloExtension::PskModes);
         constexpr char kWithKeyExchange = 1;
         if (modes && as_text(ByteReader(*modes).block(1)).contains(kWithKeyExchange))
-            out.bytes(sending.seal(RecordType::Handshake, write_ticket(*choice.suite)));
+            out.bytes(sending.seal(RecordType::Handshake, write_jls_ticket(*choice.suite)));
         CO_TRY(co_await client->write(out.take()));
         co_return CO_TRY(
             co_await timeout(kLimit, finish_handshake(std::move(client), std::move(early),

@@ -53,7 +53,7 @@ class Hysteria2Outbound final : public Outbound {
 Result<quic::HopOptions> read_hops(const Hysteria2Options& options) {
     constexpr uint32_t kUsual = 30;
     constexpr uint32_t kLeast = 5;
-    const std::string_view text = trim(options.hop_interval);
+    const std::string_view text = options.realm ? "" : trim(options.hop_interval);
     const size_t dash = text.find('-');
     const auto one = parse_written_number<uint32_t>(trim(text.substr(0, dash)));
     const auto other =
@@ -121,14 +121,13 @@ Result<std::shared_ptr<Outbound>> build_hysteria2(const NodeConfig& node,
     NodeTls tls = options.tls;
     tls.enabled = true;
     if (!tls.alpn || tls.alpn->empty()) tls.alpn = {"h3"};
-    const NodeStack stack = TRY(build_stack(node, options.server, tls, supplies));
-    Address server = stack.server.address;
-    if (server.port() == 0 && !hops.ports.empty())
-        server = Address::from_host_port(server.host_text(), hops.ports.first());
+    Endpoint server = options.server;
+    if (server.port == 0 && !hops.ports.empty()) server.port = hops.ports.first();
+    const NodeStack stack = TRY(build_stack(node, server, tls, supplies));
     const HysteriaWindows& windows = options.windows;
     quic::NodeOptions quic{
         .dial = stack.server.dial,
-        .server = std::move(server),
+        .server = stack.server.address,
         .find = std::move(find),
         .tls = stack.server.tls,
         .transport = {.keep_alive = std::chrono::seconds(10),

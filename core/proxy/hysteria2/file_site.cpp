@@ -260,7 +260,8 @@ class FileSite final : public WebSite {
         head.add("accept-ranges", "bytes");
         if (is_part)
             head.add("content-range",
-                     fmt::format("bytes {}-{}/{}", start, start + length - 1, file.size));
+                     fmt::format("bytes {}-{}/{}", start, start + std::max<uint64_t>(length, 1) - 1,
+                                 file.size));
         head.add("content-length", std::to_string(length));
         add_date(head);
         if (!co_await stream->send_fields(std::move(head))) co_return;

@@ -239,8 +239,9 @@ Result<std::shared_ptr<const WebSite>> build_site(const Masquerade& masquerade,
         return make_file_site(supplies.home, folder->path);
     if (const auto* site = std::get_if<MasqueradeSite>(&masquerade)) {
         http::Url url = TRY(http::Url::parse(site->url));
-        const bool is_secure = url.tls;
-        return make_proxied_site(std::move(url), is_secure ? supplies.tls : nullptr);
+        std::shared_ptr<TlsConnector> tls;
+        if (url.tls) tls = TRY(supplies.connectors->get({.alpn = {"http/1.1"}}));
+        return make_proxied_site(std::move(url), std::move(tls));
     }
     return make_empty_site();
 }

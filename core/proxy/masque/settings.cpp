@@ -131,10 +131,8 @@ Result<std::vector<PlainDnsServer>> read_dns_servers(const MasqueOptions& option
 
 quic::TransportOptions transport_of(const MasqueOptions& options) {
     quic::TransportOptions transport{.keep_alive = std::chrono::seconds(30), .id_size = 20};
-    const std::string_view name = options.congestion_controller;
-    const bool is_bbr = name.starts_with("bbr");
     transport.controller = quic::find_controller(
-        is_bbr ? "bbr" : name, options.congestion_window ? options.congestion_window : 32,
+        options.congestion_controller, options.congestion_window ? options.congestion_window : 32,
         options.bbr_profile);
     return transport;
 }
@@ -163,7 +161,8 @@ Result<VpnSettings> read_settings(const MasqueOptions& options) {
     if (mode != Mode::Connections) addresses = TRY(read_addresses(options));
     const size_t mtu = options.mtu ? options.mtu : kUsualMtu;
     if (mtu < kLeastMtu || mtu > kMostMtu) return refuse("masque MTU must fit an IP packet");
-    const auto congestion = TRY(read_stack_controller(options.stack_congestion_controller));
+    const auto congestion = read_stack_controller(options.stack_congestion_controller);
+    if (!congestion) return refuse("invalid MASQUE IP stack congestion controller");
     return VpnSettings{
         .mode = mode,
         .server = Address::from_host_port(options.server.server, options.server.port),
@@ -179,7 +178,7 @@ Result<VpnSettings> read_settings(const MasqueOptions& options) {
         .mtu = mtu,
         .handshake_limit = options.handshake_timeout,
         .transport = transport_of(options),
-        .congestion = congestion,
+        .congestion = *congestion,
         .dns_servers = TRY(read_dns_servers(options, mode))};
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/random.h"
+#include "log/log.h"
 
 namespace torvale::mieru {
 namespace {
@@ -166,6 +167,8 @@ void Delivery::take_close(const SegmentHead& head) {
 }
 
 void Delivery::finish(std::optional<Error> error) {
+    if (error)
+        log_debug("mieru: udp session failed err={} id={}", error->text(), settings_.session);
     counts_ = counts();
     is_cut_ |= error || !outgoing_.empty();
     state_ = State::Over;

@@ -1,5 +1,7 @@
 #include "proxy/mieru/server.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -85,7 +87,10 @@ Result<InboundServer> build_mieru_server(const ListenerOptions* options,
                                          const ServerSupplies& supplies) {
     const auto& own = static_cast<const MieruListenerOptions&>(*options);
     auto pattern = TrafficPattern::read(own.traffic_pattern);
-    if (!pattern) return fail(ErrorKind::InvalidInput, "mieru: " + pattern.error().text());
+    if (!pattern)
+        return fail(ErrorKind::InvalidInput,
+                    fmt::format("mieru: failed to decode traffic pattern {}: {}",
+                                own.traffic_pattern, pattern.error().text()));
     const auto users =
         std::make_shared<const Users>(own.users, own.requires_user_hint,
                                       std::make_shared<const TrafficPattern>(std::move(*pattern)));

@@ -9,6 +9,7 @@
 #include "base/base64.h"
 #include "base/hex.h"
 #include "base/text.h"
+#include "tls/certified_key.h"
 #include "tls/trust_store.h"
 #include "vpn/outbound.h"
 
@@ -113,9 +114,16 @@ Result<TlsClientOptions> read_tls(const OpenVpnOptions& options) {
     TlsClientOptions tls{.server_name = "0.0.0.0", .authorities = options.ca};  // sends no name
     if (trim(options.certificate).empty()) return tls;
     // What stands here are the texts themselves, never the names of files.
-    for (const auto& [text, what] :
-         {std::pair(&options.certificate, "client certificate"), {&options.key, "client key"}})
-        if (!text->contains("-----BEGIN ")) return refuse(fmt::format("openvpn {}: no PEM", what));
+    const auto refuse_its = [](const char* what, std::string_view why) {
+        return refuse(fmt::format("openvpn client {}: {}", what, why));
+    };
+    auto chain = read_certificates(options.certificate);
+    if (!chain) return refuse_its("certificate", chain.error().text());
+    if (chain->empty()) return refuse_its("certificate", "no PEM");
+    auto key = read_private_key(options.key);
+    if (!key) return refuse_its("key", key.error().text());
+    if (const auto both = CertifiedKey::make(*std::move(chain), *std::move(key)); !both)
+        return refuse_its("certificate/key", both.error().text());
     tls.client_certificate = options.certificate;
     tls.client_key = options.key;
     return tls;

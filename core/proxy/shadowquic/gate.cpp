@@ -46,10 +46,10 @@ Look look_of(Bytes datagram) {
     const size_t id = reader.block(1).size(), own_id = reader.block(1).size();
     if (reader.has_failed() || version == 0) return Look::Nothing;
     if (version != 1 || !(first & 0x40)) return Look::Other;
-    const bool is_initial = (first & 0x30) == 0;
-    const bool has_sound_ids = id >= kShortestId && id <= kLongestId && own_id <= kLongestId;
-    return is_initial && datagram.size() >= kSmallestBeginning && has_sound_ids ? Look::Beginning
-                                                                                : Look::Handshake;
+    const bool begins = (first & 0x30) == 0 && datagram.size() >= kSmallestBeginning &&
+                        id <= kLongestId && own_id <= kLongestId;
+    if (!begins) return Look::Handshake;
+    return id < kShortestId ? Look::Other : Look::Beginning;
 }
 
 // How much may pass; what is too much is lost, as on any slow line.

@@ -34,6 +34,9 @@ class SecondEditionPackets final : public DatagramCodec {
     }
 
     Result<Address> unpack(Buffer& datagram) override {
+        constexpr size_t kMostWithoutHead = 50;
+        if (datagram.size() <= kMostWithoutHead)
+            return fail(ErrorKind::InvalidData, "short shadowsocks 2022 udp packet");
         const PacketName name = TRY(key_->open_name(datagram));
         ServerSession* session = find(name.session);
         std::optional<ServerSession> fresh;

@@ -82,7 +82,10 @@ class Packets final : public DatagramCodec {
         TRY(change(datagram, [&](std::vector<uint8_t>& packet) {
             return take_suffix(*layers_.account, packet);
         }));
-        return shadowsocks::take_address(datagram);
+        auto decoded = TRY(kSocksAddrCodec.decode(datagram.data()));
+        if (!decoded) return fail(ErrorKind::InvalidData, "short shadowsocksr udp packet");
+        datagram.consume(decoded->length);
+        return shadowsocks::without_literal(std::move(decoded->address));
     }
 
   private:

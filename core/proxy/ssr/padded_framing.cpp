@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <zlib.h>
 
 #include <algorithm>
@@ -34,25 +35,25 @@ class PaddedFraming : public Framing {
 
     Result<size_t> take(Bytes frames, std::vector<uint8_t>& out) override {
         if (frames.size() <= 4) return 0;
-        if (!is_head_good(frames.first(4)))
-            return fail(ErrorKind::InvalidData, name_ + " decode data wrong head");
+        if (!is_head_good(frames.first(4))) return wrong(checks_.head);
         const size_t size = length_in(frames.first(2));
-        const auto wrong_length = [&] {
-            return fail(ErrorKind::InvalidData, name_ + " decode data wrong length");
-        };
-        if (size <= 4 + 2 || size > kLongestFrame) return wrong_length();
+        if (size <= 4 + 2 || size > kLongestFrame) return wrong("length");
         if (frames.size() < size) return 0;
         const Bytes frame = frames.first(size), text = frame.first(size - 4);
-        if (!is_whole(text, frame.last(4)))
-            return fail(ErrorKind::InvalidData, name_ + " decode data wrong checksum");
+        if (!is_whole(text, frame.last(4))) return wrong(checks_.frame);
         const size_t lead = frame[4] == kLongLead ? length_in(frame.subspan(5, 2)) : frame[4];
-        if (4 + lead > text.size()) return wrong_length();
+        if (4 + lead > text.size()) return wrong("length");
         ssr::add(out, text.subspan(4 + lead));
         return size;
     }
 
   protected:
-    explicit PaddedFraming(std::string name) : name_(std::move(name)) {}
+    struct Checks {
+        const char* framing;
+        const char* head;
+        const char* frame;
+    };
+    PaddedFraming(std::string name, Checks checks) : name_(std::move(name)), checks_(checks) {}
 
     virtual size_t padding_for(size_t piece, size_t whole) const = 0;
     virtual void add_frame(Bytes piece, size_t padding, std::vector<uint8_t>& out) = 0;
@@ -76,12 +77,19 @@ class PaddedFraming : public Framing {
 
   private:
     static constexpr size_t kLongestFrame = 8191;
+
+    std::unexpected<Error> wrong(const char* what) const {
+        return fail(ErrorKind::InvalidData,
+                    fmt::format("{} decode data wrong {}", checks_.framing, what));
+    }
+
+    const Checks checks_;
 };
 
 class AuthSha1 final : public PaddedFraming {
   public:
     AuthSha1(const Account& account, Connection connection)
-        : PaddedFraming("auth_sha1_v4"),
+        : PaddedFraming("auth_sha1_v4", {"auth_sha1_v4", "crc32", "adler32"}),
           key_(account.server_key),
           connection_(std::move(connection)) {}
 
@@ -132,7 +140,8 @@ class AuthSha1 final : public PaddedFraming {
 class AuthAes final : public PaddedFraming {
   public:
     AuthAes(std::shared_ptr<const Account> account, Connection connection, bool is_md5)
-        : PaddedFraming(is_md5 ? "auth_aes128_md5" : "auth_aes128_sha1"),
+        : PaddedFraming(is_md5 ? "auth_aes128_md5" : "auth_aes128_sha1",
+                        {"auth_aes128", "mac", "checksum"}),
           account_(std::move(account)),
           connection_(std::move(connection)),
           hash_(is_md5 ? Hash::Md5 : Hash::Sha1) {}

@@ -57,7 +57,7 @@ struct Parts {
     EncryptionLook look = EncryptionLook::Records;
     std::string_view tickets;
     std::vector<std::vector<uint8_t>> keys;
-    std::vector<PaddingRule> padding;
+    std::vector<std::string_view> padding;
 };
 
 Result<Parts> parse_parts(std::string_view text, std::string_view what) {
@@ -75,12 +75,19 @@ Result<Parts> parse_parts(std::string_view text, std::string_view what) {
             if (!key) return encryption_error(key.error().text());
             parts.keys.push_back(std::move(*key));
         } else if (!word.empty()) {
-            parts.padding.push_back(TRY(parse_rule(word)));
+            parts.padding.push_back(word);
         }
     }
-    if (parts.padding.empty()) parts.padding = {{100, 111, 1111}, {75, 0, 111}, {50, 0, 3333}};
-    TRY(check_padding(parts.padding));
     return parts;
+}
+
+Result<std::vector<PaddingRule>> parse_padding(const std::vector<std::string_view>& words) {
+    std::vector<PaddingRule> rules;
+    for (std::string_view word : words)
+        rules.push_back(TRY(parse_rule(word)));
+    if (rules.empty()) rules = {{100, 111, 1111}, {75, 0, 111}, {50, 0, 3333}};
+    TRY(check_padding(rules));
+    return rules;
 }
 
 template <size_t kSize>
@@ -122,9 +129,7 @@ EncryptionPublicKey public_key_of(const EncryptionPrivateKey& key) {
 
 Result<ClientEncryption> ClientEncryption::parse(std::string_view text) {
     Parts parts = TRY(parse_parts(text, "encryption"));
-    ClientEncryption encryption{.look = parts.look,
-                                .resumes = parts.tickets == "0rtt",
-                                .padding = std::move(parts.padding)};
+    ClientEncryption encryption{.look = parts.look, .resumes = parts.tickets == "0rtt"};
     if (!is_one_of(parts.tickets, {"0rtt", "1rtt"})) return encryption_error("invalid RTT mode");
     for (const std::vector<uint8_t>& key : parts.keys) {
         if (key.size() == sizeof(X25519PublicKey)) {
@@ -139,6 +144,7 @@ Result<ClientEncryption> ClientEncryption::parse(std::string_view text) {
         }
     }
     if (encryption.keys.empty()) return encryption_error("empty public keys");
+    encryption.padding = TRY(parse_padding(parts.padding));
     return encryption;
 }
 
@@ -150,7 +156,7 @@ uint16_t ServerEncryption::draw_ticket_lifetime() const {
 Result<ServerEncryption> ServerEncryption::parse(std::string_view text) {
     constexpr size_t kX25519 = 32, kMlKem = 64;
     Parts parts = TRY(parse_parts(text, "decryption"));
-    ServerEncryption encryption{.look = parts.look, .padding = std::move(parts.padding)};
+    ServerEncryption encryption{.look = parts.look};
     if (parts.tickets.ends_with('s')) parts.tickets.remove_suffix(1);
     const auto range = split_once(parts.tickets, "-");
     const auto from = parse_written_number<uint16_t>(range ? range->first : parts.tickets),
@@ -168,6 +174,7 @@ Result<ServerEncryption> ServerEncryption::parse(std::string_view text) {
         wipe(key);
     }
     if (encryption.keys.empty()) return encryption_error("empty secret keys");
+    encryption.padding = TRY(parse_padding(parts.padding));
     return encryption;
 }
 
