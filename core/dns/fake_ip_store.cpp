@@ -66,12 +66,13 @@ Task<> keep_fake_ips_saved(std::shared_ptr<DnsEngine> engine, std::shared_ptr<co
                            Token token) {
     const auto pools = pools_of(engine);
     engine.reset();
-    while (!token.is_cancelled()) {
+    for (bool is_last = false; !is_last;) {
         const auto some_time_after_a_change = [](auto v4, auto v6) -> Task<> {
             (void)co_await race(changed(v4), changed(v6));
             co_await sleep(kSaveAfter);
         };
         (void)co_await race(token.wait(), some_time_after_a_change(pools[0].pool, pools[1].pool));
+        is_last = token.is_cancelled();
         for (const StoredPool& stored : pools)
             co_await save(stored, home);
     }

@@ -19,14 +19,15 @@ Result<> check_https_status(std::string_view status, const std::string& server) 
                 fmt::format("expected status 200, got {} from {}", status, server));
 }
 
-Task<Result<std::vector<uint8_t>>> read_https_body(std::function<Task<Result<Buffer>>()> read) {
+Task<Result<std::vector<uint8_t>>> read_https_body(std::function<Task<Result<Buffer>>()> read,
+                                                   std::string_view too_long) {
     constexpr size_t kLongest = UINT16_MAX;
     std::vector<uint8_t> body;
     for (;;) {
         const Buffer piece = CO_TRY(co_await read());
         if (piece.empty()) co_return body;
         if (body.size() + piece.size() > kLongest)
-            co_return fail(ErrorKind::Other, "length limit exceeded");
+            co_return fail(ErrorKind::Other, std::string(too_long));
         body.insert(body.end(), piece.data().begin(), piece.data().end());
     }
 }

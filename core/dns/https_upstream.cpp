@@ -10,6 +10,7 @@ namespace torvale::dns {
 namespace {
 
 constexpr size_t kMostIdle = 2;
+constexpr std::string_view kTooLong = "length limit exceeded";
 constexpr std::chrono::seconds kDialLimit{10};
 constexpr http::Http2Connection::KeepAlive kKeepAlive{.silence = std::chrono::seconds(30),
                                                       .only_with_streams = true};
@@ -136,7 +137,7 @@ Task<Result<std::vector<uint8_t>>> HttpsUpstream::fetch(Connection* connection, 
     };
     if (http::Client* client = connection->own.get()) {
         CO_TRY(check(CO_TRY(co_await client->ask("GET", std::move(path), headers()))));
-        co_return co_await read_https_body([client] { return client->read_body(); });
+        co_return co_await read_https_body([client] { return client->read_body(); }, kTooLong);
     }
     const auto stream = CO_TRY(connection->shared->ask({.method = "GET",
                                                         .scheme = "https",
@@ -144,7 +145,7 @@ Task<Result<std::vector<uint8_t>>> HttpsUpstream::fetch(Connection* connection, 
                                                         .path = std::move(path),
                                                         .headers = headers()}));
     CO_TRY(check(CO_TRY(co_await stream->head())));
-    co_return co_await read_https_body([&stream] { return stream->read(); });
+    co_return co_await read_https_body([&stream] { return stream->read(); }, kTooLong);
 }
 
 }  // namespace torvale::dns

@@ -138,7 +138,9 @@ Task<Result<Message>> BareQuicUpstream::ask(const Session* session, const Messag
     CO_TRY(co_await write_message(stream.get(), encode(*query)));
     CO_TRY(co_await stream->shutdown());  // a server may wait for it
     StreamReader reader(*stream);
-    Message answer = CO_TRY(decode(CO_TRY(co_await read_message(&reader))));
+    const std::vector<uint8_t> bytes = CO_TRY(co_await read_message(&reader));
+    if (bytes.empty()) co_return fail(ErrorKind::InvalidData, "empty DoQ response");
+    Message answer = CO_TRY(decode(bytes));
     if (!is_answer_to(*query, answer))
         co_return fail(ErrorKind::InvalidData, "dns response does not match its query");
     co_return answer;
@@ -156,7 +158,8 @@ Task<Result<Message>> Http3Upstream::ask(const Session* session, const Message* 
     const http::Headers answer = CO_TRY(co_await stream->receive_fields());
     CO_TRY(check_https_status(answer.find(":status").value_or(""), name()));
     co_return read_https_answer(
-        *query, CO_TRY(co_await read_https_body([&stream] { return stream->read(); })));
+        *query, CO_TRY(co_await read_https_body([&stream] { return stream->read(); },
+                                                "DoH3 response body too large")));
 }
 
 std::shared_ptr<Upstream> with_fallback(std::shared_ptr<Upstream> http3,
