@@ -31,6 +31,8 @@ class JlsDisguise final : public Disguise {
           memory_(std::move(memory)),
           trials_(std::move(trials)) {}
 
+    std::string_view name() const override { return "jls"; }
+
     Task<Result<Member>> accept(std::unique_ptr<Stream> client, PeerAddresses addresses,
                                 std::shared_ptr<const ServerContext> context) const override {
         auto site = site_.open(addresses, *context);

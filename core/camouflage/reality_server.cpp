@@ -67,6 +67,8 @@ class RealityDisguise final : public Disguise {
           pair_(std::move(pair)),
           memory_(std::move(memory)) {}
 
+    std::string_view name() const override { return "reality"; }
+
     Task<Result<Member>> accept(std::unique_ptr<Stream> client, PeerAddresses addresses,
                                 std::shared_ptr<const ServerContext> context) const override {
         auto site = site_.open(addresses, *context);
@@ -127,9 +129,9 @@ class RealityDisguise final : public Disguise {
             auto next =
                 may_end ? co_await timeout(kEndOfAnswer, site->read()) : co_await site->read();
             const bool is_all = may_end && !next && next.error().kind == ErrorKind::TimedOut;
-            if (!next && !is_all) co_return fail(next.error());
+            if (!is_all && (!next || next->empty()))
+                co_return fail(ErrorKind::UnexpectedEof, "REALITY: dest closed");
             if (next) {
-                if (next->empty()) co_return fail(ErrorKind::UnexpectedEof, "the site has closed");
                 bytes.insert(bytes.end(), next->data().begin(), next->data().end());
             }
             auto read = read_answer(bytes, is_all);

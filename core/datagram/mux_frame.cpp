@@ -40,10 +40,13 @@ Result<> MuxFrame::append_to(std::vector<uint8_t>& frames) const {
     return {};
 }
 
-Result<std::optional<ReadMuxFrame>> read_mux_frame(Bytes bytes) {
+Result<std::optional<ReadMuxFrame>> read_mux_frame(Bytes bytes, MuxEnd end) {
+    const bool is_listener = end == MuxEnd::Listener;
     if (bytes.size() < 2) return std::nullopt;
     const size_t head_length = big_endian<uint16_t>(bytes.first(2));
-    if (head_length < kShortestHead) return fail(ErrorKind::InvalidData, "short xudp frame");
+    if (head_length < kShortestHead)
+        return fail(ErrorKind::InvalidData,
+                    is_listener ? "short mux.cool frame" : "short xudp frame");
     if (head_length > kLongestHead) return fail(ErrorKind::InvalidData, "long xudp frame");
     size_t length = 2 + head_length;
     if (bytes.size() < length) return std::nullopt;
@@ -53,11 +56,14 @@ Result<std::optional<ReadMuxFrame>> read_mux_frame(Bytes bytes) {
                    .status = MuxFrame::Status(head[2]),
                    .has_failed = (head[3] & kHasFailed) != 0};
     if (frame.status < MuxFrame::Status::New || frame.status > MuxFrame::Status::KeepAlive)
-        return fail(ErrorKind::InvalidData, "unexpected xudp frame");
+        return fail(ErrorKind::InvalidData,
+                    is_listener ? "bad mux.cool session status" : "unexpected xudp frame");
     if (head.size() > kShortestHead && frame.status != MuxFrame::Status::KeepAlive) {
         frame.carries = MuxFrame::Carries(head[kShortestHead]);
         auto address = TRY(kVmessAddrCodec.decode(head.subspan(kShortestHead + 1)));
-        if (!address) return fail(ErrorKind::InvalidData, "short xudp address");
+        if (!address)
+            return fail(ErrorKind::InvalidData,
+                        is_listener ? "short mux.cool address" : "short xudp address");
         frame.address = std::move(address->address);
     }
     if (head[3] & kHasData) {

@@ -32,7 +32,10 @@ struct ReadMuxFrame {
     size_t length;
 };
 
-// The frame at the front of the bytes; absent while they end before it does.
-Result<std::optional<ReadMuxFrame>> read_mux_frame(Bytes bytes);
+enum class MuxEnd : uint8_t { Node, Listener };
+
+// The frame at the front of the bytes; absent while they end before it does. `end` is the one that
+// reads, which the texts of errors tell.
+Result<std::optional<ReadMuxFrame>> read_mux_frame(Bytes bytes, MuxEnd end = MuxEnd::Node);
 
 }  // namespace torvale

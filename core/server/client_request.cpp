@@ -99,7 +99,8 @@ Task<Result<std::unique_ptr<DatagramFraming>>> read_framing(std::unique_ptr<Stre
 Task<bool> take_reserved(ClientRequest* request, const ServerContext* context) {
     const DomainAddress* name = request->destination.domain();
     const bool is_early = is(name, kDatagrams), is_late = is(name, kDatagramsWithRequest);
-    if (!is_early && !is_late && !is(name, kMultiplexing)) co_return true;
+    const bool is_mux = name && name->name == kMultiplexing.host;  // at any port
+    if (!is_early && !is_late && !is_mux) co_return true;
     if ((is_early || is_late) && request->takes_datagrams) {
         if (is_early) {
             request->datagrams = std::make_unique<AddressedFraming>(kStreamedDatagramCodec);

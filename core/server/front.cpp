@@ -22,6 +22,8 @@ struct Protocol {
 Task<> serve_stream(Protocol protocol, std::unique_ptr<Stream> stream, std::function<void()> proven,
                     PeerAddresses client, std::shared_ptr<const ServerContext> context) {
     auto request = co_await timeout(kHandshakeLimit, protocol.reader->read(std::move(stream)));
+    if (!request && request.error().kind == ErrorKind::Unsupported)
+        log_debug("{}: {}", context->inbound.name, request.error().text());
     if (!request) co_return;
     if (proven) proven();
     request->mux = protocol.mux;
@@ -50,7 +52,7 @@ class Front final : public ConnectionHandler {
         }
         if (door_.disguise) {
             auto member = co_await door_.disguise->accept(std::move(stream), client, context);
-            if (!member) log_debug("{}: {}", context->inbound.name, member.error().text());
+            if (!member) log_debug("{}: {}", door_.disguise->name(), member.error().text());
             if (!member || !member->stream) co_return;
             stream = std::move(member->stream);
             if (!member->user.empty()) {

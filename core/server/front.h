@@ -17,7 +17,8 @@ class RequestReader {
     virtual ~RequestReader() = default;
 
     // Reads who the client is and what it wants. Whoever can't prove himself gets an error here,
-    // and no answer: his stream is dropped.
+    // and no answer: his stream is dropped. `Unsupported` is for one who has, and asks for what
+    // isn't served: a mistake, which someone will look for in the log.
     virtual Task<Result<ClientRequest>> read(std::unique_ptr<Stream> stream) const = 0;
 };
 

@@ -91,8 +91,7 @@ Task<> serve_multiplexed(ClientRequest request, PeerAddresses client,
         std::move(request.stream),
         std::make_shared<const MuxClient>(std::move(request.user), request.takes_datagrams,
                                           *request.mux, client, context));
-    if (!ended)
-        log_debug("{}: multiplexed connection: {}", context->inbound.name, ended.error().text());
+    if (!ended) log_debug("{}: sing-mux session: {}", context->inbound.name, ended.error().text());
 }
 
 }  // namespace torvale

@@ -154,7 +154,7 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
         } end{*this};
         const auto ended = co_await race(take_frames(), queue_->write_to(stream_.get()));
         const auto& result = ended.index() == 0 ? std::get<0>(ended) : std::get<1>(ended);
-        if (!result) log_debug("{}: mux frames: {}", context_->inbound.name, result.error().text());
+        if (!result) log_debug("{}: mux.cool: {}", context_->inbound.name, result.error().text());
         // The client has not said that these were over. Some may end by themselves meanwhile.
         for (const auto& [number, session] : std::map(sessions_))
             if (session->connection) co_await session->connection->break_off({});
@@ -171,7 +171,7 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
     Task<Result<>> take_frames() {
         StreamReader reader(*stream_);
         for (unsigned round = 1;; ++round) {
-            const auto read = CO_TRY(read_mux_frame(reader.buffered()));
+            const auto read = CO_TRY(read_mux_frame(reader.buffered(), MuxEnd::Listener));
             if (read) {
                 CO_TRY(co_await take(&read->frame));
                 reader.consume(read->length);
@@ -224,7 +224,7 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
     Result<> open(const MuxFrame& frame) {
         if (!frame.address ||
             (frame.carries != Carries::Bytes && frame.carries != Carries::Datagrams))
-            return fail(ErrorKind::InvalidData, "bad network");
+            return fail(ErrorKind::InvalidData, "bad mux.cool network");
         close(frame.session);  // the client has given the number away once more
         auto session = std::make_shared<Session>(frame.session, *frame.address, queue_);
         if (frame.carries == Carries::Bytes) {

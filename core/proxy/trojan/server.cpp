@@ -1,12 +1,13 @@
 #include "proxy/trojan/server.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <map>
 #include <tuple>
 #include <utility>
 
 #include "crypto/replay_filter.h"
-#include "log/log.h"
 #include "net/prefixed_stream.h"
 #include "proxy/trojan/listener.h"
 #include "proxy/trojan/protocol.h"
@@ -44,8 +45,8 @@ class TrojanReader final : public RequestReader {
         if (command == TrojanCommand::Associate) {
             datagrams = std::make_unique<TrojanFraming>();
         } else if (command != TrojanCommand::Connect) {
-            log_debug("trojan command {} is not served", unsigned(command));
-            co_return fail(ErrorKind::Unsupported);
+            co_return fail(ErrorKind::Unsupported,
+                           fmt::format("trojan command {} is not served", unsigned(command)));
         }
         co_return ClientRequest{with_prefix(reader.take_rest(), std::move(stream)),
                                 std::move(destination), user->second, std::move(datagrams)};

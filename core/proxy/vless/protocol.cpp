@@ -39,7 +39,7 @@ Result<std::string> read_flow(Bytes additions) {
             return fail(ErrorKind::InvalidData);
         additions = additions.subspan(length);
     }
-    if (!flow.empty() && flow != kVisionFlow) return fail(ErrorKind::Unsupported);
+    if (!flow.empty() && flow != kVisionFlow) return fail(ErrorKind::InvalidData);
     return flow;
 }
 

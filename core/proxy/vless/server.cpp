@@ -7,7 +7,6 @@
 #include <utility>
 #include <variant>
 
-#include "log/log.h"
 #include "net/headed_stream.h"
 #include "net/prefixed_stream.h"
 #include "net/reserved_names.h"
@@ -67,19 +66,21 @@ class VlessReader final : public RequestReader {
             co_return fail(ErrorKind::PermissionDenied);
         if constexpr (std::is_same_v<Way, RecordStream>)
             if (wants_vision && !way->is_tls13())
-                co_return refuse(
-                    "initialize vision: XTLS Vision based on TLS 1.3 outer connection");
+                co_return fail(ErrorKind::Unsupported,
+                               "initialize vision: XTLS Vision based on TLS 1.3 outer connection");
 
         ClientRequest asked{.destination = std::move(request.destination).value_or(SocketAddress()),
                             .user = user->second.name,
                             .takes_datagrams = true,
                             .is_mux = request.command == VlessCommand::Frames};
         if (request.command == VlessCommand::Datagrams) {
-            if (wants_vision) co_return refuse("xtls-rprx-vision flow does not support UDP");
+            if (wants_vision)
+                co_return fail(ErrorKind::Unsupported,
+                               "xtls-rprx-vision flow does not support UDP");
             asked.datagrams = framing_for(asked.destination);
         } else if (request.command != VlessCommand::Connect && !asked.is_mux) {
-            co_return refuse(
-                fmt::format("VLESS command {} is not served", unsigned(request.command)));
+            co_return fail(ErrorKind::Unsupported, fmt::format("VLESS command {} is not served",
+                                                               unsigned(request.command)));
         }
 
         Way& records = *way;
@@ -92,16 +93,11 @@ class VlessReader final : public RequestReader {
             else
                 records.read_singly(false);
         } else if (wants_vision) {
-            co_return refuse(
+            co_return fail(
+                ErrorKind::Unsupported,
                 "failed to use vision, maybe \"tls\" is not enable and \"encryption\" is empty");
         }
         co_return asked;
-    }
-
-    // For one who has proved himself: this is a mistake, which someone will look for.
-    static std::unexpected<Error> refuse(std::string why) {
-        log_debug("{}", why);
-        return fail(ErrorKind::Unsupported, std::move(why));
     }
 
     std::map<Uuid, User> users_;

@@ -123,7 +123,7 @@ Result<Request> read_plain(Bytes text) {
         return fail(ErrorKind::InvalidData);
     if (request.command == Command::Frames) return request;
     if (request.command != Command::Connect && request.command != Command::Datagrams)
-        return fail(ErrorKind::Unsupported);
+        return fail(ErrorKind::InvalidData);
     auto destination = TRY(kVmessAddrCodec.decode(text.subspan(kFixedSize)));
     if (!destination) return fail(ErrorKind::InvalidData);
     request.destination = std::move(destination->address);
