@@ -589,6 +589,17 @@ class NetworkDevice(MachineWithInternet):
             core.wait_for_log("(curl) --> [2001:db8::7]:80")
 
     def test_nothing_leaks_while_the_device_changes(self):
+        container = another_network(self.addCleanup)
+        shell(f"""
+            echo 1 > /proc/sys/net/ipv4/ip_forward
+            ip link add inner type veth peer name eth0 netns {container.split('/')[2]}
+            ip addr add 172.19.0.1/16 dev inner && ip link set inner up
+            nsenter --net={container} sh -ec '
+                ip addr add 172.19.0.2/16 dev eth0 && ip link set eth0 up && ip route add default via 172.19.0.1'""")
+        self.addCleanup(shell, "ip link del inner")
+        with inside(container):
+            within = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+        self.addCleanup(within.close)
         wire = self.wire()
         wire.setblocking(False)
         stop = threading.Event()
@@ -599,6 +610,7 @@ class NetworkDevice(MachineWithInternet):
                 with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as to, contextlib.suppress(OSError):
                     to.sendto(SECRET, ("10.77.0.1", 53))
                     to.sendto(b"secret", ("203.0.113.99", 9))
+                    within.sendto(b"secret", ("203.0.113.99", 9))
                     sent.append(time.monotonic())
 
         def upload(site):

@@ -539,6 +539,8 @@ std::vector<PacketFilter::Chain> plan_wait_for_ipv6(std::string_view device,
 std::vector<PacketFilter::Chain> plan_hold(const TunOptions& options,
                                            const std::set<uint32_t>& own_marks) {
     PacketFilter::Chain out{"out", "filter", 0, {}};
+    // Who is behind this machine, as containers are. Only their visitors go on.
+    PacketFilter::Chain others{"others", "filter", 0, {}, PacketFilter::Point::Forwarding};
     for (const uint32_t mark : own_marks)
         out.rules.push_back(pass_mark(mark));
     out.rules.push_back(FilterRule().where_to(kLoopbackInterface).accept());
@@ -550,13 +552,17 @@ std::vector<PacketFilter::Chain> plan_hold(const TunOptions& options,
             FilterRule().where_family(own.address.is_v4() ? AF_INET : AF_INET6);
         out.rules.push_back(FilterRule(packets).where_source(own.address).drop());
         for (const IpNetwork& to : answered_here(options, own))
-            out.rules.push_back(FilterRule(packets).where_destination_in(to).drop());
+            for (auto* chain : {&out, &others})
+                chain->rules.push_back(FilterRule(packets).where_destination_in(to).drop());
     }
+    others.rules.push_back(FilterRule().where_answer().accept());
+    others.rules.push_back(FilterRule().where_tracked(NFT_CT_STATUS, IPS_DST_NAT).accept());
+    others.rules.push_back(FilterRule().drop());
     // Who begins anew while there is no device gets another interface's address.
     out.rules.push_back(FilterRule().where_connection_marked(kCaptureMark).drop());
     out.rules.push_back(FilterRule().where_tracked(NFT_CT_STATE, kEstablished | kRelated).accept());
     out.rules.push_back(FilterRule().drop());
-    return {std::move(out)};
+    return {std::move(out), std::move(others)};
 }
 
 }  // namespace torvale

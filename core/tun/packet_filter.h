@@ -72,7 +72,12 @@ class FilterRule {
 // the process, however that ends.
 class PacketFilter {
   public:
-    enum class Point : uint8_t { BeforeRouting = 0, LocalOutput = 3, AfterRouting = 4 };
+    enum class Point : uint8_t {
+        BeforeRouting = 0,
+        Forwarding = 2,
+        LocalOutput = 3,
+        AfterRouting = 4
+    };
     struct Chain {
         std::string name;
         std::string type;  // empty: others jump to it
