@@ -109,6 +109,8 @@ listeners:
                 if path != "/elsewhere":
                     self.assertEqual(answer.headers["Access-Control-Allow-Origin"],
                                      headers.get("Origin", "*"))
+                if status == 409:
+                    self.assertEqual(answer.headers["Connection"], "close")
         taken.close()
 
     def test_strangers_push_nobody_out(self):

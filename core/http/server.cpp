@@ -227,7 +227,9 @@ Task<> serve_connection(std::unique_ptr<Stream> stream,
             co_return co_await reply.upgrade(with_prefix(reader.take_rest(), std::move(stream)));
 
         const BodyFraming reply_framing = framing_of(reply, request.head);
-        bool keep_alive = wants_to_stay(request.head) &&
+        const bool is_last = reply.headers.has_token("Connection", "close");
+        if (is_last) reply.headers.remove("Connection");  // which is said anyway
+        bool keep_alive = !is_last && wants_to_stay(request.head) &&
                           reply_framing.form != BodyFraming::Form::UntilClose &&
                           !(limits.stop && limits.stop->is_cancelled());
         // Some clients listen only when they have said all. Only then is it seen that one leaves.

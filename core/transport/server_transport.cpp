@@ -1,5 +1,6 @@
 #include "transport/server_transport.h"
 
+#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <utility>
@@ -48,14 +49,16 @@ Buffer early_data(const http::Headers& headers) {
     return data ? Buffer::copy_of(*data) : Buffer();
 }
 
-// Without a key, what follows are plain bytes.
+// Where a WebSocket is asked for without a key, what follows are plain bytes.
 http::Reply accept_upgrade(const http::Headers& headers, ServeStream serve) {
-    const std::string key(headers.find("Sec-WebSocket-Key").value_or(""));
+    std::string key(headers.find("Sec-WebSocket-Key").value_or(""));
+    const bool is_framed = !key.empty() || headers.find("Upgrade") != "websocket";
+    key.resize(24);  // as long as every proper one
     http::Reply reply{.status = 101};
     reply.headers.add("Connection", "upgrade");
     reply.headers.add("Upgrade", "websocket");
-    if (!key.empty()) reply.headers.add("Sec-Websocket-Accept", websocket::accept_key(key));
-    reply.upgrade = [is_framed = !key.empty(), early = early_data(headers),
+    if (is_framed) reply.headers.add("Sec-Websocket-Accept", websocket::accept_key(key));
+    reply.upgrade = [is_framed, early = early_data(headers),
                      serve = std::move(serve)](std::unique_ptr<Stream> stream) mutable {
         if (is_framed)
             stream = std::make_unique<websocket::WebSocketStream>(std::move(stream),
@@ -69,7 +72,6 @@ http::Reply answer(const http::RequestHead& request, const ListenerPaths& paths,
                    const ServeStream& serve) {
     if (paths.web_socket.empty() || !leads_to(paths.web_socket, path_of(request)))
         return web_answer(404, "404 page not found");
-    if (!request.headers.has_token("Upgrade", "websocket")) return web_answer(400, "Bad Request");
     return accept_upgrade(request.headers, serve);
 }
 
@@ -78,6 +80,17 @@ Task<Result<bool>> speaks_http2(StreamReader* reader) {
         const std::string_view text = as_text(there).substr(0, kHttp2Preface.size());
         if (!kHttp2Preface.starts_with(text)) co_return false;
         if (text == kHttp2Preface) co_return true;
+    }
+}
+
+// Whoever says something else is waited for like a slow client.
+Task<Result<>> hear_head(StreamReader* reader) {
+    for (size_t searched = 0;;) {
+        const std::string_view text = as_text(reader->buffered());
+        if (text.size() >= http::kLongestRequestHead || http::find_head_end(text, searched))
+            co_return Result<>{};
+        searched = text.size() - std::min(text.size(), size_t{2});
+        CO_TRY(co_await reader->more());
     }
 }
 
@@ -136,6 +149,7 @@ Task<> serve_transports(std::unique_ptr<Stream> connection, ServerTransports tra
     if (!is_http2) co_return;
     const std::string& path = *is_http2 ? paths.grpc_service : paths.web_socket;
     if (path.empty() && !transports.xhttp) co_return;
+    if (!*is_http2 && !co_await timeout(deadline - Clock::now(), hear_head(&reader))) co_return;
     connection = with_prefix(reader.take_rest(), std::move(connection));
     if (*is_http2) {
         co_await http::serve_http2(

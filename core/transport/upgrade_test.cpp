@@ -90,7 +90,7 @@ Task<std::string> ask(std::string path, std::string request) {
 
 TEST(Upgrade, IsForThoseWhoAskForIt) {
     const std::string host = " HTTP/1.1\r\nHost: a\r\n";
-    const std::string usual = "Connection: keep-alive, Upgrade\r\nUpgrade: WebSocket\r\n";
+    const std::string usual = "Connection: keep-alive, Upgrade\r\nUpgrade: websocket\r\n";
     const std::string key = "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n";
     struct Case {
         std::string path, request;
@@ -107,12 +107,13 @@ TEST(Upgrade, IsForThoseWhoAskForIt) {
         {"/ws/", "GET /ws/more" + host + usual + "\r\n!", "HTTP/1.1 101 Switching Protocols", "!"},
         {"/ws", "GET /ws/more" + host + usual + "\r\n!", "HTTP/1.1 404 Not Found", "not found\n"},
         {"/ws/", "GET /ws" + host + usual + "\r\n!", "HTTP/1.1 404 Not Found", "not found\n"},
-        {"/ws", "GET /ws" + host + "\r\n", "HTTP/1.1 400 Bad Request", "Bad Request\n"},
+        {"/ws", "GET /ws" + host + "\r\n" + std::string("\x82\x81\0\0\0\0!", 7),
+         "HTTP/1.1 101 Switching Protocols", "\r\n\r\n\x82\x01!"},
         {"/ws", "GET /ws HTTP/1.1\r\n\r\n",
          "HTTP/1.1 400 Bad Request: missing required Host header", "Host header"},
         {"/ws", "GET /?%2 HTTP/1.0\r\nTransfer-Encoding: gzip\r\n\r\n", "HTTP/1.1 404 Not Found",
          "not found\n"},
-        {"/ws", std::string("\x16\x03\x01\x02\0", 5), "HTTP/1.1 400 Bad Request", "Bad Request"},
+        {"/ws", std::string("\x16\x03\x01\x02\0", 5), "", ""},
         {"/ws", "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n", "", ""},
     };
     for (const Case& c : cases)

@@ -300,14 +300,20 @@ Task<http::Reply> XhttpServer::answer(http::Request* request, TaskScope scope, S
         auto reply = co_await take_packet(
             std::move(*asked),
             {request->head.size, [request] { return request->body.read(); }, [] {}}, scope);
-        if (reply) co_return std::move(*reply);
+        if (reply) {
+            if (reply->status != 200) reply->headers.add("Connection", "close");
+            co_return std::move(*reply);
+        }
         co_return http::Reply{.status = 0, .upgrade = [](std::unique_ptr<Stream>) -> Task<> {
                                   return std::monostate();
                               }};
     }
     auto framing = http::request_framing(request->head);
     auto begun = begin(*asked, scope, std::move(serve));
-    if (!begun) co_return std::move(begun.error());
+    if (!begun) {
+        begun.error().headers.add("Connection", "close");
+        co_return std::move(begun.error());
+    }
     co_return http::Reply{
         .status = 0,
         .upgrade = [headers = streaming(rules_, std::move(*asked)), framing = std::move(*framing),
