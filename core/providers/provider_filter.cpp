@@ -70,8 +70,8 @@ class Renamer {
     Result<std::string> rename(std::string name) {
         constexpr uint64_t kMostMeanwhile = 64 << 10;  // a later rule may shorten it
         for (const ProxyNameRule& rule : rules_) {
-            auto renamed =
-                rule.pattern.replace(name, rule.target, std::min(limit_, kMostMeanwhile));
+            auto renamed = rule.pattern.replace(name, rule.target, std::min(limit_, kMostMeanwhile),
+                                                Pattern::Which::All, Pattern::Words::WithLastGroup);
             if (!renamed && renamed.error().find<BudgetExceeded>()) {
                 if (limit_ <= kMostMeanwhile) return renamed;
                 name.resize(kLongestNodeName + 1, '.');

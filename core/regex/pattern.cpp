@@ -67,8 +67,8 @@ namespace {
 class Replacer {
   public:
     Replacer(const RegexEngine& engine, std::string_view text, std::string_view replacement,
-             size_t most)
-        : engine_(engine), text_(text), replacement_(replacement), budget_(most) {}
+             size_t most, Pattern::Words words)
+        : engine_(engine), text_(text), replacement_(replacement), budget_(most), words_(words) {}
 
     Result<> add(std::string_view part) {
         TRY(budget_.spend(part.size()));
@@ -114,7 +114,8 @@ class Replacer {
             case '_':
                 return {2, text_};
             case '+':
-                return {2, groups.back()};
+                if (words_ == Pattern::Words::WithLastGroup) return {2, groups.back()};
+                return {1, "$"};
             case '{':
                 return read_braces(from, groups);
         }
@@ -142,17 +143,18 @@ class Replacer {
     std::string_view text_;
     std::string_view replacement_;
     ByteBudget budget_;
+    const Pattern::Words words_;
     std::string result_;
 };
 
 }  // namespace
 
 Result<std::string> Pattern::replace(std::string_view text, std::string_view replacement,
-                                     size_t most, Which which) const {
+                                     size_t most, Which which, Words words) const {
     const RegexEngine& engine = engine_for(text);
     const Subject subject(text);
     const auto end = std::chrono::steady_clock::now() + kLongestReplacing;
-    Replacer replacer(engine, text, replacement, most);
+    Replacer replacer(engine, text, replacement, most, words);
     std::vector<std::string_view> groups(1 + engine.group_count());
     size_t copied = 0;  // up to here the result has what it needs of the text
     for (size_t start = 0; start <= text.size();) {

@@ -26,13 +26,15 @@ class Pattern {
     bool matches(std::string_view text) const;
 
     enum class Which : uint8_t { First, All };
+    enum class Words : uint8_t { Usual, WithLastGroup };
 
     // The text with matches replaced. In the replacement $1 and ${name} stand for groups, $& for
-    // the match, $` and $' for what is before and after it, $_ for the whole text, $+ for the last
-    // group and $$ for a dollar sign; all else stands for itself. Fails when a search takes too
-    // long and, with `BudgetExceeded`, when the result gets longer than `most`.
+    // the match, $` and $' for what is before and after it, $_ for the whole text, $$ for a dollar
+    // sign and, where that is among the words, $+ for the last group; all else stands for itself.
+    // Fails when a search takes too long and, with `BudgetExceeded`, when the result gets longer
+    // than `most`.
     Result<std::string> replace(std::string_view text, std::string_view replacement, size_t most,
-                                Which which = Which::All) const;
+                                Which which = Which::All, Words words = Words::Usual) const;
 
   private:
     const RegexEngine& engine_for(std::string_view text) const;

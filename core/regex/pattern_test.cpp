@@ -144,7 +144,7 @@ TEST(Pattern, ReplacesMatches) {
     };
     const Case cases[] = {
         {"^(\\w+)-(\\d+)$", "HK-01", "${2}-$1", "01-HK"},
-        {"(?<a>b)(c)?", "abd", "[$&|$`|$'|$_|${a}|$2|$+|$$]", "a[b|a|d|abd|b|||$]d"},
+        {"(?<a>b)(c)?", "abd", "[$&|$`|$'|$_|${a}|$2|$+|$$]", "a[b|a|d|abd|b||$+|$]d"},
         {"b", "abc", "$1 ${x} $10 $ ${", "a$1 ${x} $10 $ ${c"},
         {"(b)", "abc", "$10", "ab0c"},
         {"x*", "baxc", "-", "-b-a-c-"},
@@ -160,6 +160,9 @@ TEST(Pattern, ReplacesMatches) {
 
     const Pattern a = *Pattern::compile("a");
     EXPECT_EQ(a.replace("aa", "b", 10, Pattern::Which::First), "ba");
+    EXPECT_EQ(Pattern::compile("(b)(c)")->replace("bc", "$+", 10, Pattern::Which::All,
+                                                  Pattern::Words::WithLastGroup),
+              "c");
     EXPECT_EQ(a.replace("aaaa", "$_", 16), std::string(16, 'a'));
     EXPECT_TRUE(a.replace("aaaa", "$_", 15).error().find<BudgetExceeded>());
 }
