@@ -129,8 +129,8 @@ class Connectors final : public TlsConnectors {
     static const HelloLayout& browser_hello(const TlsClientOptions& options) {
         if (!options.hello) return kChromeHello;
         if (options.hello->layout) return *options.hello->layout;
-        log_warning("client-fingerprint {} has no TLS 1.3 hello; using chrome",
-                    options.hello->name);
+        log_warning("client-fingerprint {} has no TLS 1.3 hello{}; using chrome",
+                    options.hello->name, options.reality ? " for REALITY" : "");
         return kChromeHello;
     }
 

@@ -70,8 +70,10 @@ bool is_unseen(const Error& error) {
 
 Tunnel::Tunnel(std::unique_ptr<SentRequest> request, SendAgain send_again, Check check)
     : send_again_(std::move(send_again)),
-      check_(check ? std::move(check)
-                   : [](const ResponseHead& head) { return expect_success(head.status); }),
+      check_(check ? std::move(check) : [](const ResponseHead& head) -> Result<> {
+          if (head.status / 100 == 2) return {};
+          return fail(ErrorKind::Other, "unexpected HTTP status " + std::to_string(head.status));
+      }),
       request_(std::move(request)),
       can_say_again_(send_again_ != nullptr) {}
 

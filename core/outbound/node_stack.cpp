@@ -86,7 +86,7 @@ Result<NodeStack> build_xhttp_stack(const NodeConfig& node, const Endpoint& serv
     std::optional<XhttpCarrier::Server> down;
     if (const XhttpDownload* download = xhttp.download.get()) {
         if (const auto checked = check_security(download->tls); !checked)
-            return fail(checked.error().while_doing("xhttp download-settings"));
+            return fail(checked.error().kind, "xhttp download-settings " + checked.error().text());
         down = TRY(xhttp_server_of(node, download->server, download->tls, supplies));
     }
     auto way = TRY(make_xhttp_client(xhttp, up, down, tls.reality.has_value(), supplies.scope));

@@ -28,6 +28,9 @@ Result<http::Url> ControlServer::parse_url(std::string_view text) {
     while (text.ends_with('/'))
         text.remove_suffix(1);
     auto url = http::Url::parse(text);
+    if (!url && url.error().kind == ErrorKind::Unsupported)
+        return fail(ErrorKind::Unsupported,
+                    "unsupported protocol scheme " + std::string(text.substr(0, text.find(':'))));
     if (!url)
         return fail(url.error().while_doing(fmt::format("parse control server URL {}", text)));
     url->path = url->path.substr(0, url->path.find('?'));

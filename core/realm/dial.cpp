@@ -105,6 +105,7 @@ class Dial {
         std::vector<std::string> failures = CO_TRY(co_await open_ways());
         co_await ask_servers(&failures);
         std::erase_if(ways_, [](const Way& way) { return way.own.empty(); });
+        if (failures.empty()) failures.push_back("no usable address family");
         if (ways_.empty()) co_return fail(join("realm STUN discovery", failures));
         co_return Result<>{};
     }

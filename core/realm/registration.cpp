@@ -146,7 +146,10 @@ Task<> Registration::keep_hearing() {
             back_off.reset();
             (void)co_await race(hear(events->get()), wait_for(&session_changed_));
         } else {
-            log_debug("hysteria2 realm SSE open failed: {}", events.error().text());
+            if (events.error().kind == ErrorKind::TimedOut)
+                log_debug("hysteria2 realm SSE open timed out");
+            else
+                log_debug("hysteria2 realm SSE open failed: {}", events.error().text());
             if (is_session_lost(events.error())) session_doubted_.wake_all();
         }
         if (session_ == session) co_await back_off.wait();

@@ -41,7 +41,8 @@ void read_unless_null(json::Reader& reader, T& value) {
     if (!reader.take_null()) json::read_json(reader, value);
 }
 
-Result<Content> read_content(std::string_view json) {
+// Only who asks for a meeting has a secret to say.
+Result<Content> read_content(std::string_view json, bool has_secret) {
     Content content;
     json::Reader reader(json);
     if (!reader.take_null()) {
@@ -49,9 +50,9 @@ Result<Content> read_content(std::string_view json) {
         while (const auto key = reader.next_key()) {
             if (*key == "addresses")
                 read_unless_null(reader, content.addresses);
-            else if (*key == "nonce")
+            else if (has_secret && *key == "nonce")
                 read_unless_null(reader, content.nonce);
-            else if (*key == "obfs")
+            else if (has_secret && *key == "obfs")
                 read_unless_null(reader, content.obfs);
             else
                 reader.skip();
@@ -238,7 +239,8 @@ Task<Result<http::Reply>> Service::answer(http::Request* request, IpAddress clie
 
     const std::string body = CO_TRY(co_await read_body(request));
     Content content;
-    if (!body.empty() || action != Action::Renew) content = CO_TRY(read_content(body));
+    if (!body.empty() || action != Action::Renew)
+        content = CO_TRY(read_content(body, action == Action::Meet));
     if (content.addresses || action != Action::Renew)
         CO_TRY(check_addresses(content.addresses.value_or(Directory::Texts())));
     const auto now = Clock::now();

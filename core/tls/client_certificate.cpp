@@ -1,5 +1,7 @@
 #include "tls/client_certificate.h"
 
+#include <utility>
+
 #include "platform/home.h"
 #include "tls/self_signed.h"
 
@@ -22,17 +24,15 @@ Result<std::string> load_text(const char* key, const std::string& setting, const
     return text;
 }
 
-Result<std::shared_ptr<const CertifiedKey>> read(const std::string& certificate_text,
-                                                 const std::string& key_text) {
+Result<std::pair<CertificateChain, PrivateKey>> read(const std::string& certificate_text,
+                                                     const std::string& key_text) {
     auto chain = read_certificates(certificate_text);
     if (!chain) return fail(chain.error().while_doing("certificate"));
     if (chain->empty())
         return fail(ErrorKind::InvalidData, "certificate: no PEM certificate found");
     auto key = read_private_key(key_text);
     if (!key) return fail(key.error().while_doing("key"));
-    auto certificate = CertifiedKey::make(*std::move(chain), *std::move(key));
-    if (!certificate) return fail(certificate.error().while_doing("client certificate"));
-    return certificate;
+    return std::pair(*std::move(chain), *std::move(key));
 }
 
 }  // namespace
@@ -41,11 +41,12 @@ Result<std::shared_ptr<const CertifiedKey>> load_client_certificate(const TlsCli
                                                                     const Home* home) {
     if (options.client_certificate.empty() && options.client_key.empty()) return nullptr;
     if (options.certifies_itself) return certify_itself(TRY(read_private_key(options.client_key)));
-    auto certificate = read(TRY(load_text("certificate", options.client_certificate, home)),
-                            TRY(load_text("private-key", options.client_key, home)));
-    if (!certificate)
-        return fail(ErrorKind::InvalidInput,
-                    "parse certificate failed: " + certificate.error().text());
+    auto parts = read(TRY(load_text("certificate", options.client_certificate, home)),
+                      TRY(load_text("private-key", options.client_key, home)));
+    if (!parts)
+        return fail(ErrorKind::InvalidInput, "parse certificate failed: " + parts.error().text());
+    auto certificate = CertifiedKey::make(std::move(parts->first), std::move(parts->second));
+    if (!certificate) return fail(certificate.error().while_doing("client certificate"));
     return certificate;
 }
 

@@ -63,7 +63,7 @@ Task<Result<Buffer>> RecordStream::open_records() {
                 has_ended_ = true;
             else
                 fault_ = Error(ErrorKind::UnexpectedEof,
-                               "tls: the peer closed the connection within a record");
+                               "tls: transport closed inside a record or handshake message");
             continue;
         }
         constexpr size_t kMostRecords = 2;
@@ -89,7 +89,7 @@ Result<> RecordStream::open_next(Buffer& plain) {
     if (record.size > RecordHead::kLargestContent) return refuse("record overflow");
     const Bytes content = plain.free_space().first(record.size);
     if (!messages_.empty() && record.type != RecordType::Handshake)
-        return refuse("record within a handshake message");
+        return refuse("record interleaved with incomplete handshake message");
 
     switch (record.type) {
         case RecordType::ApplicationData:
@@ -146,9 +146,9 @@ Result<> RecordStream::take_message(HandshakeType type, Bytes body, bool is_last
         return {};
     if (!is_tls13() || type != HandshakeType::KeyUpdate || body.size() != 1)
         return refuse("unexpected handshake message");
-    if (!is_last) return refuse("key update within a record");
-    if (++updates_ > kMostUpdates) return refuse("too many key updates in a row");
-    if (body[0] > 1) return refuse("bad key update");
+    if (!is_last) return refuse("KeyUpdate not at a record boundary");
+    if (++updates_ > kMostUpdates) return refuse("too many consecutive KeyUpdates");
+    if (body[0] > 1) return refuse("bad KeyUpdate");
     if (body[0] == 1) owes_update_ = true;
     receiving_.renew();
     return {};

@@ -11,6 +11,7 @@
 #include "base/utf8.h"
 #include "crypto/hash.h"
 #include "datagram/over_stream.h"
+#include "log/log.h"
 #include "outbound/node_stack.h"
 #include "proxy/anytls/node.h"
 #include "proxy/anytls/session.h"
@@ -117,6 +118,10 @@ class ClientSession final : public Session {
         co_return Result<>{};
     }
 
+    void note_alert(const std::string& text) override {
+        log_debug("anytls: alert from server alert={}", text);
+    }
+
     void on_stream_end() override {
         const auto self = std::static_pointer_cast<ClientSession>(shared_from_this());
         const auto pool = pool_.lock();
@@ -189,6 +194,7 @@ Task<> Pool::close_idle_ones(std::weak_ptr<Pool> weak, Clock::duration interval,
         const auto pool = weak.lock();
         if (!pool) co_return;
         const auto now = Clock::now();
+        std::erase_if(pool->idle_, [](const Idle& idle) { return idle.session->is_closed(); });
         std::ranges::sort(pool->idle_, std::greater(),
                           [](const Idle& idle) { return idle.session->number; });
         size_t place = 0;

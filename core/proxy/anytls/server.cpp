@@ -47,6 +47,10 @@ class ServerSession final : public Session {
         co_return Result<>{};
     }
 
+    void note_alert(const std::string& text) override {
+        log_debug("anytls: alert from the peer: {}", text);
+    }
+
     void greet(std::string_view settings) {
         is_greeted_ = true;
         std::vector<uint8_t> answer;
@@ -65,7 +69,7 @@ class ServerSession final : public Session {
     }
 
     void open(uint32_t id) {
-        if (has_stream(id)) return log_debug("anytls: ignoring duplicate active SYN");
+        if (has_stream(id)) return log_debug("anytls: ignoring duplicate active SYN sid={}", id);
         if (id <= last_id_ || stream_count() >= kMostStreams) return send(Command::End, id);
         last_id_ = id;
         scope_.spawn_until_cancelled(

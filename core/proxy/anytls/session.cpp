@@ -6,7 +6,6 @@
 #include "async/race.h"
 #include "async/wait_for.h"
 #include "base/text.h"
-#include "log/log.h"
 #include "net/pipe.h"
 #include "net/stream_reader.h"
 
@@ -23,7 +22,11 @@ class UsersEnd final : public LayeredStream {
     UsersEnd(std::unique_ptr<Stream> pipe, std::shared_ptr<const std::optional<Error>> refusal)
         : LayeredStream(std::move(pipe)), refusal_(std::move(refusal)) {}
 
-    Task<Result<Buffer>> read() override { co_return explained(co_await below_->read()); }
+    Task<Result<Buffer>> read() override {
+        auto data = explained(co_await below_->read());
+        if (data || *refusal_) co_return data;
+        co_return fail(ErrorKind::ConnectionReset, "anytls session closed");
+    }
     Task<Result<>> write(Bytes data) override { co_return explained(co_await below_->write(data)); }
     Task<Result<>> shutdown() override { return below_->shutdown(); }
     bool ends_both_ways() const override { return true; }
@@ -141,7 +144,7 @@ Task<Result<>> Session::take_any(FrameHead head, Bytes payload) {
             break;
         case Command::Alert:
             if (payload.empty()) break;
-            log_debug("anytls: alert from the peer: {}", escape_controls(as_text(payload)));
+            note_alert(escape_controls(as_text(payload)));
             co_return fail(ErrorKind::ConnectionReset);
         default:
             co_return co_await take(head, payload);

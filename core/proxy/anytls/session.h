@@ -62,6 +62,7 @@ class Session : public std::enable_shared_from_this<Session> {
     // The frames that only this end understands. An error ends the session.
     virtual Task<Result<>> take(FrameHead head, Bytes payload) = 0;
 
+    virtual void note_alert(const std::string& /*text*/) {}
     virtual void on_stream_end() {}
 
     // The peer has ended the stream, or has refused to open it.

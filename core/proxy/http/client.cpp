@@ -65,7 +65,7 @@ Result<> judge(std::string_view status_line) {
     const auto after_version = split_once(status_line, " ");
     if (!after_version) return malformed();
     const std::string_view code = after_version->second.substr(0, after_version->second.find(' '));
-    const auto status = parse_number<uint16_t>(code);
+    const auto status = parse_written_number<uint16_t>(code);
     if (!status) return malformed();
     if (status == 200) return {};
     if (status == 405) return fail(ErrorKind::Other, "CONNECT method not allowed by proxy");
