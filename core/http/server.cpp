@@ -69,8 +69,8 @@ std::string refusal(const Result<RequestHead>& head, std::string_view unread) {
 }
 
 bool wants_to_stay(const RequestHead& head) {
-    if (head.minor_version == 0) return head.headers.has_token("connection", "keep-alive");
-    return !head.headers.has_token("connection", "close");
+    if (head.headers.has_token("connection", "close")) return false;
+    return head.minor_version > 0 || head.headers.has_token("connection", "keep-alive");
 }
 
 Task<Result<>> write_content(Stream* stream, ContentSource* content, const BodyFraming* framing) {

@@ -45,17 +45,16 @@ Result<XhttpLayout> XhttpLayout::parse(const XhttpForm& form) {
     layout.data_key = form.uplink_data_key;
     if (!form.padding_obfuscated) return layout;
     constexpr std::pair<std::string_view, Padding::In> kPadding[] = {
-        {"", Padding::In::Nowhere},
         {"query", Padding::In::Query},
         {"header", Padding::In::Header},
         {"cookie", Padding::In::Cookie},
         {"queryInHeader", Padding::In::QueryInHeader}};
-    layout.padding = {
-        .is_obfuscated = true,
-        .in = TRY(parse_word("x-padding-placement", form.padding_placement, kPadding)),
-        .key = form.padding_key,
-        .header = form.padding_header,
-        .method = form.padding_method};
+    layout.padding = {.is_obfuscated = true,
+                      .in = parse_word("x-padding-placement", form.padding_placement, kPadding)
+                                .value_or(Padding::In::Nowhere),
+                      .key = form.padding_key,
+                      .header = form.padding_header,
+                      .method = form.padding_method};
     return layout;
 }
 
