@@ -126,7 +126,7 @@ Task<> Account::close() {
 
 Task<> Account::start() {
     vault_ = co_await file_.load();
-    log_info("account: loaded {}", vault_.session ? name_of(*vault_.session) : "nobody");
+    log_info("account: loaded {}", vault_.session ? name_of(*vault_.session) : "null");
     publish([](AccountState&) {});
     co_await prepare();
 }
@@ -156,7 +156,7 @@ Task<Result<>> Account::load() {
                 next.bootstrap =
                     data->as<Object>() ? std::make_shared<const Value>(*std::move(data)) : nullptr;
         });
-        if (!done) log_info("account: can't load its data: {}", done.error().text());
+        if (!done) log_info("account: prepare failed: {}", done.error().text());
         co_return done;
     }
 }
@@ -171,7 +171,7 @@ void Account::adopt(AccountDevice device) {
         vault.registering_since.reset();
         vault.session->device = std::move(device);
     });
-    log_info("account: ready: {}", name_of(*vault_.session));
+    log_info("account: device ready {}", name_of(*vault_.session));
     publish([](AccountState& next) { next.device_limit.reset(); });
 }
 
@@ -227,7 +227,7 @@ Task<Result<>> Account::register_device() {
             change_vault([](AccountVault& vault) { vault.registering_since.reset(); });
         const auto* refusal = answer.error().find<ServiceRefusal>();
         if (!refusal || refusal->code != kDeviceLimit) co_return fail(answer.error());
-        log_info("account: it has as many devices as it may");
+        log_info("account: device limit reached");
         const auto* limit = refusal->details.find<int64_t>("max_devices");
         publish([&](AccountState& next) { next.device_limit = limit ? *limit : 0; });
         co_return Result<>{};  // all but connecting works
@@ -266,7 +266,7 @@ Task<Result<>> Account::refresh() {
     if (!answer) {
         const auto* refusal = answer.error().find<ServiceRefusal>();
         if (is_current && refusal && (refusal->status == 401 || refusal->status == 403)) {
-            log_info("account: the service has signed out {}", name_of(*vault_.session));
+            log_info("account: session rejected {}", name_of(*vault_.session));
             end_session(/*by_service=*/true);
         }
         co_return fail(answer.error());
@@ -307,7 +307,7 @@ Task<Result<>> Account::enter(ServiceRequest request, const char* how) {
 Task<Result<>> Account::sign_in(std::string email, std::string password, std::string check) {
     Value body{Object{{"email", {std::string(trim(email))}}, {"password", {std::move(password)}}}};
     if (!check.empty()) body["captcha_ticket"].data = std::move(check);
-    return enter({.path = "/api/v1/auth/login", .body = std::move(body)}, "signed in");
+    return enter({.path = "/api/v1/auth/login", .body = std::move(body)}, "logged in");
 }
 
 Task<Result<>> Account::sign_up(SignUp form) {
@@ -318,7 +318,7 @@ Task<Result<>> Account::sign_up(SignUp form) {
                       {"device", computer()}}};
     if (const auto invite = trim(form.invite_code); !invite.empty())
         body["invite_code"].data = std::string(invite);
-    return enter({.path = "/api/v1/auth/register", .body = std::move(body)}, "signed up");
+    return enter({.path = "/api/v1/auth/register", .body = std::move(body)}, "registered");
 }
 
 Task<Result<>> Account::sign_in_with(SignInTicket ticket) {
@@ -326,7 +326,7 @@ Task<Result<>> Account::sign_in_with(SignInTicket ticket) {
                   .body = Value{Object{{"ticket", {std::move(ticket.ticket)}},
                                        {"verifier", {std::move(ticket.verifier)}},
                                        {"device", computer()}}}},
-                 "signed in by browser");
+                 "google sign-in");
 }
 
 Task<> Account::sign_out() {
@@ -348,7 +348,7 @@ Task<Result<>> Account::leave() {
     const Session session = *vault_.session;
     Value body{Object{{"refresh_token", {session.refresh_token}}}};
     if (session.device) body["device_id"].data = session.device->id;
-    log_info("account: signed out {}", name_of(session));
+    log_info("account: logged out");
     end_session(/*by_service=*/false);
 
     const auto told = co_await service_.ask({.method = "POST",
@@ -359,7 +359,7 @@ Task<Result<>> Account::leave() {
         change_vault(
             [&](AccountVault& vault) { vault.known_devices.erase(std::to_string(session.user)); });
     else
-        log_info("account: the service doesn't know that: {}", told.error().text());
+        log_info("account: logout request failed: {}", told.error().text());
     co_return Result<>{};
 }
 

@@ -9,7 +9,7 @@ namespace torvale {
 Task<> Site::load() {
     if (loaded_ && Clock::now() - *loaded_ < std::chrono::minutes(1)) co_return;
     const auto done = co_await loading_.join([this] { return ask(); });
-    if (!done) log_info("account: can't ask what the service offers: {}", done.error().text());
+    if (!done) log_info("site-config failed: {}", done.error().text());
 }
 
 Task<Result<>> Site::ask() {

@@ -85,6 +85,7 @@ void Connection::set(ConnectionState now) {
 void Connection::connect(std::string node) {
     if (*account_.needs_update) {
         const ConnectFailure failure{FailureKind::UpdateRequired};
+        log_info("connection: blocked, update required");
         if (!state->is_on()) set({Failed, std::move(node), failure});
         return;
     }

@@ -56,14 +56,14 @@ void introduce(const std::string& folder) {
 }
 
 // Everything that may fail for good. Without an instance: another one has come to the front.
-Result<Program::Parts> prepare() {
+Result<> prepare(Program::Parts& parts) {
     const std::string folder = TRY(make_data_folder());
-    Program::Parts parts{.instance = TRY(Instance::claim(folder))};
-    if (!parts.instance) return parts;
+    parts.instance = TRY(Instance::claim(folder));
+    if (!parts.instance) return {};
     introduce(folder);
     parts.home = TRY(Home::open(folder));
     parts.preferences = TRY(PreferencesFile::open(parts.home));
-    return parts;
+    return {};
 }
 
 Result<> clear_data() {
@@ -80,9 +80,11 @@ TaskSlot show_log() {
     return log;
 }
 
-Task<Result<Program::Parts>> prepare_aloud() {
+Task<Result<>> prepare_aloud(Program::Parts* parts) {
     const TaskSlot log = show_log();
-    co_return prepare();
+    auto done = prepare(*parts);
+    if (!done) log_error("Startup failed: {}", done.error().text());
+    co_return done;
 }
 
 Task<> run_program(Program::Parts parts) {
@@ -97,7 +99,15 @@ Task<> run_program(Program::Parts parts) {
     }
 }
 
-Task<> show_failure(Error error) {
+Task<> show_at_starts(Instance* instance, Window* window) {
+    for (;;) {
+        const auto start = co_await instance->next_start();
+        start.answer();
+        window->raise(start.token);
+    }
+}
+
+Task<> show_failure(Error error, std::unique_ptr<Instance> instance) {
     Event leaves;
     Ui* shown = nullptr;
     StartupFailure failure(error, {.copy = [&](std::string text) { shown->copy(text); },
@@ -116,6 +126,8 @@ Task<> show_failure(Error error) {
     }
     Window window(ui, "quillmont", {680, 580});
     window.on_close = [&] { leaves.set(); };
+    TaskSlot hears_starts;
+    if (instance) hears_starts.start(show_at_starts(instance.get(), &window));
     Signals signals{SIGINT, SIGTERM};
     (void)co_await race(signals.next(), wait_for(&leaves));
 }
@@ -129,8 +141,9 @@ int main(int count, char** arguments) {
         return 0;
     std::signal(SIGPIPE, SIG_IGN);  // whoever reads the log may leave
     Signals::block({SIGINT, SIGTERM});
-    auto parts = Runtime().run(prepare_aloud());
-    if (parts && !parts->instance) return 0;
+    Program::Parts parts;
+    const auto prepared = Runtime().run(prepare_aloud(&parts));
+    if (prepared && !parts.instance) return 0;
     if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY") && !is_set("QT_QPA_PLATFORM")) {
         std::fputs(
             "There is no display to open a window on. To run the core alone: "
@@ -138,15 +151,15 @@ int main(int count, char** arguments) {
             stderr);
         return 1;
     }
-    const auto chosen = parts ? parts->preferences->current->settings.app.locale : std::nullopt;
+    const auto chosen = prepared ? parts.preferences->current->settings.app.locale : std::nullopt;
     han_forms = han_forms_of(chosen.value_or("") + ":" + session_locales());
     start_windows(count, arguments);
     set_program_icon(kDesktopName, [](Canvas& canvas, double size) {
         draw_mark(canvas, {0, 0, size, size}, kBrandColor);
     });
     Runtime runtime;
-    if (parts)
-        runtime.run(run_program(*std::move(parts)), host_windows);
+    if (prepared)
+        runtime.run(run_program(std::move(parts)), host_windows);
     else
-        runtime.run(show_failure(parts.error()), host_windows);
+        runtime.run(show_failure(prepared.error(), std::move(parts.instance)), host_windows);
 }

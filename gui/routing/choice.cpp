@@ -341,6 +341,8 @@ Task<Result<int64_t>> RoutingChoice::update_subscription(std::string id) {
 Task<Result<RoutingProfile>> RoutingChoice::fetch(RoutingProfile profile) {
     const auto text = co_await parts_.download.get(profile.url);
     if (!text) co_return fail(fault(RoutingFaultKind::Download, text.error().text()));
+    if (text->size() > Subscription::kLongest)
+        co_return fail(fault(RoutingFaultKind::Download, "too_large"));
     auto read = co_await run_heavy([text = *text] { return Subscription::read(text); });
     if (!read) co_return fail(fault(RoutingFaultKind::Format, read.error().text()));
 
@@ -386,7 +388,7 @@ Task<> RoutingChoice::refresh_if_old() {
     const auto last = parse_iso_time(state->updated_at);
     if (last && Clock::wall() - *last < kPresetsLast) co_return;
     const auto done = co_await refresh();
-    if (!done) log_info("routing: the presets stay as they are: {}", done.error().text());
+    if (!done) log_info("routing: background refresh failed: {}", done.error().text());
 }
 
 Task<Result<>> RoutingChoice::refresh_now() {

@@ -177,7 +177,10 @@ Result<> uninstall() {
     TRY(remove_service());
     remove_routes();
     std::error_code error;
-    fs::remove_all(kFolder, error);
+    if (fs::is_regular_file(fs::symlink_status(kFolder, error)))
+        error = std::make_error_code(std::errc::not_a_directory);
+    else
+        fs::remove_all(kFolder, error);
     if (error)
         return fail(
             Error::from_errno(error.value()).while_doing("remove the helper copy in " + kFolder));

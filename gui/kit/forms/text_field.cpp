@@ -72,6 +72,7 @@ View TextField::build() const {
         .most = most,
         .takes = takes,
         .secret = hidden,
+        .is_sensitive = secret,
         .error = error,
         .takes_focus = takes_focus,
         .on_enter = on_enter,

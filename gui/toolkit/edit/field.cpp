@@ -389,6 +389,7 @@ Writing Field::writing(Box& box) const {
             .secret = secret,
             .has_lines = has_lines,
             .can_change = text != nullptr,
+            .is_sensitive = is_sensitive,
             .is_wrong = !error.empty()};
 }
 

@@ -27,10 +27,11 @@ struct Field {
     int least_lines = 1;     // as high as these when there are fewer
     size_t most = 0;         // visible characters; 0: any number
     std::function<bool(char)> takes = {};  // leaves out what else is written; without it, nothing
-    bool secret = false;
-    std::string error = {};               // what is wrong with what is written
-    bool takes_focus = false;             // as soon as it's there
-    std::function<void()> on_enter = {};  // without it, who is around hears the key
+    bool secret = false;                   // hidden
+    bool is_sensitive = false;             // as a password is, also while it's shown
+    std::string error = {};                // what is wrong with what is written
+    bool takes_focus = false;              // as soon as it's there
+    std::function<void()> on_enter = {};   // without it, who is around hears the key
     // A menu is wanted at that place in the window. What a view reads by the function, it follows.
     std::function<void(Rect, std::function<FieldCommands()>)> on_menu = {};
 

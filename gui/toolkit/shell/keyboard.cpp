@@ -92,7 +92,8 @@ void Keyboard::answer(const Ui& ui, QInputMethodQueryEvent& question) const {
     const int caret = units_before(writing->text, writing->caret);
     const auto text = QString::fromStdString(writing->text);
     Qt::InputMethodHints hints = Qt::ImhNone;
-    if (writing->secret) hints |= Qt::ImhHiddenText | Qt::ImhSensitiveData;
+    if (writing->secret) hints |= Qt::ImhHiddenText;
+    if (writing->secret || writing->is_sensitive) hints |= Qt::ImhSensitiveData;
     if (writing->has_lines) hints |= Qt::ImhMultiLine;
     const QRectF line(place.x, place.y, std::max(place.width, 1.0), place.height);  // never empty
     tell(Qt::ImCursorRectangle, line);

@@ -41,7 +41,8 @@ struct Writing {
     size_t anchor = 0, caret = 0;  // the selection's start and its moving end, in bytes
     Rect place;                    // of the caret, in the box
     bool secret = false, has_lines = false, can_change = true;
-    bool is_wrong = false;  // as a form says
+    bool is_sensitive = false;  // input methods don't learn from it
+    bool is_wrong = false;      // as a form says
 
     bool operator==(const Writing&) const = default;
 };

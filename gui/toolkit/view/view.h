@@ -46,8 +46,8 @@ constexpr double fill = std::numeric_limits<double>::infinity();  // as wide or 
 //     void offer(Box&) const                          box.offer(value): all below can ask for it
 //     double bleed() const                            how far it paints beyond its edges
 //     static constexpr double slop                    how far beyond them it hears the pointer
-//     static constexpr bool is_field                  the pointer in it means the text written
-//     there static constexpr bool apart                     arrow keys lead neither into it nor out
+//     static constexpr bool is_field                  the pointer in it means its text
+//     static constexpr bool apart                     arrow keys lead neither into it nor out
 //     static constexpr bool is_read_first             before what it lies on, by keys and readers
 //     key, name, operator==                           who it is, what it's called, when it's equal
 //
