@@ -1,7 +1,10 @@
 #include "tls/client_certificate.h"
 
+#include <fmt/format.h>
+
 #include <utility>
 
+#include "base/utf8.h"
 #include "platform/home.h"
 #include "tls/self_signed.h"
 
@@ -17,7 +20,11 @@ Result<std::string> load_text(const char* key, const std::string& setting, const
         if (!home) return fail(ErrorKind::NotFound, "there is no home directory");
         const auto path = home->resolve_for_profile(setting);
         if (!path) return fail(ErrorKind::InvalidInput, "path is not subpath of home directory");
-        return home->read(*path, kLongestFile);
+        std::string text = TRY(home->read(*path, kLongestFile));
+        if (const size_t valid = valid_utf8_length(text); valid < text.size())
+            return fail(ErrorKind::InvalidData,
+                        fmt::format("invalid UTF-8: no character at byte {}", valid));
+        return text;
     };
     auto text = read();
     if (!text) return fail(text.error().while_doing(key));
