@@ -66,17 +66,23 @@ Task<Result<std::unique_ptr<http::Client>>> ControlClient::begin(ControlRequest 
     headers.add("Accept-Encoding", "identity");
     headers.add("Connection", "close");
     if (!request.bearer.empty()) headers.add("Authorization", "Bearer " + request.bearer);
-    const auto head = CO_TRY(co_await client->ask(request.method, server_.url.path + request.path,
-                                                  std::move(headers), std::move(request.body)));
-    if (head.status >= 200 && head.status < 300) co_return client;
+    const auto head = co_await client->ask(request.method, server_.url.path + request.path,
+                                           std::move(headers), std::move(request.body));
+    if (!head && request.names_steps)
+        co_return fail(head.error().while_doing("realm send request"));
+    if (!head) co_return fail(head.error());
+    if (head->status >= 200 && head->status < 300) co_return client;
     const auto body = co_await read_body(client.get());  // the status says enough
     co_return fail(
-        Error(ErrorKind::Other, std::make_shared<ControlFailure>(head.status, body.value_or(""))));
+        Error(ErrorKind::Other, std::make_shared<ControlFailure>(head->status, body.value_or(""))));
 }
 
 Task<Result<std::string>> ControlClient::ask(ControlRequest request) const {
+    const bool names_steps = request.names_steps;
     const auto client = CO_TRY(co_await begin(std::move(request)));
-    co_return co_await read_body(client.get());
+    auto body = co_await read_body(client.get());
+    if (!body && names_steps) co_return fail(body.error().while_doing("realm read body"));
+    co_return body;
 }
 
 }  // namespace torvale::realm

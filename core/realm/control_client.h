@@ -23,9 +23,10 @@ struct ControlServer {
 
 struct ControlRequest {
     std::string_view method;
-    std::string path;    // below the server's own
-    std::string bearer;  // empty: none
-    std::string body;    // the same
+    std::string path;          // below the server's own
+    std::string bearer;        // empty: none
+    std::string body;          // the same
+    bool names_steps = false;  // in errors, once the service is reached
 };
 
 // The service has answered with another status than it should.

@@ -205,7 +205,8 @@ ControlRequest Registration::request(std::string_view method, std::string_view a
     return {.method = method,
             .path = fmt::format("/v1/{}{}", encode_segment(options_.realm), action),
             .bearer = session_.empty() ? options_.token : session_,
-            .body = std::move(body)};
+            .body = std::move(body),
+            .names_steps = method != "GET"};
 }
 
 }  // namespace torvale::realm

@@ -29,10 +29,10 @@ Task<Found> resolve_server(std::string entry, std::shared_ptr<HostResolver> reso
     const std::string host(trim(named.host, "[]"));
     if (const auto ip = IpAddress::parse(host))
         co_return std::vector{SocketAddress{*ip, named.port}};
-    const auto found =
-        CO_TRY(co_await resolver->resolve_host(host, IpStrategy::Dual, std::move(asker)));
+    const auto found = co_await resolver->resolve_host(host, IpStrategy::Dual, std::move(asker));
+    if (!found) co_return fail(found.error().while_doing("resolve STUN server: " + host));
     std::vector<SocketAddress> addresses;
-    for (const auto* list : {&found.v4, &found.v6})
+    for (const auto* list : {&found->v4, &found->v6})
         for (const IpAddress& ip : *list)
             addresses.push_back({ip, named.port});
     co_return addresses;

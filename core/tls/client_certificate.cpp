@@ -27,7 +27,9 @@ Result<std::string> load_text(const char* key, const std::string& setting, const
         return text;
     };
     auto text = read();
-    if (!text) return fail(text.error().while_doing(key));
+    if (!text)
+        return fail(Error(text.error().kind, std::make_shared<UnreadableFile>(
+                                                 fmt::format("{}: {}", key, text.error().text()))));
     return text;
 }
 

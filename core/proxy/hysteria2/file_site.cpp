@@ -297,9 +297,10 @@ class FileSite final : public WebSite {
 Result<std::shared_ptr<const WebSite>> make_file_site(std::shared_ptr<const Home> home,
                                                       const std::string& folder) {
     if (!home) return fail(ErrorKind::Unsupported, "there is no home for files here");
-    const HomePath path = TRY(home->resolve_for_profile(folder));
-    if (const auto found = home->open_folder(path); !found)
-        return fail(found.error().while_doing(folder));
+    const auto open = [&]() -> Result<OwnedFd> {
+        return home->open_folder(TRY(home->resolve_for_profile(folder)));
+    };
+    if (const auto found = open(); !found) return fail(found.error().while_doing(folder));
     return std::make_shared<FileSite>(std::move(home), folder);
 }
 

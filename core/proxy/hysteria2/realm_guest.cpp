@@ -5,6 +5,7 @@
 #include "async/race.h"
 #include "async/sync.h"
 #include "realm/registration.h"
+#include "tls/client_certificate.h"
 
 namespace torvale::hysteria2 {
 namespace {
@@ -56,6 +57,8 @@ Result<std::shared_ptr<PortGuest>> make_realm_guest(const HysteriaRealm& options
     if (!realm::ControlServer::parse_url(options.server_url))
         return fail(ErrorKind::InvalidInput, "realm-opts: invalid server-url");
     auto service = build_control_server(options, supplies.connectors.get());
+    if (!service && service.error().find<UnreadableFile>())
+        return fail(service.error().kind, "realm-opts " + service.error().text());
     if (!service) return fail(service.error().while_doing("realm-opts TLS"));
     return std::make_shared<RealmGuest>(
         options,

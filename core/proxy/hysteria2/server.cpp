@@ -9,6 +9,7 @@
 #include "async/sync.h"
 #include "base/number.h"
 #include "base/quic_reader.h"
+#include "base/text.h"
 #include "datagram/fragments.h"
 #include "http/http3.h"
 #include "net/headed_stream.h"
@@ -238,6 +239,8 @@ Result<std::shared_ptr<const WebSite>> build_site(const Masquerade& masquerade,
     if (const auto* folder = std::get_if<MasqueradeFolder>(&masquerade))
         return make_file_site(supplies.home, folder->path);
     if (const auto* site = std::get_if<MasqueradeSite>(&masquerade)) {
+        if (split_once(site->url, "//")->second.starts_with(':'))
+            return fail(ErrorKind::InvalidInput, "masquerade URL names no host");
         http::Url url = TRY(http::Url::parse(site->url));
         std::shared_ptr<TlsConnector> tls;
         if (url.tls) tls = TRY(supplies.connectors->get({.alpn = {"http/1.1"}}));
