@@ -19,9 +19,9 @@ TEST(ValueRange, IsReadFromText) {
     const ValueRange fallback = {10, 20};
     EXPECT_EQ(parse_value_range(" \u3000", fallback), fallback);
     EXPECT_EQ(parse_value_range(" 5 ", fallback), (ValueRange{5, 5}));
-    EXPECT_EQ(parse_value_range("+1-+2", fallback), (ValueRange{1, 2}));
+    EXPECT_EQ(parse_value_range("+1 - +2", fallback), (ValueRange{1, 2}));
     EXPECT_EQ(parse_value_range(" 7-3", fallback).error().text(), "invalid range:  7-3");
-    for (const char* wrong : {"-3", "3-", "1-2-3", "1 - 2", "18446744073709551616", "+", "a"})
+    for (const char* wrong : {"-3", "3-", "1-2-3", "18446744073709551616", "+", "a"})
         EXPECT_FALSE(parse_value_range(wrong, fallback)) << wrong;
 }
 

@@ -203,7 +203,7 @@ TEST(SmartChoice, TriesThePatternsOfPrioritiesOnceForEachName) {
 
 TEST(SmartChoice, GivesThePatternsOfPrioritiesOneSecondTogether) {
     GroupConfig config;
-    for (int i = 0; i < 2000; ++i)
+    for (int i = 0; i < 4000; ++i)
         config.priorities.emplace_back("x" + std::to_string(i), 2);
     Fixture f({}, std::move(config));
     for (int i = 0; i < 20'000; ++i) {
@@ -212,7 +212,7 @@ TEST(SmartChoice, GivesThePatternsOfPrioritiesOneSecondTogether) {
     }
     const auto begun = thread_time();
     f.pick();
-    EXPECT_LT(thread_time() - begun, 2s);
+    EXPECT_LT(thread_time() - begun, 3s);  // the limit starts to count once a second has passed
 }
 
 TEST(SmartBook, LearnsNothingWhileNobodyAnswers) {
