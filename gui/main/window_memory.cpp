@@ -21,7 +21,7 @@ WindowMemory::WindowMemory(Window* window, Cell<Preferences>* preferences) {
     WindowState state = *window->state();
     if (known.width > 0 && known.height > 0)
         state.place.width = known.width, state.place.height = known.height;
-    constexpr double kOnNoScreen = -1e5;  // which leads to the middle of the first
+    constexpr double kOnNoScreen = -1e5;  // which leads to the middle of the pointer's one
     state.place.x = known.left.value_or(kOnNoScreen),
     state.place.y = known.top.value_or(kOnNoScreen);
     state.scale = known.scale.value_or(state.scale);

@@ -3,6 +3,7 @@
 #include <QAbstractEventDispatcher>
 #include <QAccessible>
 #include <QClipboard>
+#include <QCursor>
 #include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QIcon>
@@ -99,28 +100,34 @@ class Window::Surface final : public QRasterWindow {
         }
         owner_.state_ = now;
     }
-    // Whole on the screen that it was on for the most part, as far as that has room for it.
+    // Where it was if the screens show all of it, or else whole on the one that it was on for the
+    // most part, as far as that has room for it.
     void put(Rect place, double scale) {
         const QRectF pixels(place.x * scale, place.y * scale, place.width * scale,
                             place.height * scale);
-        QScreen* home = QGuiApplication::primaryScreen();
+        QScreen* home = QGuiApplication::screenAt(QCursor::pos());
+        if (!home) home = QGuiApplication::primaryScreen();
         QRect area({}, whole(place).size());
         area.moveCenter(home->availableGeometry().center());
         double most = 0;
+        QRegion rooms;
         for (QScreen* screen : QGuiApplication::screens()) {
             const QPointF corner = screen->geometry().topLeft();
             const double its_scale = screen->devicePixelRatio();
             const QRectF room = screen->availableGeometry();
+            rooms += screen->availableGeometry();
             const QRectF seen = pixels & QRectF(corner + (room.topLeft() - corner) * its_scale,
                                                 room.size() * its_scale);
             if (seen.width() * seen.height() <= most) continue;
             most = seen.width() * seen.height(), home = screen;
             area.moveTopLeft((corner + (pixels.topLeft() - corner) / its_scale).toPoint());
         }
-        const QRect room = home->availableGeometry();
-        area.setSize(area.size().boundedTo(room.size()));
-        area.moveLeft(std::clamp(area.left(), room.left(), room.right() + 1 - area.width()));
-        area.moveTop(std::clamp(area.top(), room.top(), room.bottom() + 1 - area.height()));
+        if (most == 0 || !(QRegion(area) - rooms).isEmpty()) {
+            const QRect room = home->availableGeometry();
+            area.setSize(area.size().boundedTo(room.size()));
+            area.moveLeft(std::clamp(area.left(), room.left(), room.right() + 1 - area.width()));
+            area.moveTop(std::clamp(area.top(), room.top(), room.bottom() + 1 - area.height()));
+        }
         setScreen(home);
         setGeometry(area);
     }

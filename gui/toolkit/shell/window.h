@@ -48,7 +48,7 @@ class Window {
     ~Window();
 
     const Cell<WindowState>& state() const { return state_; }
-    void set(const WindowState& state);  // the place is moved until all of it is on a screen
+    void set(const WindowState& state);  // moved to one screen unless they show all of it
     void set_least_size(Size size);
     void move();  // follows the pointer until it is released
 

@@ -5,6 +5,7 @@
 #include <QtGui/qtestsupport_gui.h>
 
 #include <QAccessible>
+#include <QCursor>
 #include <QGuiApplication>
 #include <QIcon>
 #include <QInputMethod>
@@ -121,9 +122,11 @@ Task<void> come_back() {
          2,
          {900, 50, 300, 200},
          2},
-        {"on a screen that is gone", {5000, 5000, 300, 200}, 1, {250, 300, 300, 200}, 1},
+        {"across both screens", {600, 50, 300, 200}, 1, {600, 50, 300, 200}, 1},
+        {"on a screen that is gone", {5000, 5000, 300, 200}, 1, {650, 300, 300, 200}, 2},
         {"on a larger screen", {0, 0, 1200, 900}, 1, {0, 0, 800, 800}, 1},
     };
+    QCursor::setPos(1000, 100);
     for (const auto& now : kCases) {
         WindowState state = *window.state();
         state.place = now.place, state.scale = now.scale;
