@@ -17,6 +17,8 @@
 namespace torvale {
 namespace {
 
+using namespace std::chrono_literals;
+
 Error refusal_in(const WebReply& reply, json::Value answer, std::string request) {
     const auto refusal = std::make_shared<ServiceRefusal>();
     refusal->request = std::move(request);
@@ -72,7 +74,7 @@ Service::Service(std::vector<std::string> apis, PreferencesFile* preferences, Fe
 Task<Result<json::Value>> Service::ask(ServiceRequest request) {
     const std::string name = request.method + " " + request.path;
     const bool may_repeat = request.may_repeat || is_one_of(request.method, {"GET", "DELETE"});
-    WebRequest sent{.method = request.method};
+    WebRequest sent{.method = request.method, .limit = 50s, .answer_limit = 20s};
     sent.headers.add("Accept-Language", code_of(*language));
     sent.headers.add("Accept", "application/json");
     if (!request.token.empty()) sent.headers.add("Authorization", "Bearer " + request.token);

@@ -2,6 +2,7 @@
 
 #include <curl/curl.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <memory>
@@ -52,6 +53,7 @@ class Transfer {
         curl_easy_setopt(easy_.get(), option, value);
     }
     void prepare(const WebRequest& request);
+    bool is_late(Clock::duration limit) const;
     Error explain(CURLcode code) const;
 
     static size_t take_header(const char* text, size_t, size_t size, void* self);
@@ -120,6 +122,15 @@ void Transfer::prepare(const WebRequest& request) {
     set(CURLOPT_WRITEDATA, this);
 }
 
+// Whether the server has been busy for longer with its answer's head, or with the rest.
+bool Transfer::is_late(Clock::duration limit) const {
+    curl_off_t sent = 0, answered = 0, now = 0;
+    curl_easy_getinfo(easy_.get(), CURLINFO_PRETRANSFER_TIME_T, &sent);
+    curl_easy_getinfo(easy_.get(), CURLINFO_STARTTRANSFER_TIME_T, &answered);
+    curl_easy_getinfo(easy_.get(), CURLINFO_TOTAL_TIME_T, &now);
+    return sent > 0 && std::chrono::microseconds(now - std::max(sent, answered)) > limit;
+}
+
 Error Transfer::explain(CURLcode code) const {
     if (is_too_long_ || code == CURLE_FILESIZE_EXCEEDED)
         return {ErrorKind::InvalidData, std::make_shared<AnswerTooLong>()};
@@ -139,11 +150,12 @@ Result<WebReply> Transfer::run(const WebRequest& request) {
     curl_multi_add_handle(multi_.get(), easy_.get());
     for (int running = 1; running != 0 && !is_abandoned_;) {
         curl_multi_perform(multi_.get(), &running);
-        if (running != 0) curl_multi_poll(multi_.get(), nullptr, 0, 10'000, nullptr);
+        if (running != 0 && request.answer_limit && is_late(*request.answer_limit)) break;
+        if (running != 0) curl_multi_poll(multi_.get(), nullptr, 0, 500, nullptr);
     }
     int waiting = 0;
     const CURLMsg* end = curl_multi_info_read(multi_.get(), &waiting);
-    const CURLcode code = end ? end->data.result : CURLE_ABORTED_BY_CALLBACK;
+    const CURLcode code = end ? end->data.result : CURLE_OPERATION_TIMEDOUT;
     long status = 0;
     curl_easy_getinfo(easy_.get(), CURLINFO_RESPONSE_CODE, &status);
     reply_.status = int(status);

@@ -22,6 +22,7 @@ struct WebRequest {
 
     std::optional<IpAddress> address;  // to connect to, whatever the host's name resolves to
     Clock::duration limit = std::chrono::seconds(30);  // for all of it
+    std::optional<Clock::duration> answer_limit;       // for its head, and again for its body
     size_t most_bytes = 16 << 20;                      // of the answer's body
 };
 
