@@ -178,7 +178,7 @@ Task<Result<>> RoutingChoice::save() const {
 
 // Removes the files of rule sets that no profile names any more.
 Task<> RoutingChoice::collect_garbage() const {
-    if (!may_tidy_ || downloads_ > 0) co_return;
+    if (!may_tidy_ || downloads_.use_count() > 1) co_return;
     std::set<std::string> named;
     for (const ProfileRef& profile : state->all())
         for (const RuleSetFile& file : profile->rule_sets)
@@ -213,13 +213,15 @@ Task<Result<>> RoutingChoice::put_in_force(ProfileRef profile) {
 Task<Result<>> RoutingChoice::commit(RoutingState next) {
     const ProfileRef old = state->find(state->selected), selected = next.find(next.selected);
     if (!selected) co_return fail(fault(RoutingFaultKind::Invalid));
-    if (!old || !route_alike(*old, *selected) || !(*parts_.in_force)->has_value()) {
+    const bool is_alike = old && route_alike(*old, *selected);
+    if (!is_alike || !(*parts_.in_force)->has_value()) {
         const auto done = co_await put_in_force(selected);
-        if (!done) {
-            if (done.error().find<RoutingFault>()->kind == RoutingFaultKind::ApplyFailed)
-                (void)co_await parts_.reapply();  // the old one, which is in force again
+        if (!done && done.error().find<RoutingFault>()->kind == RoutingFaultKind::ApplyFailed) {
+            (void)co_await parts_.reapply();  // the old one, which is in force again
             co_return done;
         }
+        // One that lacked its files before is in no other's way.
+        if (!done && !(is_alike && old->id == selected->id)) co_return done;
     }
     state.update([&](RoutingState& now) {
         next.pending = now.pending;
@@ -249,6 +251,7 @@ Task<Result<bool>> RoutingChoice::select(std::string id) {
     RoutingState next = *state;
     next.selected = id;
     CO_TRY(co_await commit(std::move(next)));
+    if (!(*parts_.in_force)->has_value()) co_return fail(fault(RoutingFaultKind::DataMissing));
     co_return true;
 }
 
@@ -311,12 +314,12 @@ Task<Result<int64_t>> RoutingChoice::add_subscription(std::string name, std::str
     name = trim(name);
     const auto url = Url::parse(trim(link));
     if (!is_name(name) || !url) co_return fail(fault(RoutingFaultKind::Invalid));
-    const Finally done{[this] { --downloads_; }};
-    ++downloads_;
+    auto download = downloads_;
     RoutingProfile fetched = CO_TRY(co_await fetch(
         {.id = new_id(), .kind = RoutingKind::Subscription, .name = name, .url = url->text}));
     const int64_t skipped = fetched.skipped;
     const auto turn = co_await turn_.lock();
+    download.reset();
     CO_TRY(co_await replace(std::move(fetched)));
     co_return skipped;
 }
@@ -326,10 +329,10 @@ Task<Result<int64_t>> RoutingChoice::update_subscription(std::string id) {
     const ProfileRef old = state->find(id);
     if (!old || old->kind != RoutingKind::Subscription)
         co_return fail(fault(RoutingFaultKind::Invalid));
-    const Finally done{[this] { --downloads_; }};
-    ++downloads_;
+    auto download = downloads_;
     RoutingProfile fetched = CO_TRY(co_await fetch(*old));
     const auto turn = co_await turn_.lock();
+    download.reset();
     const ProfileRef now = state->find(id);
     if (!now) co_return fail(fault(RoutingFaultKind::Invalid));  // it was deleted meanwhile
     fetched.name = now->name;
@@ -393,11 +396,9 @@ Task<> RoutingChoice::refresh_if_old() {
 
 Task<Result<>> RoutingChoice::refresh_now() {
     state.update([](RoutingState& now) { now.is_refreshing = true; });
-    const Finally settle{[this] {
-        --downloads_;
-        state.update([](RoutingState& now) { now.is_refreshing = false; });
-    }};
-    ++downloads_;
+    const Finally settle{
+        [this] { state.update([](RoutingState& now) { now.is_refreshing = false; }); }};
+    auto download = downloads_;
     co_await load();
     const auto answer = co_await parts_.ask_for_presets();
     if (!answer) co_return fail(fault(RoutingFaultKind::Download, answer.error().text()));
@@ -406,6 +407,7 @@ Task<Result<>> RoutingChoice::refresh_now() {
     CO_TRY(co_await download_missing(presets));
 
     const auto turn = co_await turn_.lock();
+    download.reset();
     RoutingState next = *state;
     next.presets = presets.profiles;
     if (!next.find(next.selected))  // the service has dropped what the user has chosen

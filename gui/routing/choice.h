@@ -116,7 +116,8 @@ class RoutingChoice {
     bool is_loaded_ = false;
     bool may_save_ = true;  // the stored file could be read, or is kept elsewhere
     bool may_tidy_ = true;  // nobody may want the files that no profile names
-    int downloads_ = 0;     // that are under way, whose files no profile names yet
+    // Who downloads files holds it until it's his turn to name them in a profile.
+    const std::shared_ptr<const void> downloads_ = std::make_shared<int>();
     uint64_t selections_ = 0;
     Mutex turn_;
     SharedRun<Result<>> loading_;

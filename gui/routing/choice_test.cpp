@@ -183,6 +183,7 @@ rules: ["RULE-SET,Ads,REJECT", "RULE-SET,Broken,DIRECT", "MATCH,X"])";
         EXPECT_EQ(co_await choice.update_subscription(added->id), 1);
         EXPECT_EQ(*(*world->in_force)->rule_providers.find("sub0")->find<std::string>("path"),
                   choice.state->own.at(0)->rule_sets[0].path());
+        EXPECT_EQ(world->stored_sets().size(), 1);
 
         // Who renames it while its new rules come into force loses neither.
         world->files["https://public.example/ads"] = "third.example\n";
@@ -244,6 +245,8 @@ TEST(RoutingChoice, TakesPresetsFromTheService) {
         world->start_program();
         co_await world->choice->load();
         EXPECT_EQ(world->first_rule(), "none");
+        EXPECT_EQ(fault_of(co_await save(world->choice.get(), "Other", "a.example")), "");
+        EXPECT_EQ(fault_of(co_await world->choice->rename("user:1", "Renamed")), "");
         EXPECT_EQ(co_await world->choice->select("builtin:new"), true);
         EXPECT_EQ(world->applied, "RULE-SET,cn,DIRECT");
 
