@@ -455,7 +455,8 @@ ssize_t Http2Driver::offer(int32_t id, size_t room, uint32_t* flags) {
 
 int Http2Driver::take_data(int32_t id, Bytes frame_head, size_t size) {
     Http2Body* stream = find(id);
-    if (!stream) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+    const bool is_given_up = !stream || stream->unsent_.size() < size;
+    if (is_given_up) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
     if (batch_.free_space().size() < frame_head.size() + size) return NGHTTP2_ERR_WOULDBLOCK;
     take(frame_head);
     if (size > 0) take(stream->unsent_.first(size));

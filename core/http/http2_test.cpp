@@ -474,6 +474,29 @@ TEST(Http2Server, WaitsForClientsThatItKnows) {
         }(answer, serve, is_known));
 }
 
+// Part of it may be under way, and the memory behind that is gone.
+TEST(Http2Server, AWriteThatIsGivenUpEndsItsStreamAlone) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        std::unique_ptr<Http2Exchange> kept;
+        scope().spawn_until_cancelled(
+            serve_http2(std::move(far), [&](auto exchange) { kept = std::move(exchange); },
+                        {.knows_client = true}));
+        must(
+            co_await near->write(as_bytes("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n\0\0\0\4\0\0\0\0\0"
+                                          "\0\0\6\1\5\0\0\0\1\x82\x87\x84\x41\1a"sv)));
+        co_await sleep(1s);
+        must(kept->answer(200, {}));
+        const std::string text(100'000, 'x');
+        EXPECT_FALSE(co_await timeout(1s, kept->write(as_bytes(text))));  // nobody reads
+        while (co_await timeout(1s, near->read())) {
+        }
+        EXPECT_FALSE(co_await timeout(1s, kept->write(as_bytes(text))));
+        EXPECT_TRUE(co_await timeout(1s, near->write(as_bytes("\0\0\x8\6\0\0\0\0\0pingpong"sv))));
+        EXPECT_TRUE(co_await timeout(1s, near->read()));
+    }());
+}
+
 TEST(Http2Server, StrangersFillLittleMemory) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         auto [near, far] = make_pipe();
