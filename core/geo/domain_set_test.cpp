@@ -74,13 +74,22 @@ TEST(DomainSet, SearchesNoLongerWhereEachLabelCouldBeAnyOther) {
             patterns.back() += stars >> i & 1 ? ".*" : ".a";
     }
     const DomainSet set = make(patterns);
-    std::string name;
-    for (int i = 0; i < kLabels; ++i)
-        name += ".a";
-    const auto begun = thread_time();
-    EXPECT_TRUE(set.matches("c" + name));
-    EXPECT_FALSE(set.matches("b" + name));
-    EXPECT_LT(thread_time() - begun, std::chrono::milliseconds(5));
+    const auto name = [](std::string first, int labels) {
+        while (labels-- > 0)
+            first += ".a";
+        return first;
+    };
+    const auto cost = [&](int labels) {
+        auto least = std::chrono::nanoseconds::max();
+        for (int i = 0; i < 5; ++i) {
+            const auto begun = thread_time();
+            EXPECT_FALSE(set.matches(name("b", labels)));
+            least = std::min(least, thread_time() - begun);
+        }
+        return least;
+    };
+    EXPECT_TRUE(set.matches(name("c", kLabels)));
+    EXPECT_LT(cost(kLabels), 5 * cost(kLabels - 4));
 }
 
 TEST(DomainSet, TakesAnyScriptAsTheNetworkKnowsItAndAnyLength) {
