@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "http_head/headers.h"
@@ -47,6 +48,9 @@ class Http2Body : public MultiplexedStream {
     // Ends one's own part, as `shutdown` does, with these fields behind it.
     Task<Result<>> finish(Headers trailers);
 
+    // One's own part ends with the last of so many bytes.
+    void ends_after(uint64_t size) { left_ = size; }
+
     // Nobody reads what the peer still says.
     void ignore();
 
@@ -66,6 +70,7 @@ class Http2Body : public MultiplexedStream {
     size_t head_size_ = 0;  // of a client's request
     LongHead long_head_;    // the same, of a stranger's
     bool is_ignored_ = false;
+    std::optional<uint64_t> left_;  // to be sent, where that is known
     Headers trailers_;
     Headers own_trailers_;  // until they are on their way
 };

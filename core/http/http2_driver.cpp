@@ -437,6 +437,7 @@ ssize_t Http2Driver::offer(int32_t id, size_t room, uint32_t* flags) {
     Http2Body* stream = find(id);
     if (!stream) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
     const size_t size = std::min(room, stream->unsent_.size());
+    if (size > 0 && size == stream->left_) stream->is_ending_ = true;
     const bool is_last = stream->is_ending_ && size == stream->unsent_.size();
     if (size == 0 && !is_last) return NGHTTP2_ERR_DEFERRED;
     *flags |= NGHTTP2_DATA_FLAG_NO_COPY | (is_last ? NGHTTP2_DATA_FLAG_EOF : 0);
@@ -462,6 +463,7 @@ int Http2Driver::take_data(int32_t id, Bytes frame_head, size_t size) {
     if (size > 0) take(stream->unsent_.first(size));
     if (size > 0 && !serve_) expect_sign();
     stream->unsent_ = stream->unsent_.subspan(size);
+    if (stream->left_) *stream->left_ -= size;
     stream->has_sent_end_ = stream->is_ending_ && stream->unsent_.empty();
     stream->is_on_way_ = true;
     in_batch_.push_back(id);

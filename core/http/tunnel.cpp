@@ -44,7 +44,10 @@ class OverHttp3 final : public SentRequest {
 Task<Result<std::unique_ptr<SentRequest>>> send(std::shared_ptr<Http2Connection> connection,
                                                 Http2Request request) {
     CO_TRY(co_await connection->ready());
-    co_return std::make_unique<OverHttp2>(CO_TRY(connection->ask(std::move(request))));
+    const auto length = parse_number<uint64_t>(request.headers.find("Content-Length").value_or(""));
+    auto stream = CO_TRY(connection->ask(std::move(request)));
+    if (length) stream->ends_after(*length);
+    co_return std::make_unique<OverHttp2>(std::move(stream));
 }
 
 Task<Result<std::unique_ptr<SentRequest>>> send(std::shared_ptr<Http3Client> client,

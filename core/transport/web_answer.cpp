@@ -31,6 +31,7 @@ Task<> send_answer(std::unique_ptr<http::Http2Exchange> exchange, http::Reply re
     if (!reply.body.empty()) reply.headers.add("Content-Length", std::to_string(reply.body.size()));
     const bool has_body = exchange->request().method != "HEAD" && !reply.body.empty();
     exchange->ignore();
+    exchange->ends_after(reply.body.size());
     if (!exchange->answer(reply.status, reply.headers, has_body) || !has_body) co_return;
     const auto say = [](http::Http2Exchange* exchange, const std::string* text) -> Task<Result<>> {
         CO_TRY(co_await exchange->write(as_bytes(*text)));
