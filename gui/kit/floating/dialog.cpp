@@ -102,7 +102,9 @@ struct Sheet {  // the dialog over a shade that keeps everything else away
 }  // namespace
 
 View Dialog::build() const {
-    const Theme& t = theme();
+    const bool glass = above<GlassRoom>().on;
+    Theme t = theme();
+    if (glass) t.lens = {0x000000, 0xFFFFFF, 0.13, 0.13};  // of buttons and fields
     const Floating self = above<Floating>();
     std::vector<View> buttons;
     double widest = 0;
@@ -149,9 +151,11 @@ View Dialog::build() const {
     const double wanted =
         std::max({width_of(title, asks ? type::body : type::headline) + 60,
                   width_of(text, type::subheadline) + 2 * side, widest + 32, 280.0});
-    const bool glass = above<GlassRoom>().on;
-    View card = Frame{
-        .width = fill, .align = {0, 0}, .color = t.pop.fade(!glass), .radius = 34, .child = parts};
+    View card = Frame{.width = fill,
+                      .align = {0, 0},
+                      .color = t.pop.fade(!glass),
+                      .radius = 34,
+                      .child = Offer{t, parts}};
     if (glass) card = OnGlass{GlassStyle::dialog, 34, card};
     return Sheet{title, can_dismiss, content ? kWidest : std::min(wanted, kWidest),
                  Elastic{.grow = 4, .reach = 3, .from_edge = true, .child = card}};

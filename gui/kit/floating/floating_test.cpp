@@ -321,6 +321,11 @@ TEST(Menu, StaysOpenAfterATapAndClosesWithoutAChoice) {
     EXPECT_LT(last.origin().y + last.size.height, 720 - 8);  // though its row is at the edge
     w.tap("Three");                                          // disabled
     EXPECT_TRUE(w.can_reach("Two"));
+    const Box& second = w.stage.ui.find("Two");
+    const Point on_row = second.area().moved(second.origin()).center(), beside{10, 10};
+    w.stage.drag(beside, on_row - beside, 0.2), w.stage.wait(1.5);
+    w.stage.drag(on_row, beside - on_row, 0.2), w.stage.wait(1.5);
+    EXPECT_TRUE(w.can_reach("Two"));
     w.tap(Point{10, 10});
     EXPECT_TRUE(w.can_reach("Open"));
     w.tap("Open");

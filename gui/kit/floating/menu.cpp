@@ -101,6 +101,7 @@ struct Menu {
     struct State {
         std::optional<double> opened, left;  // when
         bool pressed = false;                // a press has begun here
+        bool on_row = false;                 // and did so on a row
         bool ended = false;
         Glass glass;
     };
@@ -287,10 +288,12 @@ struct Menu {
     Claim press(Box& box, const Input& input) const {
         auto& s = box.state<State>();
         Box& card = *box.children[0];
-        if (input.kind == Input::press) s.pressed = true;
+        Box* row = row_at(box, input.at);
+        if (input.kind == Input::press) s.pressed = true, s.on_row = row;
         const bool slid = std::hypot(input.moved.x, input.moved.y) > 8;
         // The press that has opened the menu means a row only when it went on into it.
-        Box* row = s.pressed || slid ? row_at(box, input.at) : nullptr;
+        const bool chooses = s.pressed ? s.on_row : slid;
+        if (!chooses || (row && !row->view->presses)) row = nullptr;
         if (!s.pressed && slid && box.ui.now - s.opened.value_or(box.ui.now) >= Drops::opens_in) {
             Input on_card = input;
             on_card.at = input.at - card.at;
@@ -304,19 +307,18 @@ struct Menu {
         if (input.kind == Input::cancel) return Claim::no;
         if (row)
             row->view->input(*row, {.kind = Input::key, .text = "Enter"});
-        else if (began_here && !card.area().moved(card.at).holds(input.at))
+        else if (began_here && input.is_beside(card.area().moved(card.at)))
             self.close();
         return Claim::sure;
     }
 
-    // One that can be chosen, where it's seen.
+    // Where it's seen.
     static Box* row_at(Box& box, Point at) {
         Box& card = *box.children[0];
         const Point inside = Elastic::below(card, at - card.at);
         if (!card.area().holds(inside)) return nullptr;
         Box* found = box.ui.uppermost(card.origin() + inside);
-        return found && found->view->presses && found->view->access(*found).enabled ? found
-                                                                                    : nullptr;
+        return found && found->view->type == typeid(KeyTarget) ? found : nullptr;
     }
 };
 
