@@ -27,7 +27,7 @@ struct Dock {
 
     std::vector<View> children = make_keys();
 
-    double bleed() const { return 36; }
+    double bleed() const { return 72; }
     Rect looks_at(Box& box) const;
     Size layout(Box& box, Size offered) const;
     void paint(Box& box, Canvas& canvas) const;

@@ -13,7 +13,7 @@ struct LowerEdge {
     double below = 0;  // the bar
     View child;
 
-    double bleed() const { return 36; }
+    double bleed() const { return 72; }
     Size layout(Box& box, Size offered) const {
         double& in = box.state<double>();
         in = std::clamp(box.animate("in", has_room, springs::push), 0.0, 1.0);

@@ -129,10 +129,12 @@ void Sidebar::paint(Box& box, Canvas& canvas) const {
     const Pane& pane = above<Pane>();
     const double width = box.ui.whole(pane.width()), height = box.size.height;
     const double left = -box.ui.whole(width * (1 - pane.in));
-    // The mark stretches towards another place, then its end follows.
+    // The mark stretches towards another place, and when it's there, its end follows.
     const double row = row_height(), goal = kFirst + (row + kGap) * double(selected) + row / 2 - 8;
-    const double ahead = box.animate("ahead", goal, springs::lift),
-                 behind = box.animate("behind", goal, springs::fade);
+    const double ahead = box.animate("ahead", goal, springs::lift);
+    const bool is_there = std::abs(ahead - goal) < 1;
+    const double behind =
+        box.animate("behind", is_there ? goal : box.value("behind"), springs::fade);
     // What lies behind the window is seen only beside the page.
     const Color color = pane.roomy ? t.header : t.header.mix(t.header.solid(), pane.part);
     if (t.header.alpha < 1) canvas.clear({0, 0, box.children[0]->at.x, height});

@@ -89,7 +89,7 @@ struct Icon {
     bool operator==(const Icon&) const = default;
     Size layout(Box&, Size) const { return {size, size}; }
     void paint(Box& box, Canvas& canvas) const {
-        const double now = box.animate("fill", fill, springs::fade);
+        const double now = box.animate("fill", fill, Spring::lasting(0.35, 0));
         canvas.save();
         if (fill > now) canvas.zoom(box.area(), 1 + 0.1 * std::sin(std::numbers::pi * now));
         canvas.glyph(glyph, box.area(), color, std::clamp(now, 0.0, 1.0));
