@@ -142,14 +142,19 @@ class ProgramTest(unittest.TestCase):
         self.enterContext(unittest.mock.patch.dict(os.environ, self.environment))
         compositor = Compositor(os.environ["DISPLAY"])
         self.start()
-        until(lambda: window_of("quillmont"), 30)
+
+        def active():
+            return int(subprocess.run(["xdotool", "getactivewindow"], capture_output=True).stdout or 0)
+
+        until(lambda: active() and active() == window_of("quillmont"), 30)
         other = compositor.take_keyboard()
+        time.sleep(1)  # slow builds hear of it late
         for change in compositor.end, compositor.begin:
             before = window_of("quillmont")
             change()
             until(lambda: window_of("quillmont") not in (0, before), 30)
             time.sleep(0.5)
-            self.assertEqual(int(subprocess.check_output(["xdotool", "getactivewindow"])), other)
+            self.assertEqual(active(), other)
 
     def test_comes_forward_on_wayland(self):
         self.environment.update(self.enterContext(wayland()))
