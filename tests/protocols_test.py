@@ -353,7 +353,7 @@ def carry_everything(protocol, files):
                 assert receive(silent, 100) == b"nothing"
         assert upload(proxy, server, 16 << 20, tells_size)
         assert download(proxy, server, 16 << 20)
-        with concurrent.futures.ThreadPoolExecutor(50) as pool:
+        with concurrent.futures.ThreadPoolExecutor(20) as pool:  # more are too slow for sanitizers
             assert all(pool.map(
                 lambda i: upload(proxy, server, 1 << 20, tells_size) if i % 2 else
                 download(proxy, server, 1 << 20), range(50)))
