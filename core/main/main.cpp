@@ -33,7 +33,7 @@ namespace {
 Task<int> end_soon_after(Task<int> work) {
     static std::atomic<int> status;
     status = co_await std::move(work);
-    std::signal(SIGALRM, [](int) { _exit(status); });
+    std::signal(SIGALRM, [](int) { std::_Exit(status); });
     alarm(3);
     co_return status;
 }
