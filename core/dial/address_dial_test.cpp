@@ -117,6 +117,7 @@ TEST(AddressDial, RacesNoMoreThanSomeDozensAtATime) {
         for (uint8_t i = 0; i < 200; ++i)
             plan.v4.push_back({.bytes = {10, 0, 0, i}});
         int under_way = 0, most = 0;
+        // NOLINTNEXTLINE(cppcoreguidelines-avoid-*): it stands as long as it runs
         const auto connect = [&](SocketAddress to) -> Task<Result<std::unique_ptr<Stream>>> {
             most = std::max(most, ++under_way);
             co_await sleep(1s);

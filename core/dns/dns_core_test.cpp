@@ -209,6 +209,7 @@ TEST(DnsCore, TellsTheTruthOnlyWhereItIsSigned) {
         // The only server is on this machine, and waits for what it asks another one.
         const auto own = std::make_shared<TestServer>(), other = TestServer::start();
         const auto engine = must(co_await build(config_for(*own, DnsConfig::Mode::FakeIp))).engine;
+        // NOLINTNEXTLINE(cppcoreguidelines-avoid-*): it stands as long as it runs
         const auto ask = [&](std::string name) -> Task<std::string> {
             Message query = query_for(name);
             query.checking_disabled = true;

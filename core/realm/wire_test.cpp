@@ -140,6 +140,7 @@ TEST(RealmWire, RequestsTellTheirLengthOnce) {
     for (const auto& [method, body] : cases)
         Runtime().run([](std::string method, std::string body) -> Task<> {
             auto [near, far] = make_pipe();
+            // NOLINTNEXTLINE(cppcoreguidelines-avoid-*): it stands as long as it runs
             const auto open = [&near]() -> Task<Result<std::unique_ptr<Stream>>> {
                 return Result<std::unique_ptr<Stream>>(std::move(near));
             };

@@ -122,6 +122,7 @@ TEST(ClientRequest, HoldsLittleForDestinationsThatDontRead) {
         const TaskScope scope(Loop::here(), tasks, Token());
         std::vector<std::unique_ptr<Stream>> unread;
         const auto tunnel = std::make_shared<FakeTunnel>(
+            // NOLINTNEXTLINE(cppcoreguidelines-avoid-*): it stands as long as it runs
             scope, [&unread](std::unique_ptr<Stream> stream) -> Task<> {
                 unread.push_back(std::move(stream));
                 return std::monostate();

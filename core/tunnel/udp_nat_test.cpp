@@ -133,12 +133,14 @@ TEST(UdpNat, KeepsSendingToTheServerWhateverStrangersSay) {
         const IpAddress stranger = *IpAddress::parse("203.0.113.99");
         node.names["a.example"] = {server};
         Client client;
+        // NOLINTNEXTLINE(cppcoreguidelines-avoid-*): it stands as long as it runs
         const auto hears = [&](std::string_view text) -> Task<bool> {
             client.send(*test, at("198.18.0.0"), {text});
             co_await sleep(600ms);
             co_return std::ranges::count(client.answers->heard,
                                          fmt::format("198.18.0.0:443 {}", text)) == 1;
         };
+        // NOLINTNEXTLINE(cppcoreguidelines-avoid-*): it stands as long as it runs
         const auto comes_from = [&](const IpAddress& ip, uint16_t port) -> Task<> {
             DatagramBatch batch;
             batch.push_back({Buffer::copy_of(as_bytes("scan")), SocketAddress{ip, port}});
