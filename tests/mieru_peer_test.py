@@ -84,6 +84,7 @@ rules: ["MATCH,node"]
                 for datagram in b"one", os.urandom(60000), b"two":
                     session.sendall(frame(address, datagram))
                     self.assertEqual(read_frame(session), (address, datagram))
+                session.close()  # its thread would still seal packets as Python ends
 
     def test_only_what_is_new_and_sealed_by_a_user_gets_an_answer(self):
         for transport, kind in ("TCP", socket.SOCK_STREAM), ("UDP", socket.SOCK_DGRAM):

@@ -146,9 +146,14 @@ class ProgramTest(unittest.TestCase):
         def active():
             return int(subprocess.run(["xdotool", "getactivewindow"], capture_output=True).stdout or 0)
 
+        def other_window():
+            """Once the program, which may ask for the keyboard while it starts, leaves it there."""
+            taken = compositor.take_keyboard()
+            time.sleep(1)
+            return taken if active() == taken else 0
+
         until(lambda: active() and active() == window_of("quillmont"), 30)
-        other = compositor.take_keyboard()
-        time.sleep(1)  # slow builds hear of it late
+        other = until(other_window, 30)
         for change in compositor.end, compositor.begin:
             before = window_of("quillmont")
             change()
@@ -194,7 +199,8 @@ class ProgramTest(unittest.TestCase):
 
     def test_a_home_that_cannot_be_written_is_told_in_a_window(self):
         self.data.write_text("no folder")
-        program = self.start()
+        program = self.start(stderr=subprocess.PIPE, text=True)
+        self.assertIn("Startup failed: ", self.enterContext(program.stderr).readline())
         with self.assertRaises(subprocess.TimeoutExpired):
             program.wait(timeout=1)  # it shows why, until it's closed
         self.assertEqual(self.cores(program), [])
