@@ -85,6 +85,21 @@ listeners:
                 b"\0\x0c\0\0\2\1\2" + to + number(len(data)) + data
                 for data in (b"one", b"two", b"three")))
 
+    def test_datagrams_from_a_port_whose_number_the_core_uses(self):
+        with socket.socket(type=socket.SOCK_DGRAM) as site:
+            site.bind(("127.0.0.1", 0))
+            site.settimeout(60)
+            port, used = site.getsockname()[1], 0
+            to = number(port) + b"\1" + LOOPBACK
+            for words in (request(port, b"\2") + b"\0\3one", request(port, b"\2") + b"\0\3one",
+                          request(0, b"\3")[:-7] + b"\0\x0c\0\0\1\1\2" + to + b"\0\3one"):
+                client = self.enterContext(socket.socket())
+                client.bind(("127.0.0.2", used))  # where nobody else takes it
+                client.connect(("127.0.0.1", self.port))
+                client.sendall(words)
+                said, (_, used) = site.recvfrom(10)
+                self.assertEqual(said, b"one")
+
     def test_many_requests_in_one_stream(self):
         def frame(session, status, data=None, to=b"", failed=False):
             option = (data is not None) + 2 * failed

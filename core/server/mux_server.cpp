@@ -284,7 +284,8 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
                                       .source = client_.remote,
                                       .inbound_address = client_.local,
                                       .replies = session,
-                                      .association = session->association},
+                                      .association = session->association,
+                                      .in_connection = true},
                                      std::exchange(session->datagrams, {}));
     }
 
