@@ -119,7 +119,8 @@ CheckReport check_profile(const std::string& path, ProfileTarget target,
     writer.begin_object();
     if (profile) {
         warn_of_databases(*profile, profile->warnings);
-        if (!usual_home.empty()) warn_of_files(*profile, usual_home, profile->warnings);
+        if (target == ProfileTarget::Desktop && !usual_home.empty())
+            warn_of_files(*profile, usual_home, profile->warnings);
         writer.key("warnings");
         writer.begin_array();
         for (const ProfileWarning& warning : profile->warnings)

@@ -14,8 +14,8 @@ struct CheckReport {
     std::string json;  // one line: the warnings, or the error
 };
 
-// What `-t` prints. Reads the file and touches nothing else. `usual_home`: where the core would
-// keep its files.
+// What `-t` prints. Reads the file and touches nothing else. `usual_home`: where the desktop's
+// core would keep its files.
 CheckReport check_profile(const std::string& path, ProfileTarget target = ProfileTarget::Desktop,
                           const std::string& usual_home = "");
 

@@ -712,7 +712,9 @@ TEST(CheckProfile, PrintsOneLine) {
     // Of files that `run` refuses in its usual home.
     (void)check("proxy-providers: {own: {type: file, path: /etc/own.yaml}}");
     EXPECT_EQ(check_profile(path).json, R"({"warnings":[]})");
-    EXPECT_THAT(check_profile(path, ProfileTarget::Desktop, folder.path / "home").json,
+    const std::string home = folder.path / "home";
+    EXPECT_EQ(check_profile(path, ProfileTarget::Android, home).json, R"({"warnings":[]})");
+    EXPECT_THAT(check_profile(path, ProfileTarget::Desktop, home).json,
                 ::testing::HasSubstr("path is outside the home directory"));
     EXPECT_EQ(check("["), R"({"error":"yaml: line 2: did not find expected node content"})");
     std::filesystem::resize_file(path, 4ull << 30);
