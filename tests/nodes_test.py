@@ -98,7 +98,7 @@ rules: ["MATCH,node"]
 """) as core:
             with self.assertRaises(subprocess.CalledProcessError):
                 curl("--proxy", f"socks5h://127.0.0.1:{port}", "http://a.test/")
-            core.wait_for_log("no route inside the tunnel", 1)
+            core.wait_for_log("no route inside the tunnel")
 
     def test_nodes_without_a_server_ignore_that_all_are_to_multiplex(self):
         port, names = free_port(), free_port()
