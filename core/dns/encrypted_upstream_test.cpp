@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <openssl/ssl.h>
 
+#include "async/race.h"
 #include "async/runtime.h"
+#include "async/task_set.h"
 #include "base/base64.h"
 #include "base/text.h"
 #include "dns/testing.h"
@@ -192,6 +194,21 @@ TEST(EncryptedUpstream, KeepsConnectionsAndReplacesDeadOnes) {
             server->delay = 2600ms;
             for (int i = 0; i < 3; ++i)
                 EXPECT_EQ(co_await ask(upstream_), 2600ms);
+
+            // Nobody waits long enough behind the dead ones for a new one.
+            const auto ask_in_time = [](std::shared_ptr<Upstream> upstream) {
+                return timeout(
+                    5s, upstream->exchange(query_for("a.test"), {.deadline = Clock::now() + 5s}));
+            };
+            server->delay = 2s;
+            TaskSet<Result<Message>> together;
+            for (int i = 0; i < 3; ++i)
+                together.start(ask_in_time(upstream_));
+            while (together.is_owed())
+                EXPECT_TRUE((co_await together.next()).second);
+            server->dead = server->dials;
+            (void)co_await ask_in_time(upstream_);
+            EXPECT_TRUE(co_await ask_in_time(upstream_));
         }(&test));
     }
 }

@@ -43,6 +43,7 @@ void HttpsUpstream::drop_connections() {
 Task<Result<Message>> HttpsUpstream::exchange(Message query, Asker asker) {
     const uint16_t id = std::exchange(query.id, 0);  // so that caches on the way can do their work
     Connection kept = find();
+    const WhenLate late{asker.deadline, [&] { drop(kept); }};
     FirstAnswer<Message> first{fail(ErrorKind::Other), false};
     if (kept.shared || kept.own) {
         first =

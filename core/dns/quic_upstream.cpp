@@ -27,7 +27,7 @@ class FallbackUpstream final : public Upstream {
         const auto preferred = preferred_;
         const uint64_t decision = decision_;
         if (!preferred) co_return co_await ask_both(std::move(query), std::move(asker));
-        const OpenWhenLate late{*this, decision, asker.deadline.value_or(Clock::time_point::max())};
+        const WhenLate late{asker.deadline, [&] { decide(decision, nullptr); }};
         auto answer = co_await preferred->exchange(query, asker);
         if (answer) co_return answer;
         decide(decision, nullptr);
@@ -45,18 +45,6 @@ class FallbackUpstream final : public Upstream {
     }
 
   private:
-    // Nobody tells of a failure where whoever asks has dropped the call. One that is dropped sooner
-    // has lost to another server, which says nothing.
-    struct OpenWhenLate {
-        FallbackUpstream& upstream;
-        uint64_t decision;
-        Clock::time_point deadline;
-
-        ~OpenWhenLate() {
-            if (Clock::now() >= deadline) upstream.decide(decision, nullptr);
-        }
-    };
-
     Task<Result<Message>> ask_both(Message query, Asker asker) {
         const uint64_t decision = decision_;
         TaskSet<Result<Message>> ways;

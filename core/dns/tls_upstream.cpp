@@ -39,6 +39,7 @@ Task<Result<Message>> TlsUpstream::exchange(Message query, Asker asker) {
         const uint64_t epoch = epoch_.number();
         std::unique_ptr<Stream> kept = std::move(idle_.back());
         idle_.pop_back();
+        const WhenLate late{asker.deadline, [&] { idle_.clear(); }};
         first = co_await ask_kept(epoch_.within(exchange_over(kept.get(), query)),
                                   ask_anew(&query, asker));
         if (!first.answer) continue;
