@@ -89,7 +89,7 @@ Result<> ProgramBuilder::add(const RuleLine& line) {
 
     const uint32_t rule = program_.rules.size();
     program_.rules.add(line.term.type, line.term.src, listing_payload(line.term),
-                       written_name(line));
+                       scope_ ? written_name(line) : "");  // nobody is shown the rules of a set
     if (scope_) program_.targets.push_back(scope_->targets.number_of(line.target));
     place(rule, std::move(condition));
     return {};
