@@ -10,4 +10,7 @@ namespace torvale {
 // this end keep far more than he sends.
 void keep(std::deque<Buffer>& unread, Buffer data);
 
+// The same with hardly any memory around the data, where that is counted.
+void keep_copy(std::deque<Buffer>& unread, Bytes data);
+
 }  // namespace torvale

@@ -1,7 +1,6 @@
 #include "transport/xhttp_server.h"
 
 #include <algorithm>
-#include <bit>
 #include <chrono>
 #include <string>
 #include <utility>
@@ -47,19 +46,6 @@ http::Headers streaming(const XhttpRules& rules, XhttpAsked asked) {
         headers.add("Content-Type", "text/event-stream");
     add_date(headers);
     return headers;
-}
-
-// Adds what has come, with hardly any memory around it: a stranger pays for that.
-void pack(XhttpSession::Packet& packet, Bytes data) {
-    while (!data.empty()) {
-        if (packet.empty() || packet.back().free_space().empty())
-            packet.push_back(Buffer::take(std::bit_ceil(std::max<size_t>(data.size(), 64))));
-        const auto room = packet.back().free_space();
-        const size_t size = std::min(room.size(), data.size());
-        std::ranges::copy(data.first(size), room.data());
-        packet.back().fill(size);
-        data = data.subspan(size);
-    }
 }
 
 std::optional<uint64_t> body_length(const http::RequestHead& head) {
@@ -268,7 +254,7 @@ Task<std::optional<http::Reply>> XhttpServer::take_packet(XhttpAsked asked, Pack
         left -= data->size();
         has_ended = data->empty();
         if (is_stranger)
-            pack(packet, data->data());
+            keep_copy(packet, data->data());
         else
             keep(packet, std::move(*data));
     }
