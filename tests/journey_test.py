@@ -239,7 +239,7 @@ class Journey(MachineWithInternet):
         connect_and_hang()
         self.press("Connected")
         until(lambda: self.says("Not connected"), 12)
-        self.assertEqual(state_of_network(), before)
+        until(lambda: state_of_network() == before)  # the next core removes it, in its own time
 
         connect_and_hang()
         self.read("The connection service stopped unexpectedly.")
