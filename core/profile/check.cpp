@@ -88,8 +88,8 @@ void warn_of_files(const Profile& profile, const std::string& usual_home,
                 warnings.push_back(
                     {.code = "provider_file_refused",
                      .path = fmt::format("{}.{}", section, provider.name),
-                     .message = fmt::format("{}, unless `run -d` names another one than {}",
-                                            file.error().text(), usual_home)});
+                     .message = fmt::format("`run` refuses it where its home is {}: {}", usual_home,
+                                            file.error().text())});
     };
     look_at("proxy-providers", profile.proxy_providers);
     look_at("rule-providers", profile.rule_providers);
