@@ -24,7 +24,7 @@ class AnsweredStream final : public PassingStream {
         Outcome,  // it says whether the server has reached the destination
     };
 
-    // How long those who read without having waited for the answer wait for it then.
+    // How long anybody waits for the answer.
     struct Patience {
         Clock::duration time;
         std::string text = {};  // of the failure, where it has one
@@ -40,16 +40,11 @@ class AnsweredStream final : public PassingStream {
 
     // For those who want to know it before they read.
     Task<Result<>> wait_for_answer() {
-        while (read_answer_) {
-            const auto length = CO_TRY(read_answer_(reader_.buffered()));
-            if (length) {
-                reader_.consume(*length);
-                read_answer_ = nullptr;
-            } else {
-                CO_TRY(co_await reader_.more());
-            }
-        }
-        co_return Result<>{};
+        if (patience_ && !answer_by_) answer_by_ = Clock::now() + patience_->time;
+        auto answered = co_await within(answer_by_, hear_answer());
+        if (!answered && patience_ && Clock::now() >= *answer_by_ && !patience_->text.empty())
+            co_return fail(ErrorKind::TimedOut, patience_->text);
+        co_return answered;
     }
 
     Task<Result<Buffer>> read() override {
@@ -65,12 +60,21 @@ class AnsweredStream final : public PassingStream {
   private:
     bool is_done() const override { return !read_answer_ && reader_.buffered().empty(); }
 
+    Task<Result<>> hear_answer() {
+        while (read_answer_) {
+            const auto length = CO_TRY(read_answer_(reader_.buffered()));
+            if (length) {
+                reader_.consume(*length);
+                read_answer_ = nullptr;
+            } else {
+                CO_TRY(co_await reader_.more());
+            }
+        }
+        co_return Result<>{};
+    }
+
     Task<Result<Buffer>> read_first() {
-        if (patience_ && !answer_by_) answer_by_ = Clock::now() + patience_->time;
-        const Result<> answered = co_await within(answer_by_, wait_for_answer());
-        if (!answered && patience_ && Clock::now() >= *answer_by_ && !patience_->text.empty())
-            co_return fail(ErrorKind::TimedOut, patience_->text);
-        CO_TRY(answered);
+        CO_TRY(co_await wait_for_answer());
         if (reader_.buffered().empty()) co_return co_await below_->read();
         co_return reader_.take_rest();
     }

@@ -19,6 +19,7 @@ TEST(AnsweredStream, GivesUpAnAnswerThatStopsHalfway) {
         AnsweredStream stream(read_answer, std::move(client), AnsweredStream::Tells::Nothing,
                               AnsweredStream::Patience{10s, "too late"});
         testing::must(co_await server->write(as_bytes("ab")));
+        EXPECT_EQ((co_await timeout(1min, stream.wait_for_answer())).error().text(), "too late");
         EXPECT_EQ((co_await timeout(1min, stream.read())).error().text(), "too late");
     }());
 }

@@ -131,6 +131,8 @@ class MieruOutbound final : public Outbound {
 
     Task<Result<std::unique_ptr<Stream>>> connect(DialContext context, Command command,
                                                   Address to) {
+        // A server says that it has understood a request by then, whatever becomes of it.
+        constexpr std::chrono::seconds kAnswerLimit{10};
         std::vector<uint8_t> request{kVersion, uint8_t(command), 0};
         CO_TRY(kSocksAddrCodec.append(to, request));
         const auto deadline = context.deadline;

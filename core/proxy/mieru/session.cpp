@@ -2,9 +2,6 @@
 
 #include <utility>
 
-#include "async/race.h"
-#include "async/wait_for.h"
-
 namespace torvale::mieru {
 namespace {
 
@@ -39,15 +36,8 @@ class SessionStream final : public Stream {
 }  // namespace
 
 Task<Result<Buffer>> Inbox::read() {
-    while (waiting_.empty() && !has_ended_) {
-        if (!answer_by_) {
-            co_await changed.wait();
-        } else if (const auto left = *answer_by_ - Clock::now();
-                   left <= left.zero() || !co_await timeout(left, wait_for(&changed))) {
-            if (answer_by_)
-                co_return torvale::fail(ErrorKind::TimedOut, "mieru handshake timed out");
-        }
-    }
+    while (waiting_.empty() && !has_ended_)
+        co_await changed.wait();
     if (waiting_.empty()) {
         if (error_) co_return torvale::fail(*error_);
         co_return Buffer();
@@ -63,14 +53,8 @@ Buffer Inbox::take() {
 }
 
 void Inbox::add(Buffer data) {
-    answer_by_.reset();
     if (is_closed_ || has_ended_ || data.empty()) return;
     waiting_.emplace_back(std::move(data), stock_.get());
-    changed.wake_all();
-}
-
-void Inbox::expect_answer(Clock::time_point by) {
-    answer_by_ = by;
     changed.wake_all();
 }
 

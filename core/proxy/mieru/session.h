@@ -11,9 +11,6 @@
 
 namespace torvale::mieru {
 
-// A server says that it has understood a request by then, whatever becomes of it.
-inline constexpr std::chrono::seconds kAnswerLimit{10};
-
 // What the sessions of a link keep for their users, all together.
 struct Stock {
     static constexpr size_t kMostAtServer = 16 * 1024 * 1024;
@@ -72,9 +69,6 @@ class Inbox {
     void end() { finish({}); }
     void fail(Error error) { finish(std::move(error)); }
 
-    // The peer has to say something by then.
-    void expect_answer(Clock::time_point by);
-
     // Nobody will read any more.
     void close();
 
@@ -85,7 +79,6 @@ class Inbox {
 
     const std::shared_ptr<Stock> stock_;
     std::deque<Stored> waiting_;
-    std::optional<Clock::time_point> answer_by_;
     bool has_ended_ = false;
     bool is_closed_ = false;
     std::optional<Error> error_;

@@ -197,7 +197,6 @@ Task<Result<>> StreamLink::write(std::shared_ptr<Open> session, Bytes data) {
         add({.type = role_.open, .session = session->id, .number = session->next_number++},
             goes_along ? data : Bytes());
         if (goes_along) data = {};
-        session->inbox.expect_answer(Clock::now() + kAnswerLimit);
         std::get<Client>(end_).wear.ask();
     }
     while (!data.empty() && !session->is_over) {

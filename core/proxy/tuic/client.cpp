@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "async/race.h"
 #include "crypto/blake3.h"
 #include "datagram/over_stream.h"
 #include "log/log.h"
@@ -113,7 +112,7 @@ class TuicOutbound final : public Outbound {
         if (!settings_.waits_for_answer)
             co_return std::make_unique<HeadedStream>(std::move(request), std::move(answered));
         CO_TRY(co_await answered->write_buffer(std::move(request)));
-        CO_TRY(co_await timeout(settings_.answer_limit, answered->wait_for_answer()));
+        CO_TRY(co_await answered->wait_for_answer());
         co_return answered;
     }
 
