@@ -104,15 +104,18 @@ class PatternIndex::Parts {
     };
 
     bool add(std::string_view pattern) {
+        const std::string translated = translate_pattern(pattern);
+        return add_known(translated) ||
+               (!translated.contains("\\Q") && add_known(loosen(translated)));
+    }
+
+    // False: it has something that RE2 doesn't know, or too much.
+    bool add_known(const std::string& pattern) {
         RE2::Options options;
         options.set_log_errors(false);
         options.set_never_capture(true);
         int number = 0;
-        const std::string expanded = translate_pattern(pattern);
-        if (grows_large(expanded)) return false;
-        if (filter_.Add(expanded, options, &number) == RE2::NoError) return true;
-        return !expanded.contains("\\Q") &&
-               filter_.Add(loosen(expanded), options, &number) == RE2::NoError;
+        return !grows_large(pattern) && filter_.Add(pattern, options, &number) == RE2::NoError;
     }
 
     // Those that aren't common, each once.

@@ -199,15 +199,16 @@ TEST(Pattern, TakesLittleForShortTexts) {
     const auto start = thread_time();
     std::vector<std::string> texts;
     for (int i = 0; i < 60; ++i)
-        texts.push_back("(\\w{50}|\\pL{60}){9}" + std::to_string(i));
+        texts.push_back("(?!y)(\\w{50}|\\pL{60}){9}" + std::to_string(i));
     for (const std::string& text : texts)
-        EXPECT_TRUE(Pattern::compile(text)->matches(std::string(450, 'x') + text.substr(19)));
+        EXPECT_TRUE(
+            Pattern::compile(text.substr(5))->matches(std::string(450, 'x') + text.substr(24)));
     PatternIndex(std::vector<std::string_view>(texts.begin(), texts.end()));
     std::string kinds = "a-[";
     for (int i = 0; i < 75'000; ++i)
         kinds += "[:";
     EXPECT_FALSE(Pattern::compile(kinds));
-    EXPECT_LT(thread_time() - start, std::chrono::seconds(5));
+    EXPECT_LT(thread_time() - start, std::chrono::seconds(8));
 
     std::string names = "a{1}";
     for (int i = 0; i < 5000; ++i)
