@@ -116,7 +116,7 @@ std::string names_of(X509* certificate) {
 // The library's wildcards stand for no name with an underscore.
 bool has_wildcard_for(X509* certificate, std::string_view host) {
     const auto parts = split_once(host, ".");
-    if (!parts || !parts->first.contains('_') || !parts->second.contains('.')) return false;
+    if (!host.contains('_') || !parts || !parts->second.contains('.')) return false;
     const std::string wildcard = "*." + std::string(parts->second);
     const auto names = read_names(certificate);
     for (size_t i = 0; names && i < sk_GENERAL_NAME_num(names.get()); ++i) {

@@ -75,6 +75,7 @@ TEST(Tls, JudgesServersByTheirCertificates) {
     const Identity address({.name = "192.0.2.1", .issuer = &root});
     const Identity not_an_authority({.issuer = &good});
     const Identity wildcard({.name = "*.site.test", .issuer = &root});
+    const Identity below({.name = "*.my_site.test", .issuer = &root});
 
     using Chain = std::vector<const Identity*>;
     const Chain whole = {&good, &middle};
@@ -117,6 +118,7 @@ TEST(Tls, JudgesServersByTheirCertificates) {
         {"for clients only", {&for_clients}, {}, "certificate verify failed"},
         {"issued by a server", {&not_an_authority, &good, &middle}, {}, "verify failed"},
         {"wildcard for an underscore", {&wildcard}, {}, "", "a_b.Site.test"},
+        {"wildcard below an underscore", {&below}, {}, "", "a.my_site.test"},
         {"wildcard for two labels", {&wildcard}, {}, "made out to", "a_b.c.site.test"},
         {"address", {&address}, {}, "", "[192.0.2.1]"},
         {"another address", {&address}, {}, "made out to 192.0.2.1, not to", "192.0.2.2"},
