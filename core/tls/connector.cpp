@@ -81,10 +81,7 @@ class Connector final : public TlsConnector {
             encode_alpn(is_browser ? std::vector<std::string>{"h2", "http/1.1"} : options.alpn));
         const std::shared_ptr<Connector> connector(
             new Connector(options, std::move(policy), std::move(certificate), std::move(alpn)));
-        if (!connector->ech_keys_.empty()) {
-            const TlsStream::Session trial(SSL_new(connector->context_), SSL_free);
-            TRY(connector->use_ech_keys(trial.get(), connector->ech_keys_));
-        }
+        if (!connector->ech_keys_.empty()) TRY(connector->try_ech_keys(connector->ech_keys_));
         return connector;
     }
 
@@ -160,6 +157,7 @@ class Connector final : public TlsConnector {
              .chain = context.chain,
              .trace = context.trace});
         if (!keys) co_return fail(keys.error().while_doing("resolve ECH config error"));
+        if (!keys->empty()) CO_TRY(try_ech_keys(*keys));
         co_return keys;
     }
 
@@ -181,32 +179,28 @@ class Connector final : public TlsConnector {
         if (certificate_) TRY(certificate_->show_in(ssl));
         if (keys.empty())
             SSL_set_enable_ech_grease(ssl, imitates_browser_);
-        else
-            TRY(use_ech_keys(ssl, keys));
+        else if (!SSL_set1_ech_config_list(ssl, keys.data(), keys.size()))
+            return fail(take_library_error(ErrorKind::InvalidInput).while_doing("ech config"));
         return session;
     }
 
-    Result<> use_ech_keys(SSL* session, const EchKeys& keys) const {
-        if (!SSL_set1_ech_config_list(session, keys.data(), keys.size()))
-            return fail(take_library_error(ErrorKind::InvalidInput).while_doing("ech config"));
-        if (!hides_hello(keys))
-            return fail(ErrorKind::Unsupported, "ech config: no usable configuration");
-        return {};
-    }
-
-    // Where the library knows nothing of a list it says all in clear, without a word.
-    bool hides_hello(Bytes keys) const {
+    // Where the library knows nothing of a list it says all in clear, without a word. So none is
+    // used before it has hidden a hello.
+    Result<> try_ech_keys(Bytes keys) const {
         const TlsStream::Session trial(SSL_new(context_), SSL_free);
+        if (!SSL_set1_ech_config_list(trial.get(), keys.data(), keys.size()))
+            return fail(take_library_error(ErrorKind::InvalidInput).while_doing("ech config"));
         BIO* out = BIO_new(BIO_s_mem());
         SSL_set_bio(trial.get(), BIO_new(BIO_s_mem()), out);
-        SSL_set1_ech_config_list(trial.get(), keys.data(), keys.size());
         SSL_connect(trial.get());
         ERR_clear_error();
         const uint8_t* record = nullptr;
         size_t size = 0;
-        if (!BIO_mem_contents(out, &record, &size) || size <= RecordHead::kSize) return false;
-        const auto hello = ClientHello::read(Bytes(record, size).subspan(RecordHead::kSize));
-        return hello && hello->extensions.find(HelloExtension::EncryptedHello);
+        if (BIO_mem_contents(out, &record, &size) && size > RecordHead::kSize) {
+            const auto hello = ClientHello::read(Bytes(record, size).subspan(RecordHead::kSize));
+            if (hello && hello->extensions.find(HelloExtension::EncryptedHello)) return {};
+        }
+        return fail(ErrorKind::Unsupported, "ech config: no usable configuration");
     }
 
     // Keeps the keys that a server names when it refuses those that it was sent.
@@ -216,7 +210,7 @@ class Connector final : public TlsConnector {
         const auto* reason = error.find<LibraryError>();
         if (reason && ERR_GET_REASON(reason->code) == SSL_R_ECH_REJECTED)
             SSL_get0_ech_retry_configs(session, &keys, &size);
-        if (size == 0 || !hides_hello({keys, size})) return error;
+        if (size == 0 || !try_ech_keys({keys, size})) return error;
         learned_ = {published, EchKeys(keys, keys + size)};
         return Error(ErrorKind::InvalidData, std::make_shared<TlsRetry>(std::move(error)));
     }
