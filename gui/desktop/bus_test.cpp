@@ -160,7 +160,8 @@ TEST(Tray, ShowsItsMenuToThePanel) {
         EXPECT_THAT(co_await labels(&panel), ElementsAre("1024 Connect"));
         for (const bool has_host : {false, true}) {
             panel.set_host(has_host);
-            co_await sleep(50ms);
+            for (int i = 0; i < 200 && tray.is_visible() != has_host; ++i)
+                co_await sleep(5ms);
             EXPECT_EQ(tray.is_visible(), has_host);
         }
         const auto icon = co_await other->call({panel.program.c_str(), "/StatusNotifierItem",
