@@ -218,17 +218,19 @@ TEST(Account, OutlivesANetworkThatFails) {
     });
 }
 
+// Who is signed in as the program starts.
+Task<std::string> who_starts(World* world) {
+    const auto account = world->start_program();
+    co_await account->start();
+    co_return account->state->email;
+}
+
 TEST(Account, KeepsRenewedTokens) {
     run_in_world([](World* world) -> Task<> {
         const auto account = world->start_program();
         co_await account->start();
         (void)co_await account->sign_in(kEmail, "correct horse");
         co_await sleep(1s);
-        const auto who_starts = [&]() -> Task<std::string> {
-            const auto again = world->start_program();
-            co_await again->start();
-            co_return again->state->email;
-        };
 
         // The disk is full for a while.
         const auto file = world->folder.path / "account.dat";
@@ -239,7 +241,7 @@ TEST(Account, KeepsRenewedTokens) {
         co_await sleep(1s);
         std::filesystem::remove_all(file);
         co_await sleep(1min);
-        EXPECT_EQ(co_await who_starts(), kEmail);
+        EXPECT_EQ(co_await who_starts(world), kEmail);
 
         // The user leaves while they are being renewed.
         co_await sleep(20min);
@@ -247,7 +249,7 @@ TEST(Account, KeepsRenewedTokens) {
         renewing.start(account->ask("GET", "/api/v1/devices"));
         co_await sleep(60ms);
         co_await account->close();
-        EXPECT_EQ(co_await who_starts(), kEmail);
+        EXPECT_EQ(co_await who_starts(world), kEmail);
     });
 }
 
@@ -262,24 +264,19 @@ TEST(Account, NeverLosesWhatItCannotRead) {
             co_await sleep(1s);
         };
         co_await signs_in();
-        const auto who_starts = [&]() -> Task<std::string> {
-            const auto account = world->start_program();
-            co_await account->start();
-            co_return account->state->email;
-        };
         const std::string stored = world->folder.read("account.dat");
         const auto keyring = std::exchange(world->keyring, fail(ErrorKind::Cancelled));
-        EXPECT_EQ(co_await who_starts(), "");
+        EXPECT_EQ(co_await who_starts(world), "");
         EXPECT_EQ(world->folder.read("account.dat"), stored);
         world->keyring = keyring;
-        EXPECT_EQ(co_await who_starts(), kEmail);
+        EXPECT_EQ(co_await who_starts(world), kEmail);
 
         // Who does without the keyring does so from then on, whether it's open or not.
         world->keyring = fail(ErrorKind::Cancelled);
         co_await signs_in();
-        EXPECT_EQ(co_await who_starts(), kEmail);
+        EXPECT_EQ(co_await who_starts(world), kEmail);
         world->keyring = keyring;
-        EXPECT_EQ(co_await who_starts(), kEmail);
+        EXPECT_EQ(co_await who_starts(world), kEmail);
 
         const std::string damaged = stored.substr(0, stored.size() / 2);
         world->folder.write("account.dat", damaged);
@@ -291,9 +288,7 @@ TEST(Account, NeverLosesWhatItCannotRead) {
         std::filesystem::remove(world->folder.path / "account.dat");
         world->keyring = fail(ErrorKind::NotFound);
         co_await signs_in();
-        const auto account = world->start_program();
-        co_await account->start();
-        EXPECT_EQ(account->state->email, kEmail);
+        EXPECT_EQ(co_await who_starts(world), kEmail);
     });
 }
 
