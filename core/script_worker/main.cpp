@@ -30,6 +30,7 @@ namespace {
 constexpr int kSocket = STDIN_FILENO;
 constexpr size_t kKeptMemory = 4 * 1024 * 1024;  // after a script, for the next one
 constexpr int kShortWhile = 1000;                // ms; taking memory anew costs jq half its time
+constexpr const char* kOwnZone = "/etc/localtime";
 
 std::string read_file(const std::filesystem::path& path) {
     std::ifstream file(path, std::ios::binary);
@@ -39,7 +40,7 @@ std::string read_file(const std::filesystem::path& path) {
 // The name of the machine's time zone. Some have a copy of its file in place of a link.
 std::string find_time_zone() {
     namespace fs = std::filesystem;
-    const fs::path own = "/etc/localtime", all = "/usr/share/zoneinfo";
+    const fs::path own = kOwnZone, all = "/usr/share/zoneinfo";
     std::error_code error;
     const std::string target = fs::read_symlink(own, error);
     constexpr std::string_view kFolder = "/zoneinfo/";
@@ -58,7 +59,7 @@ std::string find_time_zone() {
 
 // Time zones are files, which will soon be out of reach.
 void learn_time_zone(std::string zone) {
-    if (zone.empty()) zone = find_time_zone();
+    if (zone.empty() || zone.ends_with(kOwnZone)) zone = find_time_zone();
     if (!zone.empty()) setenv("TZ", zone.c_str(), 1);
     tzset();
 }

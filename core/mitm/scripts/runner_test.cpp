@@ -6,6 +6,7 @@
 
 #include <csignal>
 #include <fstream>
+#include <set>
 #include <sstream>
 
 #include "async/race.h"
@@ -174,6 +175,16 @@ TEST_F(ScriptTest, TimeAndEnd) {
         for (const Case& row : cases)
             EXPECT_EQ(co_await run(row.source), row.result) << row.source;
     });
+}
+
+TEST_F(ScriptTest, TheTimeZoneHasItsNameHoweverItIsSet) {
+    std::set<std::string> seen;
+    for (const char* zone : {"", ":/etc/localtime"}) {
+        setenv("TZ", zone, 1);
+        in_loop([&]() -> Task<> { seen.insert(co_await run("$done(String(new Date(0)))")); });
+    }
+    unsetenv("TZ");
+    EXPECT_EQ(seen.size(), 1u);
 }
 
 TEST_F(ScriptTest, Requests) {
