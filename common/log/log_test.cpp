@@ -95,5 +95,18 @@ TEST(Log, IsPrintedToTheLastLine) {
                                                       "\n[WARNING] last\n");
 }
 
+TEST(Log, KeepsNoMoreThanABoundOfWhatNobodyReads) {
+    testing::internal::CaptureStderr();
+    Runtime().run([]() -> Task<> {
+        const TaskScope scope(Loop::here(), std::make_shared<TaskTracker>(), Token());
+        scope.start_until_cancelled(print_log(LogWatch(LogLevel::Info)));
+        const std::string line(999, 'x');
+        for (int i = 0; i < 10'000; ++i)
+            tell(line + "\n");
+        co_return;
+    }());
+    EXPECT_LT(testing::internal::GetCapturedStderr().size(), 2'000'000u);
+}
+
 }  // namespace
 }  // namespace torvale

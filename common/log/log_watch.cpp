@@ -33,6 +33,7 @@ struct LogQueue {
 namespace {
 
 constexpr size_t kMostWaiting = 1024;
+constexpr size_t kMostTold = 1 << 20;
 
 std::mutex mutex;  // guards the rest, and the queues but for their readers
 LogLevel settings_level = LogLevel::Info;
@@ -159,7 +160,7 @@ void tell(std::string_view text) {
     {
         const std::lock_guard lock(mutex);
         if (printed) {
-            printed->told += text;
+            if (printed->told.size() < kMostTold) printed->told += text;
             return announce(printed);
         }
     }
