@@ -20,8 +20,8 @@ using namespace testing;
 
 const IpAddress kHost = *IpAddress::parse("127.0.0.2");
 
-std::vector<uint8_t> echo_request(uint8_t number) {
-    return {ICMP_ECHO, 0, 0, 0, 0, 7, 0, number, 'a', 'b'};
+std::vector<uint8_t> echo_request(uint16_t number) {
+    return {ICMP_ECHO, 0, 0, 0, 0, 7, uint8_t(number >> 8), uint8_t(number), 'a', 'b'};
 }
 
 // The next echo request that reaches this machine.
@@ -55,8 +55,8 @@ Task<> ping_a_silent_host() {
     EXPECT_FALSE(co_await timeout(100ms, next_request(&wire)));
 
     make_room_for_descriptors();
-    for (size_t i = 0; i < PingRelay::kMostWaiting; ++i) {
-        ask(echo_request(2));
+    for (uint16_t number = 2; number < PingRelay::kMostWaiting + 2; ++number) {
+        ask(echo_request(number));
         EXPECT_TRUE(co_await timeout(10s, next_request(&wire)));
     }
     EXPECT_EQ(relay->waiting(), PingRelay::kMostWaiting);

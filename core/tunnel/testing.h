@@ -217,6 +217,12 @@ struct FakeOutbounds : OutboundRegistry {
         targets[name] = route_through(outbound);
         return *outbound;
     }
+    // Lets a group use this one from now on.
+    void choose(const std::string& group, std::string_view member) {
+        Route route = std::get<Route>(targets.find(member)->second);
+        route.chain.push_back(group);
+        targets[group] = std::move(route);
+    }
     static Route route_through(std::shared_ptr<Outbound> outbound) {
         Route route;
         route.chain = {*outbound->node_info().name};

@@ -177,11 +177,7 @@ TEST(UdpNat, LeavesANodeThatAnswersNoMoreOnceItsGroupHasMovedOn) {
         });
         FakeOutbound& dead = test->outbounds->add("DEAD", nullptr);
         FakeOutbound& alive = test->outbounds->add("ALIVE", nullptr);
-        const auto choose = [&](const char* node) {
-            Route route = std::get<Route>(test->outbounds->targets.at(node));
-            route.chain.push_back("GROUP");
-            test->outbounds->targets["GROUP"] = std::move(route);
-        };
+        uint16_t port = 0;
 
         struct Case {
             bool had_answers, moves_on, answers_still;
@@ -192,14 +188,14 @@ TEST(UdpNat, LeavesANodeThatAnswersNoMoreOnceItsGroupHasMovedOn) {
                                 Case{true, false, false, 1s, 0}, Case{true, true, true, 1s, 0},
                                 Case{true, true, false, 12s, 0}}) {
             Client client;
-            client.description.source.port = uint16_t(alive.dialed.size() + dead.dialed.size() + 1);
-            choose("DEAD");
+            client.description.source.port = ++port;
+            test->outbounds->choose("GROUP", "DEAD");
             dead.silent.clear();
             if (!one.had_answers) dead.silent = {server};
             client.send(*test, at("192.0.2.9"), {"x"});
             co_await sleep(1s);
             if (!one.answers_still) dead.silent = {server};
-            if (one.moves_on) choose("ALIVE");
+            if (one.moves_on) test->outbounds->choose("GROUP", "ALIVE");
             alive.dialed.clear();
             for (const auto end = Clock::now() + 40s; Clock::now() < end; co_await sleep(one.pause))
                 client.send(*test, at("192.0.2.9"), {"x"});
@@ -219,19 +215,14 @@ TEST(UdpNat, KeepsTheNameThatAFlowBeganWith) {
         });
         FakeOutbound& alive = test->outbounds->add("ALIVE", nullptr);
         FakeOutbound& dead = test->outbounds->add("DEAD", nullptr);
-        const auto choose = [&](const char* node) {
-            Route route = std::get<Route>(test->outbounds->targets.at(node));
-            route.chain.push_back("GROUP");
-            test->outbounds->targets["GROUP"] = std::move(route);
-        };
-        choose("DEAD");
+        test->outbounds->choose("GROUP", "DEAD");
         Client client;
         const std::string hello = client_hello("a.example").substr(5);
         client.send(*test, at("192.0.2.9"),
                     {quic_packet(kQuicVersions[0], crypto_frame(0, hello))});
         co_await sleep(1s);
         dead.silent = {*IpAddress::parse("192.0.2.9")};
-        choose("ALIVE");
+        test->outbounds->choose("GROUP", "ALIVE");
         for (int i = 0; i < 20; ++i, co_await sleep(1s))
             client.send(*test, at("192.0.2.9"), {"more"});
         EXPECT_EQ(alive.dialed.size(), 1u);
