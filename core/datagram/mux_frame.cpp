@@ -44,6 +44,8 @@ Result<std::optional<ReadMuxFrame>> read_mux_frame(Bytes bytes, MuxEnd end) {
     const bool is_listener = end == MuxEnd::Listener;
     if (bytes.size() < 2) return std::nullopt;
     const size_t head_length = big_endian<uint16_t>(bytes.first(2));
+    if (end == MuxEnd::Plugin && (head_length < kShortestHead || head_length > kLongestHead))
+        return fail(ErrorKind::InvalidData, "invalid metalen");
     if (head_length < kShortestHead)
         return fail(ErrorKind::InvalidData,
                     is_listener ? "short mux.cool frame" : "short xudp frame");

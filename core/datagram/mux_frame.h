@@ -32,7 +32,7 @@ struct ReadMuxFrame {
     size_t length;
 };
 
-enum class MuxEnd : uint8_t { Node, Listener };
+enum class MuxEnd : uint8_t { Node, Plugin, Listener };
 
 // The frame at the front of the bytes; absent while they end before it does. `end` is the one that
 // reads, which the texts of errors tell.

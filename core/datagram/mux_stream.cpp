@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/big_endian.h"
-
 namespace torvale {
 
 std::vector<uint8_t> MuxStream::begin() {
@@ -18,13 +16,8 @@ std::vector<uint8_t> MuxStream::begin() {
 }
 
 Task<Result<Buffer>> MuxStream::read() {
-    constexpr size_t kShortestHead = 4, kLongestHead = 512;
     while (!has_ended_) {
-        if (const Bytes bytes = reader_.buffered(); bytes.size() >= 2)
-            if (const size_t head = big_endian<uint16_t>(bytes.first(2));
-                head < kShortestHead || head > kLongestHead)
-                co_return fail(ErrorKind::InvalidData, "invalid metalen");
-        const auto read = CO_TRY(read_mux_frame(reader_.buffered()));
+        const auto read = CO_TRY(read_mux_frame(reader_.buffered(), MuxEnd::Plugin));
         if (!read) {
             CO_TRY(co_await reader_.more());
             continue;

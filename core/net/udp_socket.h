@@ -39,11 +39,11 @@ class UdpSocket final : public PacketSession {
     // From now on, every datagram leaves by the interface that `marks` has for its peer.
     void find_interfaces(std::shared_ptr<const RoutingMarks> marks) { marks_ = std::move(marks); }
 
-    // Keeps the object until just before the socket closes.
-    void keep(std::shared_ptr<void> companion) { companion_ = std::move(companion); }
-
     // The same, but by this one. What doesn't leave the machine or the link goes its own way.
     void use_interface(unsigned interface) { interface_ = interface; }
+
+    // Keeps the object until just before the socket closes.
+    void keep(std::shared_ptr<void> companion) { companion_ = std::move(companion); }
 
     // Peers must be addresses; a datagram for a name is lost.
     Task<Result<>> send(DatagramBatch batch) override;

@@ -101,7 +101,7 @@ std::variant<FoundHello, NoHello, UnfinishedHello> find_hello(Bytes records) {
         const Bytes record = records.subspan(start);
         if (!record.empty() && RecordType(record[0]) != RecordType::Handshake) return NoHello{};
         if (record.size() < RecordHead::kSize)
-            return UnfinishedHello{start + RecordHead::kSize + missing};
+            return UnfinishedHello{start + RecordHead::kSize + missing, std::move(message)};
         const auto head = RecordHead::read(record.first<RecordHead::kSize>());
         if (!head || head->length == 0 || head->length > RecordHead::kLargestContent)
             return NoHello{};
@@ -117,7 +117,8 @@ std::variant<FoundHello, NoHello, UnfinishedHello> find_hello(Bytes records) {
         if (size > kMessageHead + kLongestHello || message.size() > size) return NoHello{};
         start += head->record_size();
         missing = size - std::min(size, message.size() + head->length - content.size());
-        if (content.size() < head->length) return UnfinishedHello{start + missing};
+        if (content.size() < head->length)
+            return UnfinishedHello{start + missing, std::move(message)};
         if (missing == 0) return FoundHello{std::move(message), start};
     }
 }

@@ -87,7 +87,8 @@ struct FoundHello {
 };
 struct NoHello {};
 struct UnfinishedHello {
-    size_t bytes;  // look again with at least so many in all
+    size_t bytes;                // look again with at least so many in all
+    std::vector<uint8_t> begun;  // as far as the message has come
 };
 std::variant<FoundHello, NoHello, UnfinishedHello> find_hello(Bytes records);
 

@@ -1,38 +1,19 @@
 #include "tunnel/tls_sniff.h"
 
-#include <algorithm>
 #include <optional>
 #include <utility>
-#include <vector>
 
 #include "base/big_endian.h"
 #include "base/byte_reader.h"
 #include "base/utf8.h"
 #include "tls13/client_hello.h"
-#include "tls13/record_protection.h"
 
 namespace torvale {
-
 namespace {
-
-constexpr size_t kHead = 4;
 
 std::optional<std::string> usable(std::optional<Bytes> name) {
     if (!name || name->empty() || name->back() == '.') return {};
     return repair_utf8(std::string(as_text(*name)));
-}
-
-// As far as it has come.
-std::vector<uint8_t> begun_message(Bytes records) {
-    std::vector<uint8_t> message;
-    for (ByteReader left(records); left.left().size() > RecordHead::kSize;) {
-        const auto head =
-            RecordHead::read(left.bytes(RecordHead::kSize).first<RecordHead::kSize>());
-        if (!head) break;
-        const Bytes content = left.bytes(std::min<size_t>(head->length, left.left().size()));
-        message.insert(message.end(), content.begin(), content.end());
-    }
-    return message;
 }
 
 // The name in a hello that has only begun.
@@ -52,6 +33,7 @@ std::optional<std::string> early_name(Bytes message) {
 }  // namespace
 
 SniffedName server_name_of_hello(Bytes handshake) {
+    constexpr size_t kHead = 4;
     if (!handshake.empty() && HandshakeType(handshake[0]) != HandshakeType::ClientHello)
         return NoName{};
     if (handshake.size() < kHead) return NeedMore{kHead};
@@ -70,7 +52,7 @@ SniffedName server_name_of_hello(Bytes handshake) {
 SniffedName sniff_tls(Bytes data) {
     const auto hello = find_hello(data);
     if (const auto* unfinished = std::get_if<UnfinishedHello>(&hello)) {
-        if (auto name = early_name(begun_message(data))) return std::move(*name);
+        if (auto name = early_name(unfinished->begun)) return std::move(*name);
         return NeedMore{unfinished->bytes};
     }
     const auto* found = std::get_if<FoundHello>(&hello);
