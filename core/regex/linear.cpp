@@ -44,7 +44,8 @@ bool grows_large(std::string_view pattern) {
     if (!pattern.contains('{')) return false;
     RE2::Options options;
     options.set_log_errors(false);
-    options.set_max_mem(1 << 20);
+    // A long list takes much without any repetition.
+    options.set_max_mem((1 << 20) + 64 * int64_t(pattern.size()));
     const RE2 compiled({pattern.data(), pattern.size()}, options);
     return compiled.error_code() == RE2::ErrorPatternTooLarge;
 }

@@ -210,10 +210,14 @@ TEST(Pattern, TakesLittleForShortTexts) {
     EXPECT_FALSE(Pattern::compile(kinds));
     EXPECT_LT(thread_time() - start, std::chrono::seconds(8));
 
-    std::string names = "a{1}";
-    for (int i = 0; i < 5000; ++i)
-        names += "|name number " + std::to_string(i);
-    EXPECT_TRUE(Pattern::compile(names)->matches("name number 4999"));
+    std::string names = "a{1}", name;
+    for (uint64_t i = 0; i < 5000; ++i) {
+        name = std::to_string(i * 0x9e3779b97f4a7c15);  // none begins like another
+        names += "|" + name;
+    }
+    const auto long_list = Pattern::compile(names);
+    ASSERT_TRUE(long_list) << long_list.error().text();
+    EXPECT_TRUE(long_list->matches(name));
 }
 
 }  // namespace
