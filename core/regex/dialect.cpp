@@ -103,7 +103,7 @@ std::string translate_escapes(std::string_view pattern) {
         }
         if (pattern[0] == '\\') {
             length = length_of_escape(pattern);
-            is_kind = length > 1 && std::string_view("wWdDsSpPhHvV").contains(pattern[1]);
+            is_kind = length > 1 && std::string_view("wWdDsSpP").contains(pattern[1]);
         } else if (const size_t kind = in_class ? length_of_kind(pattern) : 0) {
             length = kind;
             is_kind = true;

@@ -56,6 +56,7 @@ TEST(Pattern, SpeaksTheDialectOfSettings) {
         {"^[]\\p{Han}-+][\\s-]$", "+-", ",-"},
         {"^[\\w-[a-c]]+$", "d", "-"},
         {"^[[:digit:]-.]$", "-", "/"},
+        {"^[\\v-\\r]$", "\f", "-"},  // a range
     };
     for (const Case& c : cases) {
         const auto pattern = Pattern::compile(c.pattern, c.letters);
