@@ -11,6 +11,7 @@
 #include "base/random.h"
 #include "log/log.h"
 #include "platform/machine.h"
+#include "providers/retry_delay.h"
 
 namespace torvale {
 namespace {
@@ -72,13 +73,16 @@ nanoseconds ahead_of_steady() {
     return Clock::wall().time_since_epoch() - Clock::now().time_since_epoch();
 }
 
-// Until the next measurement is due: at once when the clock isn't what it was at the last one.
-Task<> rest(std::chrono::minutes interval, nanoseconds measured_at) {
+// Until the next measurement is due: soon when the clock isn't what it was at the last one, but
+// ever later while all fail.
+Task<> rest(std::chrono::minutes interval, nanoseconds measured_at, uint32_t failures) {
     constexpr Clock::duration kStep = 30s;
-    const auto end = Clock::now() + interval;
+    const auto start = Clock::now(), end = start + interval;
+    const auto soonest = start + retry_delay(failures, interval);
     do
         co_await sleep(std::min(kStep, end - Clock::now()));
-    while (Clock::now() < end && std::chrono::abs(ahead_of_steady() - measured_at) < 1s);
+    while (Clock::now() < end &&
+           (Clock::now() < soonest || std::chrono::abs(ahead_of_steady() - measured_at) < 1s));
 }
 
 }  // namespace
@@ -113,13 +117,15 @@ Task<> run_ntp(NtpConfig config, std::weak_ptr<TunnelDialer> tunnel) {
     } stop;
     log_info("NTP service start, sync system time is {}", config.write_to_system);
     nanoseconds measured_at = ahead_of_steady();
-    for (;; co_await rest(std::chrono::minutes(config.interval), measured_at)) {
+    uint32_t failures = 0;  // since then
+    for (;; co_await rest(std::chrono::minutes(config.interval), measured_at, failures)) {
         Result<nanoseconds> offset = fail(ErrorKind::NotConnected);
         for (int attempt = 0; attempt < 3 && !offset; ++attempt)
             if (auto dialer = tunnel.lock())
                 offset = co_await timeout(5s, ask(&config, std::move(dialer)));
         if (!offset) {
             log_warning("Sync time failed: {}", offset.error().text());
+            ++failures;
             continue;
         }
         if (*offset != 0ns)
@@ -131,6 +137,7 @@ Task<> run_ntp(NtpConfig config, std::weak_ptr<TunnelDialer> tunnel) {
             if (config.write_to_system) clock_offset = nanoseconds(0);
         }
         measured_at = ahead_of_steady();
+        failures = 0;
     }
 }
 

@@ -54,7 +54,7 @@ TEST(Ntp, RefusesWhatIsNoAnswer) {
               "time before 1970");
 }
 
-// Answers the second question of every round.
+// Answers the second question of every round, unless it is silent.
 struct Server final : TunnelDialer {
     struct Session final : PacketSession {
         explicit Session(bool a) : answers(a) {}
@@ -81,10 +81,25 @@ struct Server final : TunnelDialer {
     }
     Task<Result<std::unique_ptr<PacketSession>>> open_udp(TunnelDial dial) override {
         EXPECT_EQ(dial.through, "DIRECT");
-        co_return std::make_unique<Session>(++asked % 2 == 0);
+        co_return std::make_unique<Session>(++asked % 2 == 0 && !is_silent);
     }
     int asked = 0;
+    bool is_silent = false;
 };
+
+TEST(Ntp, LeavesASilentServerAloneForLongerEachTime) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const auto server = std::make_shared<Server>();
+        server->is_silent = true;
+        const NtpConfig config{.enable = true, .server = "ntp.test", .port = 123, .interval = 30};
+        (void)co_await race(run_ntp(config, server), []() -> Task<> {
+            co_await sleep(1min);
+            const_cast<VirtualTime*>(Clock::replaced_by)->wall += 10min;
+            co_await sleep(6h);
+        }());
+        EXPECT_LT(server->asked, 60);
+    }());
+}
 
 TEST(Ntp, AsksAgainAndForgetsAtTheEnd) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
