@@ -1,5 +1,4 @@
 """A running core gets new profiles."""
-import fcntl
 import hashlib
 import os
 import pathlib
@@ -142,22 +141,22 @@ class Apply(unittest.TestCase):
         self.assertIn(f"does not listen at 127.0.0.1:{port}: another program has that port", log)
 
     def test_nobody_has_to_read_what_it_says(self):
-        unread = os.pipe()
-        fcntl.fcntl(unread[1], fcntl.F_SETPIPE_SZ, 4096)
         said = "".join(f"nobody-knows-{i}: 1\n" for i in range(300))
-        for output in unread[1], os.open("/dev/full", os.O_WRONLY):
-            with self.subTest(output), tempfile.TemporaryDirectory() as home:
+        for reader_stays in True, False:
+            with self.subTest(reader_stays), tempfile.TemporaryDirectory() as home:
                 ports = free_port(), free_port()
                 pathlib.Path(home, "config.yaml").write_text(f"mixed-port: {ports[0]}\n{said}")
-                with subprocess.Popen([PROGRAM, "run", "-d", home], stderr=output) as core:
+                with subprocess.Popen([PROGRAM, "run", "-d", home], stderr=subprocess.PIPE,
+                                      pipesize=4096) as core:
                     until(lambda: is_open(ports[0]))
+                    self.assertTrue(any(b"[INFO] started" in line for line in core.stderr))
+                    if not reader_stays:
+                        core.stderr.close()
                     pathlib.Path(home, "config.yaml").write_text(f"mixed-port: {ports[1]}\n{said}")
                     core.send_signal(signal.SIGHUP)
                     until(lambda: is_open(ports[1]))
                     core.terminate()
                     self.assertEqual(core.wait(timeout=60), 0)
-            os.close(output)
-        os.close(unread[0])
 
     @unittest.skipIf(os.getuid() != 0, "gives programs rights")
     def test_rights_over_the_network_hide_no_profile_from_their_user(self):
