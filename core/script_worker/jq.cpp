@@ -78,7 +78,7 @@ class Program {
 Program& find_program(const std::string& text) {
     static std::list<std::pair<std::string, std::unique_ptr<Program>>> programs;  // latest first
     const auto known =
-        std::ranges::find(programs, text, [](const auto& entry) { return entry.first; });
+        std::ranges::find_if(programs, [&](const auto& entry) { return entry.first == text; });
     if (known != programs.end()) {
         programs.splice(programs.begin(), programs, known);
     } else {
