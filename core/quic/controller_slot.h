@@ -2,6 +2,7 @@
 
 #include <ngtcp2/ngtcp2.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "quic/congestion.h"
@@ -46,6 +47,10 @@ class ControllerSlot {
     // How long the peer has owed an acknowledgement without giving any.
     Clock::duration silence(Clock::time_point now) const {
         return in_flight() ? now - owes_since_ : Clock::duration();
+    }
+    // This machine was too busy to listen in between, which was no silence of the peer's.
+    void heard_late(Clock::time_point now, Clock::time_point due) {
+        if (now > due) owes_since_ = std::min(owes_since_ + (now - due), now);
     }
     void ask_at_once();  // for one
 

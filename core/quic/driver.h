@@ -107,7 +107,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     void end(Error error);
 
     size_t datagram_within(size_t packet_size) const;
-    OutgoingDatagrams::Room room_for_datagram(Clock::time_point now) const;
+    OutgoingDatagrams::Room room_for_datagram(size_t packet, Clock::time_point now) const;
 
     std::shared_ptr<Port> port_;              // of a client
     std::shared_ptr<ConnectionTable> table_;  // of a server
