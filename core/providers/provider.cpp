@@ -208,6 +208,7 @@ Task<> Provider::catch_up() {
 // The profile names another URL now than the one that the file came from. What was there before the
 // core was started counts as its own.
 bool Provider::is_from_elsewhere() const {
+    if (!source_.file) return false;
     return services_.origins->try_emplace(source_.file->text(), fetch_->url).first->second !=
            fetch_->url;
 }
