@@ -155,17 +155,41 @@ TEST(UdpNat, KeepsSendingToTheServerWhateverStrangersSay) {
         EXPECT_TRUE(co_await hears("1"));
         co_await comes_from(IpAddress{.bytes = {203, 0, 113, 98}}, 443);
         EXPECT_TRUE(co_await hears("2"));
+        EXPECT_TRUE(co_await hears("3"));
+        co_await comes_from(IpAddress{.bytes = {203, 0, 113, 98}}, 443);
+        node.silent = {server};
+        for (const char* text : {"x", "y", "z"})
+            EXPECT_FALSE(co_await hears(text)) << text;
 
         // Who is the first to answer from the right port passes for the server, for a while.
         client.description.source.port = 5001;
         node.silent = {server};
         EXPECT_FALSE(co_await hears("lost"));
         co_await comes_from(stranger, 443);
+        for (const char* text : {"a", "b", "c", "d", "e"}) {
+            if (*text <= 'b') {
+                node.silent = {};
+                co_await comes_from(stranger, 443);
+                co_await comes_from(server, 443);
+            }
+            node.silent = {stranger};
+            EXPECT_EQ(co_await hears(text), *text >= 'd') << text;
+        }
+
+        // Also where he speaks twice before the server has answered for the first time.
+        client.description.source.port = 5002;
+        node.silent = {server};
+        EXPECT_FALSE(co_await hears("lost"));
+        co_await comes_from(stranger, 443);
+        node.silent = {server, stranger};
+        EXPECT_FALSE(co_await hears("A"));
         node.silent = {};
-        co_await comes_from(server, 443);
+        co_await comes_from(stranger, 443);
         node.silent = {stranger};
-        for (const char* text : {"a", "b", "c", "d"})
-            EXPECT_EQ(co_await hears(text), *text >= 'c') << text;
+        client.send(*test, at("198.18.0.0"), {"B"});
+        co_await comes_from(server, 443);
+        for (const char* text : {"C", "D", "E"})
+            EXPECT_EQ(co_await hears(text), *text >= 'E') << text;
     });
 }
 

@@ -74,6 +74,8 @@ struct UdpSession {
     bool has_answers = false;
     std::optional<Clock::time_point> unanswered;  // the first datagram since the last answer
     std::optional<SocketAddress> rival;  // has answered since, too, in the name of the target
+    Clock::time_point settled;           // when the target became this address
+    bool is_sure = false;                // the target has answered what was sent to it itself
 
     // Where a group on its way could have moved on without it; null: there is none.
     std::unique_ptr<const GroupedFlow> grouped;
