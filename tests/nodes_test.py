@@ -100,6 +100,20 @@ rules: ["MATCH,node"]
                 curl("--proxy", f"socks5h://127.0.0.1:{port}", "http://a.test/")
             core.wait_for_log("no route inside the tunnel")
 
+    def test_a_circle_over_datagrams_ends_at_once(self):
+        port, server = free_port(), free_port()
+        with Core(f"""
+mixed-port: {port}
+listeners:
+  - {{name: in, type: mieru, transport: UDP, listen: 127.0.0.1, port: {server}, users: {{a: b}}}}
+proxies:
+  - {{name: back, type: mieru, transport: UDP, server: 127.0.0.1, port: {server}, username: a, password: b}}
+rules: ["MATCH,back"]
+"""):
+            with self.assertRaises(subprocess.CalledProcessError) as refused:
+                curl("--proxy", f"socks5h://127.0.0.1:{port}", "http://a.test/", seconds=20)
+            self.assertNotEqual(refused.exception.returncode, 28)  # that its time was up
+
     def test_nodes_without_a_server_ignore_that_all_are_to_multiplex(self):
         port, names = free_port(), free_port()
         with tcp_server(answer_with(b"hello")) as server, Core(f"""

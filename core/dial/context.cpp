@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "dial/mesh_route_view.h"
+#include "dial/own_sockets.h"
 #include "dial/refusal.h"
 
 namespace torvale {
@@ -31,6 +32,13 @@ Result<DialContext> DialContext::enter(NodeName node) const {
     DialContext entered = *this;
     entered.chain = std::make_shared<DialStep>(DialStep::Kind::Node, std::move(node), chain);
     return entered;
+}
+
+DialChain DialContext::way_before() const {
+    const OwnSockets* own_sockets = services->own_sockets.get();
+    if (!own_sockets || !source) return nullptr;
+    return comes_in_datagrams ? own_sockets->way_of_datagrams(*source, inbound_address)
+                              : own_sockets->way_of(*source, inbound_address);
 }
 
 void DialContext::keep_out_of_mesh(std::shared_ptr<HostResolver> resolver) {

@@ -84,6 +84,7 @@ struct ListenerSet::Running {
         handler = spec.server.streams;
         ServerContext lent{scope, tunnel, spec.inbound};
         if (!spec.datagram_name.empty()) lent.datagram_name = spec.datagram_name;
+        lent.inbound.over_datagrams = !handler;
         context = std::make_shared<ServerContext>(std::move(lent));
         packet_handler = packet_handler_of(spec.server);
         options.short_queue = spec.server.has_shared_connections;

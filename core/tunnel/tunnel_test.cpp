@@ -247,11 +247,10 @@ TEST(Tunnel, EndsACircleThatAListenerMakes) {
         for (const bool is_own : {false, true}) {
             auto [near, far] = tcp_pair();
             const SocketAddress visitor = *far->peer_address();
-            std::shared_ptr<void> held;
-            if (is_own)
-                held = own_sockets->hold_tcp(
-                    visitor, listener,
-                    std::make_shared<DialStep>(DialStep::Kind::Node, node.info.name));
+            const auto way = std::make_shared<DialStep>(DialStep::Kind::Node, node.info.name);
+            // Or else the core has the same port for datagrams alone.
+            const auto held = is_own ? own_sockets->hold_tcp(visitor, listener, way)
+                                     : own_sockets->hold_udp_to_node(visitor, listener, way);
             test.tunnel.handle_tcp({.inbound = std::make_shared<const InboundInfo>(),
                                     .source = visitor,
                                     .destination = kSomewhere,

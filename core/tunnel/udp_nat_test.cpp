@@ -498,22 +498,28 @@ TEST(UdpNat, CarriesNothingInACircleOrPastTheInterceptor) {
         co_await sleep(1s);
         EXPECT_EQ(out->dialed.size(), 3u);
 
-        // Through a node to one of the core's listeners, and from there to the same node or
-        // another.
-        const NodeName node = out->info.name;
-        const auto other = std::make_shared<const std::string>("other");
-        for (const NodeName& before : {node, other}) {
+        // Through a node over datagrams to one of the core's listeners, and from there to the same
+        // node or another: without a connection, in one over datagrams, and in one of TCP, which
+        // can't have come from there.
+        std::string passed;
+        uint8_t host = 3;
+        for (const NodeName& before : {out->info.name, std::make_shared<const std::string>("b")}) {
             const auto way = std::make_shared<DialStep>(DialStep::Kind::Node, before);
             const auto socket = own_sockets->hold_udp_to_node({IpAddress(), 6000},
                                                               {own.description.source.ip}, way);
-            for (const bool in_connection : {false, true}) {
+            for (const auto [in_connection, over_datagrams] :
+                 {std::pair(false, false), {true, true}, {true, false}}) {
                 own.description.source.port = 6000;
                 own.description.in_connection = in_connection;
-                own.send(*test, at(in_connection ? "192.0.2.3" : "192.0.2.4"), {"x"});
+                own.description.inbound = std::make_shared<InboundInfo>(
+                    InboundInfo{.kind = InboundKind::Socks5, .over_datagrams = over_datagrams});
+                out->dialed.clear();
+                own.send(*test, SocketAddress{IpAddress{.bytes = {192, 0, 2, host++}}, 443}, {"x"});
                 co_await sleep(1s);
+                passed += out->dialed.empty() ? '-' : '+';
             }
-            EXPECT_EQ(out->dialed.size(), before == node ? 3u : 4u);  // both share one session
         }
+        EXPECT_EQ(passed, "--++++");
     });
 }
 

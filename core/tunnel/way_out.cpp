@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "dial/mesh_route_view.h"
-#include "dial/own_sockets.h"
 #include "dial/plan.h"
 #include "dial/refusal.h"
 #include "log/log.h"
@@ -43,14 +42,9 @@ bool is_open_to_all(const InboundInfo& inbound) {
     return !inbound.has_logged_in && std::ranges::count(kWithoutLogin, inbound.kind) > 0;
 }
 
-// Of what comes from one of the core's own sockets, else null.
-DialChain way_before(const DialContext& context, const InboundRequest& request) {
-    const OwnSockets* own_sockets = context.services->own_sockets.get();
-    if (!own_sockets || !context.source) return nullptr;
-    if (request.network == Network::Tcp || request.in_connection)
-        if (DialChain way = own_sockets->way_of(*context.source, context.inbound_address))
-            return way;
-    return own_sockets->way_of_datagrams(*context.source, context.inbound_address);
+bool comes_in_datagrams(const InboundRequest& request) {
+    const bool has_connection = request.network == Network::Tcp || request.in_connection;
+    return !has_connection || request.inbound->over_datagrams;
 }
 
 Result<DialTarget> move_into_mesh(const DialJob& job, std::string peer, IpAddress ip) {
@@ -154,6 +148,7 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
     context.inbound_address =
         metadata.is_inner() ? metadata.request.inbound_address : metadata.client_peer();
     if (!metadata.is_inner() || context.inbound_address) context.source = metadata.request.source;
+    context.comes_in_datagrams = comes_in_datagrams(metadata.request);
     context.for_stranger = is_open_to_all(*metadata.request.inbound) &&
                            !context.services->own_addresses->contains(metadata.request.source.ip);
     context.resolved = target.resolved;
@@ -163,7 +158,7 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
         context.chain = job.asked->chain;
         return context;
     }
-    context.chain = way_before(context, metadata.request);
+    context.chain = context.way_before();
     const NodeName& node = outbound.node_info().name;
     if (has_step(context.chain, DialStep::Kind::Node, node))
         return fail(refuse_dial(DialRefusal::Reason::DialerLoop, *node));
