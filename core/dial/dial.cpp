@@ -25,13 +25,16 @@ bool is_in_mesh(const DialServices& services, const Address& to) {
     return services.mesh->claim_state(to.domain()->name) == NameClaim::Claimed;
 }
 
-// The way of what leaves this machine itself. Refused where it has done so before.
+// The way of what leaves this machine itself. Refused where it has done so before. But the site
+// behind a listener's disguise can be another listener, and its visitor come through this core.
 Result<DialChain> leave(const DialContext& context) {
+    constexpr size_t kMostVisits = 8;
     static const auto directly = std::make_shared<const std::string>("DIRECT");
     DialChain way = context.way_before();
+    const size_t most = context.for_disguise ? kMostVisits : 1;
     // Those who share a connection over datagrams have the way of the first. The node that it
     // belongs to ends a circle.
-    if (!context.comes_in_datagrams && has_step(way, DialStep::Kind::Node, directly))
+    if (!context.comes_in_datagrams && count_steps(way, DialStep::Kind::Node, directly) >= most)
         return fail(refuse_dial(DialRefusal::Reason::Loopback, context.source->text()));
     return std::make_shared<const DialStep>(DialStep::Kind::Node, directly, std::move(way));
 }

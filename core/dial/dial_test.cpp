@@ -153,6 +153,23 @@ TEST(Dialer, RefusesItsOwnConnectionsThatComeBack) {
         context.inbound_address = listener->address();
         first.reset();
         EXPECT_TRUE(co_await dial_directly(f.node, context, listener->address()));
+
+        // A listener looks for the site behind its disguise a few times more.
+        context.for_disguise = true;
+        std::vector<std::unique_ptr<Stream>> visits;
+        while (auto visit = co_await dial_directly(f.node, context, listener->address())) {
+            visits.push_back(std::move(*visit));
+            context.source = context.trace->local_address;
+        }
+        EXPECT_EQ(visits.size(), 8u);
+
+        // Others may share a connection over datagrams with one who has come that way.
+        context.for_disguise = false;
+        context.comes_in_datagrams = true;
+        OwnSockets& own = *f.services->own_sockets;
+        const auto shared = own.hold_udp_to_node(*context.source, listener->address(),
+                                                 own.way_of(*context.source, listener->address()));
+        EXPECT_TRUE(co_await dial_directly(f.node, context, listener->address()));
     }());
 }
 

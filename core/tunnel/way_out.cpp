@@ -149,6 +149,7 @@ Result<DialContext> start_dial(const DialJob& job, const DialTarget& target,
         metadata.is_inner() ? metadata.request.inbound_address : metadata.client_peer();
     if (!metadata.is_inner() || context.inbound_address) context.source = metadata.request.source;
     context.comes_in_datagrams = comes_in_datagrams(metadata.request);
+    context.for_disguise = metadata.is_inner() && context.inbound_address;
     context.for_stranger = is_open_to_all(*metadata.request.inbound) &&
                            !context.services->own_addresses->contains(metadata.request.source.ip);
     context.resolved = target.resolved;
