@@ -570,6 +570,13 @@ class NetworkDevice(MachineWithInternet):
             self.assertEqual(core.call("node.ping", host="192.0.2.9", count=1, timeout=5000)["delay"], -2)
             self.assertLess(time.monotonic() - begun, 4)
 
+    def test_pings_of_nodes_pass_by_the_device(self):
+        with HostedCore() as core:
+            core.run(PROFILE.replace("MODE", "fake-ip").replace(TUN, TUN[:-1] + ", disable-icmp-forwarding: true}"))
+            core.call("engine.start")
+            for host, is_there in (("203.0.113.7", True), ("203.0.113.9", False)):
+                self.assertEqual(core.call("node.ping", host=host, count=1)["delay"] > 0, is_there, host)
+
     def test_connections_end_with_the_device(self):
         """Also where the system believes packets only if its answer would take the same way."""
         for name in "all", "default":

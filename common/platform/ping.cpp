@@ -100,12 +100,14 @@ Task<Result<>> exchange(Fd* fd, bool is_raw, Echo echo) {
 }  // namespace
 
 Task<Result<std::chrono::milliseconds>> ping(IpAddress source, IpAddress destination,
-                                             PingPayload payload, Clock::duration limit) {
+                                             PingPayload payload, Clock::duration limit,
+                                             std::function<Result<>(int descriptor)> prepare) {
     int descriptor = open_icmp_socket(SOCK_RAW);
     const bool is_raw = descriptor >= 0;
     if (!is_raw) descriptor = open_icmp_socket(SOCK_DGRAM);  // for whom the system allows it
     if (descriptor < 0) co_return fail(Error::from_errno(errno).while_doing("open an ICMP socket"));
     Fd fd(descriptor);
+    if (prepare) CO_TRY(prepare(descriptor));
     constexpr int kYes = 1;
     (void)setsockopt(descriptor, SOL_IP, IP_RECVERR, &kYes, sizeof kYes);
     sockaddr_storage from{}, to{};

@@ -43,7 +43,8 @@ Task<Result<IpAddress>> find_target(const RuntimeSnapshot* snapshot, std::string
     co_return *ip;
 }
 
-Task<Result<Millis>> ping_once(const Engine* engine, IpAddress target, Millis limit) {
+Task<Result<Millis>> ping_once(const Engine* engine, const DialServices* services, IpAddress target,
+                               Millis limit) {
     PingPayload payload;
     fill_random(payload);
     if (target.is_loopback()) co_return co_await ping(target, target, payload, limit);
@@ -55,7 +56,9 @@ Task<Result<Millis>> ping_once(const Engine* engine, IpAddress target, Millis li
     }
     const auto source = usable_address(interface);
     if (!source) co_return fail(ErrorKind::AddressNotAvailable);
-    co_return co_await ping(*source, target, payload, limit);
+    co_return co_await ping(*source, target, payload, limit, [=](int descriptor) {
+        return services->sockets->hold(descriptor, target, services->socket_defaults);
+    });
 }
 
 Task<ipc::ApiResult<ipc::NodePingResult>> ping_node(ApiContext* api, ipc::NodePingParams params) {
@@ -75,7 +78,8 @@ Task<ipc::ApiResult<ipc::NodePingResult>> ping_node(ApiContext* api, ipc::NodePi
     std::optional<Millis> best;
     bool has_failed = false;
     for (int i = 0; i < count; ++i) {
-        const auto time = co_await ping_once(api->engine.get(), *target, limit);
+        const auto time =
+            co_await ping_once(api->engine.get(), snapshot->dial_services.get(), *target, limit);
         if (time)
             best = std::min(best.value_or(*time), *time);
         else if (time.error().kind != ErrorKind::TimedOut)
