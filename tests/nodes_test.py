@@ -101,18 +101,19 @@ rules: ["MATCH,node"]
             core.wait_for_log("no route inside the tunnel")
 
     def test_a_circle_over_datagrams_ends_at_once(self):
-        port, server = free_port(), free_port()
-        with Core(f"""
+        for option in "", ", dialer-proxy: DIRECT":
+            port, server = free_port(), free_port()
+            with self.subTest(option), Core(f"""
 mixed-port: {port}
 listeners:
   - {{name: in, type: mieru, transport: UDP, listen: 127.0.0.1, port: {server}, users: {{a: b}}}}
 proxies:
-  - {{name: back, type: mieru, transport: UDP, server: 127.0.0.1, port: {server}, username: a, password: b}}
+  - {{name: back, type: mieru, transport: UDP, server: 127.0.0.1, port: {server}, username: a, password: b{option}}}
 rules: ["MATCH,back"]
 """):
-            with self.assertRaises(subprocess.CalledProcessError) as refused:
-                curl("--proxy", f"socks5h://127.0.0.1:{port}", "http://a.test/", seconds=20)
-            self.assertNotEqual(refused.exception.returncode, 28)  # that its time was up
+                with self.assertRaises(subprocess.CalledProcessError) as refused:
+                    curl("--proxy", f"socks5h://127.0.0.1:{port}", "http://a.test/", seconds=20)
+                self.assertNotEqual(refused.exception.returncode, 28)  # that its time was up
 
     def test_nodes_without_a_server_ignore_that_all_are_to_multiplex(self):
         port, names = free_port(), free_port()

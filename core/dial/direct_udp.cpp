@@ -19,7 +19,7 @@ DirectUdp::DirectUdp(std::unique_ptr<PacketSession> socket, DialContext context,
     context_.deadline.reset();
     const auto* udp = dynamic_cast<UdpSocket*>(socket_.get());
     if (udp && context_.services->own_sockets)
-        held_port_ = context_.services->own_sockets->hold_udp(udp->local_address());
+        held_port_ = context_.services->own_sockets->hold_udp(udp->local_address(), context_.chain);
 }
 
 Task<Result<IpAddress>> DirectUdp::address_of(std::string name) {

@@ -41,10 +41,13 @@ std::shared_ptr<void> OwnSockets::hold(Connections OwnSockets::* in, const Socke
     });
 }
 
-std::shared_ptr<void> OwnSockets::hold_udp(const SocketAddress& own) {
+std::shared_ptr<void> OwnSockets::hold_udp(const SocketAddress& own, DialChain way) {
+    std::shared_ptr<void> with_way;
+    if (way)
+        with_way = hold(&OwnSockets::udp_to_nodes_, without_address(own), {{}, std::move(way)});
     std::lock_guard lock(mutex_);
     udp_.insert(without_address(own));
-    return at_the_end([self = shared_from_this(), held = without_address(own)] {
+    return at_the_end([self = shared_from_this(), held = without_address(own), with_way] {
         std::lock_guard lock(self->mutex_);
         self->udp_.erase(self->udp_.find(held));
     });
@@ -75,7 +78,8 @@ DialChain OwnSockets::way_of_datagrams(const SocketAddress& source,
         std::lock_guard lock(mutex_);
         const auto [first, last] = udp_to_nodes_.equal_range(without_address(source));
         const auto found = std::find_if(first, last, [&](const auto& entry) {
-            return !destination || entry.second.peer->ip == destination->ip;
+            const auto& peer = entry.second.peer;
+            return !destination || !peer || peer->ip == destination->ip;
         });
         if (found != last) way = found->second.way;
     }

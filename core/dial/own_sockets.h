@@ -21,7 +21,8 @@ class OwnSockets : public std::enable_shared_from_this<OwnSockets> {
     // Keep the result for as long as the socket is open. `way` is how its bytes leave the machine.
     std::shared_ptr<void> hold_tcp(SocketAddress own, std::optional<SocketAddress> peer,
                                    DialChain way);
-    std::shared_ptr<void> hold_udp(const SocketAddress& own);  // which may be any of the machine's
+    // `own` may be any of the machine's. The way is absent for what comes from elsewhere.
+    std::shared_ptr<void> hold_udp(const SocketAddress& own, DialChain way = nullptr);
     std::shared_ptr<void> hold_udp_to_node(const SocketAddress& own, const SocketAddress& server,
                                            DialChain way);
 
