@@ -371,23 +371,73 @@ TEST(Quic, GoesOnWhenAClientIsBackSoon) {
 
 TEST(Quic, NoticesThatDatagramsArriveNowhere) {
     Runtime().run([]() -> Task<> {
+        for (const bool goes_on : {false, true}) {
+            QuicEnds ends;
+            ends.listen(ends.server_options());
+            bool is_dead = false;
+            const auto client = must(co_await ends.dial_over(
+                std::make_unique<PoorWay>([&](const Datagram&) { return is_dead; }), {"echo"}, {},
+                []() -> Task<bool> { co_return true; }));
+            const auto server = must(co_await ends.listener->accept());
+            co_await sleep(100ms);  // for what ends the handshake
+            is_dead = true;
+            const auto speak = [](Connection* client, bool goes_on) -> Task<> {
+                do {
+                    co_await say(client, 1);
+                    co_await sleep(50ms);
+                } while (goes_on && client->is_open());
+                (void)co_await client->closed();  // whyever
+            };
+            EXPECT_TRUE(co_await timeout(10s, speak(client.get(), goes_on)));
+        }
+    }());
+}
+
+TEST(Quic, AsksMoreThanOnceBeforeItGivesAServerUp) {
+    Runtime().run([]() -> Task<> {
         QuicEnds ends;
         ends.listen(ends.server_options());
         bool is_dead = false;
-        const auto client = must(co_await ends.dial_over(
-            std::make_unique<PoorWay>([&](const Datagram&) { return is_dead; }), {"echo"}, {},
-            []() -> Task<bool> { co_return true; }));
+        int left_to_lose = 0;
+        // NOLINTNEXTLINE(cppcoreguidelines-avoid-*): it stands as long as it runs
+        const auto greets = [&]() -> Task<bool> {
+            co_await sleep(1s);  // until the line is back
+            is_dead = false;
+            left_to_lose = 3;
+            co_return true;
+        };
+        const auto client =
+            must(co_await ends.dial_over(std::make_unique<PoorWay>([&](const Datagram&) {
+                                             return is_dead || left_to_lose-- > 0;
+                                         }),
+                                         {"echo"}, {}, greets));
         const auto server = must(co_await ends.listener->accept());
         co_await sleep(100ms);  // for what ends the handshake
         is_dead = true;
-        std::vector<Buffer> said;
-        said.push_back(Buffer::copy_of(as_bytes("hello")));
-        must(client->send_datagrams(std::move(said)));
-        const auto end = [](Connection* client) -> Task<Result<>> {
-            (void)co_await client->closed();  // whyever
-            co_return Result<>{};
-        };
-        EXPECT_TRUE(co_await timeout(10s, end(client.get())));
+        co_await say(client.get(), 1);
+        co_await sleep(3s);
+        EXPECT_TRUE(client->is_open());
+    }());
+}
+
+TEST(Quic, AsksEverLessOftenWhoHasVanished) {
+    Runtime().run([]() -> Task<> {
+        bool is_dead = false;
+        int lost = 0;
+        QuicEnds ends;
+        ends.listen(ends.server_options());
+        const auto client =
+            must(co_await ends.dial_over(std::make_unique<PoorWay>([&](const Datagram&) {
+                lost += is_dead;
+                return is_dead;
+            })));
+        const auto server = must(co_await ends.listener->accept());
+        co_await sleep(100ms);  // for what ends the handshake
+        is_dead = true;
+        co_await say(server.get(), 1);
+        co_await sleep(2s);
+        EXPECT_LT(lost, 40);
+        EXPECT_GT(lost, 4);
     }());
 }
 

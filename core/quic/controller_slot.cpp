@@ -124,8 +124,10 @@ void ControllerSlot::ask_at_once() {
 }
 
 void ControllerSlot::look_again(Clock::time_point when) {
-    if (stat_ && stat_->loss_detection_timer == UINT64_MAX)
-        stat_->loss_detection_timer = to_stamp(when);
+    if (!stat_) return;
+    ngtcp2_tstamp& timer = stat_->loss_detection_timer;
+    const bool is_the_librarys = timer != UINT64_MAX && timer != looks_again_;
+    if (!is_the_librarys) timer = looks_again_ = std::min(timer, to_stamp(when));
 }
 
 void ControllerSlot::follow(ngtcp2_conn_stat* stat) {

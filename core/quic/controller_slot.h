@@ -59,7 +59,7 @@ class ControllerSlot {
 
     // The library forgets what is under way when a peer has moved and it may say no more to the new
     // address until it hears from there. Lets it look again at that time, so that it goes back to
-    // the old address if the peer is as silent.
+    // the old address if the peer is as silent. Of several times the first counts.
     void look_again(Clock::time_point when);
 
     struct Events;  // for the library
@@ -76,6 +76,7 @@ class ControllerSlot {
     PacketCounts packets_;
     Clock::time_point owes_since_{};
     Clock::time_point large_arrival_{};
+    ngtcp2_tstamp looks_again_ = UINT64_MAX;
     bool is_open_ = true;
 };
 

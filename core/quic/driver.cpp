@@ -456,6 +456,13 @@ Buffer Driver::closing_packet() {
     return packet;
 }
 
+// Once an answer is due; where nothing waits for it, ever less often.
+Clock::time_point Driver::next_look(Clock::time_point now) {
+    const Clock::duration answer(ngtcp2_conn_get_pto(conn_));
+    if (!outgoing_.empty() || streams_.next_to_send()) return now + answer;
+    return now + std::max(answer, std::min<Clock::duration>(slot_.silence(now), kPeerIsSilent));
+}
+
 Task<> Driver::wait_for_work() {
     if (is_let_go_ &&
         (Clock::now() >= let_go_until_ || (!streams_.has_last_words() && outgoing_.empty()))) {
@@ -465,8 +472,7 @@ Task<> Driver::wait_for_work() {
     if (table_ && is_ready_ && streams_.owes_acks()) slot_.look_again(Clock::now() + kPeerIsSilent);
     // The library asks nobody about datagrams. When the last ones and all answers to them got lost,
     // they would be under way for good, and nobody would notice that the peer is gone.
-    if (is_ready_ && slot_.in_flight() > 0)
-        slot_.look_again(Clock::now() + Clock::duration(ngtcp2_conn_get_pto(conn_)));
+    if (is_ready_ && slot_.in_flight() > 0) slot_.look_again(next_look(Clock::now()));
     const ngtcp2_tstamp expiry = ngtcp2_conn_get_expiry(conn_);
     auto until = expiry == UINT64_MAX ? Clock::now() + std::chrono::hours(1) : from_stamp(expiry);
     if (is_paced_out_) until = std::min(until, pacer_.next());
@@ -476,11 +482,12 @@ Task<> Driver::wait_for_work() {
                             sleep(until - Clock::now()));  // whichever
     slot_.heard_late(Clock::now(), until);
     (void)to_write_.take_ring();
+    // Who goes on sending datagrams puts off the library's next look, and mustn't wait for that.
+    if (is_silent(kLongSilence)) changed_.wake_all();
     if (failure_ || to_stamp(Clock::now()) < ngtcp2_conn_get_expiry(conn_)) co_return;
     const int code =
         library_.run([this] { return ngtcp2_conn_handle_expiry(conn_, to_stamp(Clock::now())); });
     if (code != 0) fail_library(code);
-    if (is_silent(kLongSilence)) changed_.wake_all();
 }
 
 // What became of the connection, from the library's point of view.
@@ -563,11 +570,16 @@ Task<bool> Driver::falls_silent() {
     co_return !failure_;
 }
 
+// Some of the questions and answers may get lost.
 Task<bool> Driver::is_answered() {
-    slot_.ask_at_once();
-    to_write_.ring();
-    co_await sleep(std::max<Clock::duration>(std::chrono::seconds(1),
-                                             Clock::duration(2 * ngtcp2_conn_get_pto(conn_))));
+    constexpr int kTimes = 10;
+    const auto patience = std::max<Clock::duration>(
+        std::chrono::seconds(1), Clock::duration(2 * ngtcp2_conn_get_pto(conn_)));
+    for (int i = 0; i < kTimes && !failure_ && is_silent(kLongSilence); ++i) {
+        slot_.ask_at_once();
+        to_write_.ring();
+        co_await sleep(patience / kTimes);
+    }
     co_return failure_ || !is_silent(kLongSilence);
 }
 

@@ -100,6 +100,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     DatagramBatch make_packets();
     ngtcp2_ssize write_packet(std::span<uint8_t> room);
     Buffer closing_packet();
+    Clock::time_point next_look(Clock::time_point now);
     Task<> wait_for_work();
     bool is_silent(int answers) const;  // as long as so many answers take
     void follow_path(Clock::time_point now);
