@@ -589,6 +589,25 @@ TEST(Quic, SendsAtAGivenRateFromTheFirstByte) {
     }());
 }
 
+TEST(Quic, TakesNoAnswersThatWereHeldBackForRoundTrips) {
+    Runtime().run([]() -> Task<> {
+        QuicEnds ends;
+        ends.listen(ends.server_options());
+        auto way = std::make_unique<FarAway>(
+            must(UdpSocket::open({ends.listener->local_address().ip, 0})));
+        const auto awaited = way->awaited;
+        const auto client = must(co_await ends.dial_over(std::move(way)));
+        *awaited = SIZE_MAX;
+        for (int i = 0; i < 50; ++i)
+            co_await say(client.get(), 1);
+        co_await sleep(3s);
+        *awaited = 0;
+        co_await sleep(200ms);
+        EXPECT_GT(client->round_trip().latest, 1ms);
+        EXPECT_LE(client->round_trip().smoothed, 2s);
+    }());
+}
+
 // Anyone may send anything to either end.
 TEST(Quic, OutlivesNoise) {
     Runtime().run([]() -> Task<> {
