@@ -23,8 +23,8 @@ target_link_options(boringssl INTERFACE -Wl,-rpath,${BORINGSSL_FOLDER})
 
 # The QUIC library asks for its cryptography by name, and core/quic answers. The second archive holds
 # what needs no TLS library, and a part for one that is never linked. Its --wrap lets core/quic put
-# congestion controllers of its own in place of the library's, mend how it begins a stream, and have
-# a failed assertion end one connection.
+# congestion controllers of its own in place of the library's, mend how it begins a stream, have a
+# failed assertion end one connection, and decide how many gaps a stream may have.
 find_library(NGTCP2 libngtcp2.a REQUIRED)
 find_library(NGTCP2_CRYPTO libngtcp2_crypto_gnutls.a REQUIRED)
 add_library(ngtcp2 INTERFACE)
@@ -32,7 +32,8 @@ target_link_libraries(ngtcp2 INTERFACE ${NGTCP2_CRYPTO} ${NGTCP2})
 target_link_options(ngtcp2 INTERFACE -Wl,--wrap=ngtcp2_cc_reno_cc_init
                     -Wl,--wrap=ngtcp2_cc_reno_cc_free -Wl,--wrap=ngtcp2_strm_init
                     -Wl,--wrap=__assert_fail -Wl,--wrap=ngtcp2_unreachable_fail
-                    -Wl,--wrap=ngtcp2_pkt_decode_frame)
+                    -Wl,--wrap=ngtcp2_pkt_decode_frame -Wl,--wrap=ngtcp2_strm_recv_reordering
+                    -Wl,--wrap=ngtcp2_ksl_len)
 
 # Only the program that runs scripts knows these two.
 find_path(MOZJS_INCLUDE jsapi.h PATH_SUFFIXES mozjs-102 REQUIRED)

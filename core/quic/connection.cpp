@@ -57,7 +57,7 @@ bool Connection::has_room() const {
 }
 
 void Connection::trust() {
-    driver_->streams().trust();
+    driver_->trust();
 }
 
 uint64_t Connection::one_way_room() const {

@@ -567,6 +567,12 @@ struct FarAway final : PacketSession {
     const std::shared_ptr<size_t> awaited = std::make_shared<size_t>();
 };
 
+Task<Result<>> deliver(QuicStream* stream, size_t size) {
+    CO_TRY(co_await stream->write(as_bytes(std::string(size, 'x'))));
+    co_await stream->wait_until_written();
+    co_return Result<>{};
+}
+
 TEST(Quic, SendsAtAGivenRateFromTheFirstByte) {
     Runtime().run([]() -> Task<> {
         QuicEnds ends;
@@ -579,12 +585,7 @@ TEST(Quic, SendsAtAGivenRateFromTheFirstByte) {
         client->send_at(100 << 20);
         const auto stream = must(co_await client->open());
         *awaited = 200'000;
-        const auto speak = [](QuicStream* stream) -> Task<Result<>> {
-            CO_TRY(co_await stream->write(as_bytes(std::string(300'000, 'x'))));
-            co_await stream->wait_until_written();
-            co_return Result<>{};
-        };
-        EXPECT_TRUE(co_await timeout(10s, speak(stream.get())));
+        EXPECT_TRUE(co_await timeout(10s, deliver(stream.get(), 300'000)));
         EXPECT_EQ(*awaited, 0u);
     }());
 }
@@ -605,6 +606,27 @@ TEST(Quic, TakesNoAnswersThatWereHeldBackForRoundTrips) {
         co_await sleep(200ms);
         EXPECT_GT(client->round_trip().latest, 1ms);
         EXPECT_LE(client->round_trip().smoothed, 2s);
+    }());
+}
+
+TEST(Quic, BearsManyGapsInOneStream) {
+    Runtime().run([]() -> Task<> {
+        QuicEnds ends;
+        ends.listen(ends.server_options());
+        int left_to_lose = 0;
+        const auto client = must(co_await ends.dial_over(std::make_unique<FarAway>(
+            std::make_unique<PoorWay>([&, count = 0](const Datagram& datagram) mutable {
+                const bool is_lost = ++count % 2 && left_to_lose > 0 && datagram.data.size() > 1000;
+                left_to_lose -= is_lost;
+                return is_lost;
+            }))));
+        const auto server = must(co_await ends.listener->accept());
+        client->send_at(100 << 20);
+        const auto stream = must(co_await client->open());
+        left_to_lose = 1500;
+        EXPECT_TRUE(co_await timeout(10s, deliver(stream.get(), 5'000'000)));
+        EXPECT_TRUE(client->is_open());
+        EXPECT_EQ(left_to_lose, 0);
     }());
 }
 
@@ -708,12 +730,7 @@ TEST(Quic, TakesNoMoreAheadFromStrangersThanTheWindow) {
         const auto client = must(co_await ends.dial());
         const auto server = must(co_await ends.listener->accept());
         const auto stream = must(co_await client->open());
-        const auto speak = [](QuicStream* stream) -> Task<Result<>> {
-            CO_TRY(co_await stream->write(as_bytes(std::string(1'000'000, 'x'))));
-            co_await stream->wait_until_written();
-            co_return Result<>{};
-        };
-        EXPECT_FALSE(co_await timeout(300ms, speak(stream.get())));
+        EXPECT_FALSE(co_await timeout(300ms, deliver(stream.get(), 1'000'000)));
         server->trust();
         const auto arrival = [](QuicStream* stream) -> Task<Result<>> {
             co_await stream->wait_until_written();

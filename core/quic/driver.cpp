@@ -86,6 +86,7 @@ struct Driver::Callbacks {
         list.handshake_completed = [](ngtcp2_conn*, void* user) {
             driver(user).is_ready_ = true;
             driver(user).outlive_silence();
+            if (driver(user).streams_.trusts_peer()) driver(user).trust();
             driver(user).packet_size_.begin(Clock::now());
             driver(user).changed_.wake_all();
             return 0;
@@ -592,6 +593,11 @@ void Driver::let_go() {
     is_let_go_ = true;
     let_go_until_ = Clock::now() + kLastWords;
     to_write_.ring();
+}
+
+void Driver::trust() {
+    streams_.trust();
+    library_.admit_many_gaps();
 }
 
 // While packets are small, one datagram now and again may be large: with nothing in streams,

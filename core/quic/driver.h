@@ -62,6 +62,7 @@ class Driver : public std::enable_shared_from_this<Driver> {
     Task<Error> closed();
     void close(uint64_t code, std::string reason);
     void let_go();  // nobody uses it any more
+    void trust();   // the peer has logged in
 
     // For a client, which can find out whether its server still knows the connection.
     Task<bool> falls_silent();  // false: the connection is over

@@ -29,6 +29,10 @@ class LibraryCalls {
     // Whether a peer that offers a connection ID has offered it before, and has taken it back.
     bool is_retired(uint64_t id, uint64_t retires_below);
 
+    // Each gap in what comes costs memory, and the library gives up over 1,000 in one stream.
+    void admit_many_gaps() { admits_many_gaps_ = true; }
+    bool admits_many_gaps() const { return admits_many_gaps_; }
+
   private:
     struct Running {
         explicit Running(LibraryCalls* calls) : before(std::exchange(running_, calls)) {}
@@ -42,6 +46,7 @@ class LibraryCalls {
     std::array<uint64_t, 32> offered_{};  // the latest; the first ID, 0, comes with the handshake
     size_t next_ = 0;
     uint64_t retired_below_ = 0;
+    bool admits_many_gaps_ = false;
 };
 
 }  // namespace torvale::quic
