@@ -740,6 +740,38 @@ TEST(Quic, TakesNoMoreAheadFromStrangersThanTheWindow) {
     }());
 }
 
+TEST(Quic, LetsStrangersSendLittleUnheardButAsMuchAheadAsOthers) {
+    Runtime().run([]() -> Task<> {
+        QuicEnds ends;
+        ServerOptions options = ends.server_options();
+        options.transport.most_streams = 300;
+        options.transport.connection_window = 3'000'000;
+        options.transport.trusts_peer = false;
+        ends.listen(std::move(options));
+        auto way = std::make_unique<FarAway>(
+            must(UdpSocket::open({ends.listener->local_address().ip, 0})));
+        const auto awaited = way->awaited;
+        const auto client = must(co_await ends.dial_over(std::move(way)));
+        const auto server = must(co_await ends.listener->accept());
+        client->send_at(100 << 20);
+        const auto stream = must(co_await client->open());
+        const auto answer = [](size_t* awaited) -> Task<Result<>> {
+            co_await sleep(500ms);
+            EXPECT_GT(*awaited, 0u);
+            *awaited = 0;
+            co_return Result<>{};
+        };
+        *awaited = 1'500'000;
+        EXPECT_TRUE(co_await timeout(
+            10s, try_both(deliver(stream.get(), 2'500'000), answer(awaited.get()))));
+
+        EXPECT_EQ(client->one_way_room(), 100u);
+        server->trust();
+        co_await sleep(200ms);
+        EXPECT_EQ(client->one_way_room(), 300u);
+    }());
+}
+
 TEST(Quic, LetsUnreadStreamsNeitherStopOthersNorTakeAllMemory) {
     Runtime().run([]() -> Task<> {
         QuicEnds ends;

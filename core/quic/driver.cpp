@@ -190,8 +190,8 @@ ngtcp2_transport_params Driver::params(const TransportOptions& options) {
     ngtcp2_transport_params_default(&params);
     params.initial_max_stream_data_bidi_local = params.initial_max_stream_data_bidi_remote =
         params.initial_max_stream_data_uni = options.stream_window;
-    params.initial_max_data = options.connection_window;
-    params.initial_max_streams_bidi = params.initial_max_streams_uni = options.most_streams;
+    params.initial_max_data = options.first_window();
+    params.initial_max_streams_bidi = params.initial_max_streams_uni = options.first_streams();
     params.max_idle_timeout = Clock::duration(options.idle_timeout).count();
     params.max_datagram_frame_size = options.largest_datagram;
     return params;

@@ -20,6 +20,10 @@ struct TransportOptions {
     bool probes_mtu = true;
     size_t id_size = 0;            // of the ids of a client, whose socket has just one connection
     ControllerFactory controller;  // null: Cubic
+
+    // What the peer is told at first. Of a stranger's, each byte out of order may take up 8 KB.
+    uint64_t first_window() const;  // of the connection
+    uint64_t first_streams() const;
 };
 
 // What a node with these receive windows may have on its way.

@@ -19,7 +19,9 @@ Streams::Streams(const TransportOptions& options, Bell& writer)
       send_window_(options.send_window),
       most_unread_(kMostWindowsUnread * std::min(options.connection_window, UINT64_MAX / 8)),
       trusts_peer_(options.trusts_peer),
-      report_after_(std::min(options.stream_window, options.connection_window) / 16) {}
+      report_after_(std::min(options.stream_window, options.first_window()) / 16),
+      withheld_(options.connection_window - options.first_window()),
+      withheld_streams_(options.most_streams - options.first_streams()) {}
 
 void Streams::end(Error error) {
     failure_ = std::move(error);
@@ -123,7 +125,7 @@ void Streams::received(StreamState& stream, Bytes data, bool is_last) {
     if (is_kept) stream.take_received(data);
     const uint64_t unread = is_kept && is_from_peer(stream) ? data.size() : 0;
     unread_ += unread;
-    const uint64_t withheld = !trusts_peer_ || unread_ > most_unread_ ? unread : 0;
+    const uint64_t withheld = unread_ > (trusts_peer_ ? most_unread_ : withheld_) ? unread : 0;
     withheld_ += withheld;
     credit(data.size() - withheld);
     stream.has_ended |= is_last;
@@ -133,6 +135,10 @@ void Streams::received(StreamState& stream, Bytes data, bool is_last) {
 void Streams::trust() {
     trusts_peer_ = true;
     credit(std::exchange(withheld_, 0));
+    const uint64_t more = std::exchange(withheld_streams_, 0);
+    ngtcp2_conn_extend_max_streams_bidi(conn_, more);
+    ngtcp2_conn_extend_max_streams_uni(conn_, more);
+    writer_.ring();
 }
 
 void Streams::have_read(const StreamState& stream, uint64_t count) {

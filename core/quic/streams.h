@@ -79,8 +79,9 @@ class Streams {
     const uint64_t report_after_;  // bytes read
     uint64_t unacked_ = 0;         // bytes sent
     uint64_t unreported_ = 0;
-    uint64_t unread_ = 0;    // bytes of streams that the peer has opened
-    uint64_t withheld_ = 0;  // credit for some of them
+    uint64_t unread_ = 0;        // bytes of streams that the peer has opened
+    uint64_t withheld_;          // credit: he gets it as they are read
+    uint64_t withheld_streams_;  // of either kind
 };
 
 }  // namespace torvale::quic
