@@ -91,6 +91,13 @@ std::vector<IpAddress> addresses_of(const Result<Answer>& answer, IpAddress::Fam
     return addresses;
 }
 
+// Servers say with other codes that they couldn't find out.
+bool is_known(const Result<Answer>& answer) {
+    if (!answer) return false;
+    const Code code = answer->message->code;
+    return code == Code::NoError || code == Code::NameError;
+}
+
 }  // namespace
 
 Message Answer::copy() const {
@@ -258,7 +265,10 @@ void Resolver::watch_servers(const Result<GroupAnswer>& answer) {
 void Resolver::remember(const Message& query, std::shared_ptr<const Message> message,
                         GroupAnswer answer) {
     const std::string key = cache_key(query);
-    const seconds life = life_of(*message);
+    seconds life = life_of(*message);
+    // Many servers inside tunnels don't say for how long a name has no address.
+    if (servers_->know_different_names && message->answers.empty())
+        life = std::max<seconds>(life, kFailureLife);
     if (answer.is_cacheable && life > 0s && may_be_cached(query.questions[0])) {
         const size_t bytes = 2 * key.size() + sizeof(Cached) + memory_of(*message);
         cache_.insert(key, {std::move(message), std::move(answer.upstream), Clock::now() + life},
@@ -290,12 +300,11 @@ Task<Result<Answer>> Resolver::answer(Message query, Asker asker) {
     co_return co_await finish(begin(query, asker), std::move(asker));
 }
 
-Task<Result<ResolvedAddresses>> Resolver::look_up(std::string host, IpStrategy strategy,
-                                                  Asker asker) {
+Task<Result<FoundAddresses>> Resolver::look_up(std::string host, IpStrategy strategy, Asker asker) {
     const auto query = make_query(host, Type::A);
     const auto query6 = make_query(host, Type::Aaaa);
     if (!query) co_return fail(not_found(std::move(host)));
-    ResolvedAddresses found;
+    FoundAddresses found;
     Result<Answer> answer = fail(not_found(host));
     std::optional<Pending> pending, pending6;
     if (strategy != IpStrategy::Ipv6) pending = begin(*query, asker);
@@ -303,15 +312,18 @@ Task<Result<ResolvedAddresses>> Resolver::look_up(std::string host, IpStrategy s
     if (pending) {
         answer = co_await finish(std::move(*pending), asker);
         found.v4 = addresses_of(answer, IpAddress::Family::V4);
+        found.is_whole &= is_known(answer);
     }
     if (pending6) {
         auto answer6 = finish(std::move(*pending6), std::move(asker));
         if (pending) {
             const auto in_time = co_await timeout(ipv6_wait_, std::move(answer6));
             found.v6 = addresses_of(in_time, IpAddress::Family::V6);
+            found.is_whole &= is_known(in_time);
         } else {
             answer = co_await std::move(answer6);
             found.v6 = addresses_of(answer, IpAddress::Family::V6);
+            found.is_whole &= is_known(answer);
         }
     }
     if (!found.v4.empty() || !found.v6.empty()) co_return found;

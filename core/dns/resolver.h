@@ -41,6 +41,10 @@ struct ResolverSettings {
     CachePolicy cache_policy = CachePolicy::Recent;
 };
 
+struct FoundAddresses : ResolvedAddresses {
+    bool is_whole = true;  // each kind that was asked for has been answered in time
+};
+
 // Answers questions from its cache or by a set of servers. The same question from several askers is
 // asked once, and to the end when they leave, for the cache's sake. What has expired may still be
 // given out, while it is asked for anew. Lives on the main loop.
@@ -52,7 +56,7 @@ class Resolver : public std::enable_shared_from_this<Resolver> {
     Task<Result<Answer>> answer(Message query, Asker asker);
 
     // Never without an address.
-    Task<Result<ResolvedAddresses>> look_up(std::string host, IpStrategy strategy, Asker asker);
+    Task<Result<FoundAddresses>> look_up(std::string host, IpStrategy strategy, Asker asker);
 
     // For how long what it knows will hold; 0: it knows nothing.
     std::chrono::seconds time_left(std::string_view host, Type type);

@@ -46,8 +46,9 @@ class InsideResolver : public HostResolver {
         const std::string key = to_lower(host) + char(strategy);
         const Found* known = found_.find(key);
         if (known && Clock::now() < known->expires) co_return known->addresses;
-        ResolvedAddresses addresses =
+        const dns::FoundAddresses addresses =
             CO_TRY(co_await resolver_->look_up(host, strategy, std::move(asker)));
+        if (!addresses.is_whole) co_return addresses;
         std::chrono::seconds life = std::chrono::seconds::max();
         if (!addresses.v4.empty()) life = resolver_->time_left(host, dns::Type::A);
         if (!addresses.v6.empty())

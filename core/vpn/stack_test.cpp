@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 
 const IpAddress kNear = IpAddress::parse("10.0.0.1").value();
 const IpAddress kFar = IpAddress::parse("10.0.0.2").value();
+const IpAddress kNear6 = IpAddress::parse("fd00::1").value();
 
 // Two hosts at the ends of one tunnel.
 struct Tunnel {
@@ -89,24 +90,36 @@ TEST(VpnStack, MakesStreamsOfPackets) {
     }());
 }
 
+// "late.test" and "failing.test" have an IPv6 address, too. That of the first comes late, and the
+// first question for the other's IPv4 address fails. That "late4.test" has none is said late, too.
 Task<> answer_questions(std::unique_ptr<PacketSession>* out, IpAddress address, int* questions) {
-    for (;;) {
+    for (bool has_failed = false;;) {
         DatagramBatch batch = must(co_await (*out)->receive());
         for (Datagram& datagram : batch) {
             const dns::Message query = must(dns::decode(datagram.data.data()));
+            const dns::Question& question = query.questions[0];
+            const std::string name = question.name.text();
             dns::Message answer = dns::respond(query, dns::Code::NoError);
-            if (query.questions[0].type == dns::Type::A)
-                answer.answers = {dns::address_record(query.questions[0].name, address, 60)};
+            if (question.type == dns::Type::A)
+                answer.answers = {dns::address_record(question.name, address, 60)};
+            else if (name != "example.test" && name != "late4.test")
+                answer.answers = {dns::address_record(question.name, kNear6, 60)};
+            if (question.type == dns::Type::A && name == "failing.test" &&
+                !std::exchange(has_failed, true))
+                answer = dns::respond(query, dns::Code::ServerFailure);
+            if (question.type == dns::Type::Aaaa && name.starts_with("late")) co_await sleep(200ms);
             datagram.data = Buffer::copy_of(dns::encode(answer));
             ++*questions;
+            DatagramBatch one;
+            one.push_back(std::move(datagram));
+            must(co_await (*out)->send(std::move(one)));
         }
-        must(co_await (*out)->send(std::move(batch)));
     }
 }
 
 TEST(VpnStack, CarriesDatagramsAndLooksNamesUpInside) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        Tunnel tunnel({}, {kNear, IpAddress::parse("fd00::1").value()});
+        Tunnel tunnel({}, {kNear, kNear6});
         auto server = must(tunnel.far.open_udp());
         auto client = must(tunnel.near.open_udp());
 
@@ -140,6 +153,21 @@ TEST(VpnStack, CarriesDatagramsAndLooksNamesUpInside) {
         co_await sleep(60s);
         must(co_await resolver->resolve_host("example.test", IpStrategy::Dual, {}));
         EXPECT_EQ(questions, 4);
+
+        for (const char* name : {"late.test", "failing.test"}) {
+            const auto find = [&] { return resolver->resolve_host(name, IpStrategy::Dual, {}); };
+            const ResolvedAddresses part = must(co_await find());
+            EXPECT_EQ(part.v4.size() + part.v6.size(), 1u) << name;
+            co_await sleep(6s);
+            const ResolvedAddresses whole = must(co_await find());
+            EXPECT_EQ(whole.v4.size() + whole.v6.size(), 2u) << name;
+        }
+        questions = 0;
+        for (int i = 0; i < 9; ++i) {
+            must(co_await resolver->resolve_host("late4.test", IpStrategy::Dual, {}));
+            co_await sleep(3s);
+        }
+        EXPECT_EQ(questions, 2);
         co_await tunnel.end();
     }());
 }
