@@ -176,6 +176,19 @@ rules: ['MATCH,vpn']
             self.assertEqual(taken, 5 << 20)
             self.assertEqual(server.count("login"), 1)
 
+    def test_follows_another_mark_of_the_profile(self):
+        port = free_port()
+        for option, logins in ("", 2), ("routing-mark: 5", 1):
+            profile = self.profile(port, "cipher: AES-256-GCM", option)
+            with self.subTest(option), self.server() as server, Core(profile) as core, self.connect(port):
+                (core.home / "profile.yaml").write_text(profile + "routing-mark: 7\n")
+                core.reload()
+                self.assertEqual(self.ask(port, b"who"), b"10.9.0.2")
+                self.assertEqual(server.count("login"), logins)
+                (core.home / "profile.yaml").write_text(profile)  # the first session is dead by now
+                core.reload()
+                self.assertEqual(self.ask(port, b"who"), b"10.9.0.2")
+
     def test_comes_back_when_the_server_has_started_anew(self):
         port = free_port()
         push = PUSH.format("AES-256-GCM").replace("ping 10,ping-restart 60", "ping 1,ping-restart 3")

@@ -14,15 +14,18 @@ namespace torvale {
 // while connections of the one before still run: so both use the same one. Lives on the main loop.
 class KeptVpnSessions {
   public:
-    // The session of this client, if it was opened with these settings. One with others ends.
-    std::shared_ptr<VpnSession> find(const std::string& client, const std::string& settings) {
+    // The session of this client, if it was opened with these settings.
+    std::shared_ptr<VpnSession> find(const std::string& client, const std::string& settings) const {
         const auto found = sessions_.find(client);
-        if (found == sessions_.end()) return nullptr;
+        if (found == sessions_.end() || found->second.settings != settings) return nullptr;
         auto session = found->second.session.lock();
-        if (session && session->is_open() && found->second.settings == settings) return session;
-        if (session) session->close();
-        sessions_.erase(found);
-        return nullptr;
+        return session && session->is_open() ? session : nullptr;
+    }
+
+    void end(const std::string& client) {
+        const auto found = sessions_.extract(client);
+        if (!found) return;
+        if (const auto session = found.mapped().session.lock()) session->close();
     }
 
     void keep(std::string client, std::string settings, std::weak_ptr<VpnSession> session) {

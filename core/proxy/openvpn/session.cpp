@@ -145,12 +145,18 @@ Task<Result<>> Session::send(DatagramBatch packets) {
 
 // -- Time --
 
+// Of a server that is there: it pings, if nothing else.
+Clock::duration Session::longest_silence() const {
+    const auto pings = reply_.ping ? reply_.ping : ping_;
+    return std::max<Clock::duration>(kNoAnswer, pings.value_or(0s) + 10s);
+}
+
 std::optional<Clock::time_point> Session::next_deadline() const {
     auto next = control_.next_deadline().value_or(Clock::time_point::max());
     if (ping_) next = std::min(next, last_sent_ + *ping_);
     if (ping_restart_) next = std::min(next, last_received_ + *ping_restart_);
     if (unanswered_since_ && (is_doubted_ || !ping_restart_))
-        next = std::min(next, *unanswered_since_ + kNoAnswer);
+        next = std::min(next, *unanswered_since_ + longest_silence());
     if (next == Clock::time_point::max()) return {};
     return next;
 }
@@ -160,7 +166,7 @@ Result<> Session::check_time(Clock::time_point now) const {
         return fail(ErrorKind::TimedOut, fmt::format("ping-restart: no packet received for {}s",
                                                      ping_restart_->count()));
     if (unanswered_since_ && (is_doubted_ || !ping_restart_) &&
-        now - *unanswered_since_ >= kNoAnswer)
+        now - *unanswered_since_ >= longest_silence())
         return fail(ErrorKind::TimedOut, "the server answers nothing any more");
     return {};
 }

@@ -72,6 +72,7 @@ class Session {
     Task<Result<>> read_messages();
     Result<std::unique_ptr<DataKey>> make_key(const KeyBlock& keys) const;
     Result<> check_time(Clock::time_point now) const;
+    Clock::duration longest_silence() const;
     std::optional<Clock::time_point> next_deadline() const;
 
     const std::shared_ptr<const VpnSettings> settings_;

@@ -37,6 +37,7 @@ Task<Result<std::shared_ptr<VpnSession>>> open_session(std::shared_ptr<const Nod
         static_cast<Carrier&>(*session->carrier()).serve(std::move(context));
         co_return session;
     }
+    if (is_shared) node->sessions->end(node->client);
     const VpnSettings& settings = *node->settings;
     auto carrier = CO_TRY(co_await Carrier::open(node->settings, node->dial, std::move(context)));
     const bool has_detour = carrier->has_detour();
