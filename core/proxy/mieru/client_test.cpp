@@ -5,6 +5,7 @@
 #include "net/testing.h"
 #include "outbound/testing.h"
 #include "proxy/mieru/node.h"
+#include "proxy/mieru/packet_link.h"
 
 namespace torvale::mieru {
 namespace {
@@ -33,6 +34,17 @@ TEST(MieruClient, HangsUpWhenNobodyNeedsTheConnectionAnyMore) {
             must(co_await must(co_await node->dial_tcp({services}, to))->write(as_bytes("hello")));
             EXPECT_EQ((co_await race(sockets->heard(), sleep(10min))).index(), 0) << multiplexing;
         }
+    }());
+}
+
+TEST(MieruClient, TakesANewLinkAfterSleep) {
+    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
+        const PacketLink link(nullptr, SocketAddress(), nullptr, Wear(0, true),
+                              supplies_on(Loop::here()).scope);
+        EXPECT_TRUE(link.takes_more());
+        const_cast<VirtualTime*>(Clock::replaced_by)->wall += 5min;  // the steady clock stood still
+        EXPECT_FALSE(link.takes_more());
+        co_return;
     }());
 }
 

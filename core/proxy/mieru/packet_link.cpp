@@ -160,7 +160,7 @@ bool PacketLink::is_closed() const {
 }
 
 bool PacketLink::takes_more() const {
-    return !is_closed() && !wear_->seems_dead() && Clock::now() - wear_->begun() < kTakesSessions &&
+    return !is_closed() && !wear_->seems_dead() && wear_->age() < kTakesSessions &&
            wear_->has_traffic_left() && (!sessions_.empty() || wear_->idle() <= wear_->patience());
 }
 

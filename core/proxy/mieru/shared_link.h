@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -38,7 +39,11 @@ class Wear {
     void change_sessions() { last_change_ = Clock::now(); }  // one begins or ends
 
     bool has_traffic_left() const { return traffic_ <= most_traffic_; }
-    Clock::time_point begun() const { return begun_; }
+    // By either clock: only the wall's goes on while the machine sleeps.
+    Clock::duration age() const {
+        return std::max<Clock::duration>(Clock::now() - begun_,
+                                         std::chrono::abs(Clock::wall() - begun_at_));
+    }
 
     // How long a link without sessions may wait for the next one.
     Clock::duration patience() const { return patience_; }
@@ -48,6 +53,7 @@ class Wear {
     const uint64_t most_traffic_;
     const Clock::duration patience_;
     const Clock::time_point begun_ = Clock::now();
+    const std::chrono::system_clock::time_point begun_at_ = Clock::wall();
     uint64_t traffic_ = 0;
     Clock::time_point last_change_ = begun_;
     Clock::time_point last_heard_ = begun_;
