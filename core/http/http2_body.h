@@ -1,11 +1,9 @@
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <utility>
 
 #include "http_head/headers.h"
 #include "net/multiplexed_stream.h"
@@ -13,25 +11,6 @@
 namespace torvale::http {
 
 class Http2Driver;
-
-// What a stranger's long head takes. All of them together get so much, in whatever connections;
-// ordinary heads are free.
-class LongHead {
-  public:
-    LongHead() = default;
-    LongHead(LongHead&& other) noexcept : size_(std::exchange(other.size_, 0)) {}
-    LongHead& operator=(LongHead&& other) noexcept {
-        std::swap(size_, other.size_);
-        return *this;
-    }
-    ~LongHead() { all_ -= size_; }
-
-    bool grow(size_t head);  // to so much; false: there is no room
-
-  private:
-    static inline std::atomic<size_t> all_ = 0;
-    size_t size_ = 0;
-};
 
 // The bytes of one request and its answer, at either end: what is written is one's own part, what
 // is read the peer's. Whoever drops it before both have ended breaks them off.
@@ -68,7 +47,7 @@ class Http2Body : public MultiplexedStream {
     const std::shared_ptr<Http2Driver> driver_;
     int32_t id_ = 0;
     size_t head_size_ = 0;  // of a client's request
-    LongHead long_head_;    // the same, of a stranger's
+    size_t head_memory_ = 0;
     bool is_ignored_ = false;
     std::optional<uint64_t> left_;  // to be sent, where that is known
     Headers trailers_;

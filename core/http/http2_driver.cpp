@@ -32,6 +32,9 @@ constexpr auto kStall = 15s;       // for a stranger to take what it is sent
 constexpr auto kFarewell = 1s;
 constexpr size_t kHeadsOfStrangers = 2 * kLongestRequestHead;  // of requests under way
 constexpr size_t kPerField = 16;                               // what it takes beside its text
+constexpr size_t kPerRequest = 8 * 1024;                       // the same, with the work at it
+constexpr size_t kFreeHeads = 64 * 1024;                       // of one stranger
+constexpr size_t kAllHeads = 64 * 1024 * 1024;                 // of all of them
 constexpr size_t kLongestAnswerHead = 256 * 1024;
 constexpr size_t kLongestField = 64 * 1024;  // that the library takes, at any other end
 constexpr size_t kLongestFrame = 16 * 1024;
@@ -101,6 +104,19 @@ class Fields {
 };
 
 }  // namespace
+
+bool RoomForHeads::take(size_t heads) {
+    const size_t wanted = heads - std::min(heads, kFreeHeads);
+    if (wanted > size_ && wanted - size_ > kAllHeads - std::min<size_t>(kAllHeads, all_))
+        return false;
+    all_ += wanted - size_;
+    size_ = wanted;
+    return true;
+}
+
+size_t Http2Driver::Head::memory() const {
+    return kPerRequest + size + kPerField * fields.size();
+}
 
 nghttp2_session_callbacks* Http2Driver::callbacks() {
     static nghttp2_session_callbacks* const made = [] {
@@ -485,7 +501,7 @@ int Http2Driver::got_header(const nghttp2_frame& frame, std::string_view name,
     head.size += name.size() + value.size();
     if (head.size > (serve_ ? kLongestRequestHead : kLongestAnswerHead) ||
         (is_stranger_ && (size_of_heads_ + head.size > kHeadsOfStrangers ||
-                          !head.long_part.grow(head.size + kPerField * head.fields.size()))))
+                          !room_for_heads_.take(memory_of_heads_ + head.memory()))))
         return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
     if (name == ":status")  // which the library has checked
         std::from_chars(value.data(), value.data() + value.size(), head.status);
@@ -518,6 +534,7 @@ void Http2Driver::got_head(const nghttp2_frame& frame) {
         return;
     }
     if (head.path.empty()) head.path = head.fields.find("host").value_or("");  // of CONNECT
+    const size_t memory = head.memory();
     std::unique_ptr<Http2Exchange> exchange(
         new Http2Exchange(shared_from_this(), RequestHead{.method = std::move(head.method),
                                                           .target = std::move(head.path),
@@ -525,8 +542,9 @@ void Http2Driver::got_head(const nghttp2_frame& frame) {
                                                           .size = head.size}));
     exchange->id_ = id;
     exchange->head_size_ = exchange->request().size;
-    if (is_stranger_) exchange->long_head_ = std::move(head.long_part);
+    exchange->head_memory_ = memory;
     size_of_heads_ += exchange->head_size_;
+    memory_of_heads_ += memory;
     streams_.emplace(id, exchange.get());
     came_or_went_.wake_all();
     arrived_.push_back(std::move(exchange));
@@ -564,7 +582,7 @@ void Http2Driver::end_request(int32_t id) {
 }
 
 void Http2Driver::closed(int32_t id, uint32_t code) {
-    heads_.erase(id);
+    if (heads_.erase(id) && is_stranger_) room_for_heads_.take(memory_of_heads_);
     Http2Body* stream = find(id);
     if (!stream) return;
     // A server may have said all it has to say before it has heard everything.
@@ -646,6 +664,8 @@ Result<> Http2Driver::answer(Http2Exchange* exchange, uint16_t status, const Hea
 void Http2Driver::forget(Http2Body* stream) {
     if (!streams_.erase(stream->id_)) return;
     size_of_heads_ -= stream->head_size_;
+    memory_of_heads_ -= stream->head_memory_;
+    if (is_stranger_) room_for_heads_.take(memory_of_heads_);
     drop_received(stream);
     if (serve_ && stream->has_sent_end_)
         end_request(stream->id_);  // or once the end has left
@@ -711,8 +731,7 @@ void Http2Driver::was_taken(size_t received) {
 
 void Http2Driver::trust_client() {
     if (!std::exchange(is_stranger_, false)) return;
-    for (const auto& [id, stream] : streams_)
-        stream->long_head_ = {};
+    room_for_heads_.take(0);
     widen_window();
     wake_writer();
 }

@@ -2,6 +2,7 @@
 
 #include <nghttp2/nghttp2.h>
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -15,6 +16,21 @@
 #include "http/http2_server.h"
 
 namespace torvale::http {
+
+// What the requests under way take, of one stranger. All of them together get so much; the few of
+// an ordinary connection are free.
+class RoomForHeads {
+  public:
+    RoomForHeads() = default;
+    RoomForHeads(const RoomForHeads&) = delete;
+    ~RoomForHeads() { all_ -= size_; }
+
+    bool take(size_t heads);  // so much from now on; false: there is no room
+
+  private:
+    static inline std::atomic<size_t> all_ = 0;
+    size_t size_ = 0;
+};
 
 // What works at one HTTP/2 connection on behalf of all requests in it, for either end. Its tasks
 // keep it, not the connection's owner, so that they end when nobody needs them any more.
@@ -73,7 +89,8 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
         uint16_t status = 0;
         Headers fields;
         size_t size = 0;
-        LongHead long_part;
+
+        size_t memory() const;
     };
 
     using MakeSession = decltype(&nghttp2_session_client_new2);
@@ -125,7 +142,9 @@ class Http2Driver : public std::enable_shared_from_this<Http2Driver> {
     bool has_ended_well_ = false;
     std::unordered_map<int32_t, Http2Body*> streams_;
     std::unordered_map<int32_t, Head> heads_;
-    size_t size_of_heads_ = 0;                             // of requests that are under way
+    size_t size_of_heads_ = 0;  // of requests that are under way
+    size_t memory_of_heads_ = 0;
+    RoomForHeads room_for_heads_;
     std::vector<std::unique_ptr<Http2Exchange>> arrived_;  // for `serve_`, within one turn
     bool knows_settings_ = false;                          // of the peer
     WaitList settled_;

@@ -536,7 +536,7 @@ TEST(Http2Server, TakesLongHeads) {
     }());
 }
 
-TEST(Http2Server, StrangersShareTheRoomForLongHeads) {
+TEST(Http2Server, StrangersShareTheRoomForHeads) {
     Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
         struct Client {
             std::vector<std::unique_ptr<Http2Exchange>> kept;
@@ -568,6 +568,14 @@ TEST(Http2Server, StrangersShareTheRoomForLongHeads) {
         EXPECT_GT(taken, 30);
         EXPECT_LT(taken, 100);
         EXPECT_TRUE(co_await asks(another(), 10'000));
+        while (co_await asks(another(), 100'000)) {
+        }
+        Client* const one = another();  // short ones take memory, too
+        int short_ones = 0;
+        while (short_ones < 100 && co_await asks(one, 0))
+            ++short_ones;
+        EXPECT_GT(short_ones, 4);
+        EXPECT_LT(short_ones, 20);
         clients.front()->kept.front()->proof()();  // whoever has logged in doesn't count
         EXPECT_TRUE(co_await asks(another(), 900'000));
         for (const auto& client : clients)
