@@ -175,7 +175,8 @@ class MuxServer : public std::enable_shared_from_this<MuxServer> {
             if (read) {
                 CO_TRY(co_await take(&read->frame));
                 reader.consume(read->length);
-                if (round % 256 == 0) co_await Yield{};
+                // Each new session is work for others, too.
+                if (read->frame.status == Status::New || round % 256 == 0) co_await Yield{};
                 continue;
             }
             pass_datagrams_on();

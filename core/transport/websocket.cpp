@@ -18,7 +18,8 @@ WebSocketStream::WebSocketStream(std::unique_ptr<Stream> below, Role role, Opcod
     : LayeredStream(std::move(below)), role_(role), data_(data), reader_(*below_) {}
 
 Task<Result<Buffer>> WebSocketStream::read() {
-    while (!is_over_) {
+    for (unsigned round = 1; !is_over_; ++round) {
+        if (round % 32 == 0) co_await Yield{};
         if (left_ == 0) {
             CO_TRY(co_await next_frame());
             continue;

@@ -93,6 +93,19 @@ TEST(WebSocket, ReadsOnWhileItsUploadIsStuck) {
     }());
 }
 
+TEST(WebSocket, LetsOthersHaveTheirTurnWhilePingsCome) {
+    Runtime().run([]() -> Task<> {
+        auto [near, far] = make_pipe();
+        std::string frames;
+        for (int i = 0; i < 1000; ++i)
+            frames += std::string_view("\x89\0", 2);
+        must(co_await far->write(as_bytes(frames + "\x81\x01x")));
+        WebSocketStream stream(std::move(near), Role::Server);
+        const auto turn = []() -> Task<> { co_await Yield{}; };
+        EXPECT_EQ((co_await race(stream.read(), turn())).index(), 1);
+    }());
+}
+
 TEST(WebSocket, AcceptsAKeyAsTheStandardDoes) {
     EXPECT_EQ(accept_key("dGhlIHNhbXBsZSBub25jZQ=="), "s3pPLMBiTxaQ9kYGzzhZRbK+xOo=");
 }
