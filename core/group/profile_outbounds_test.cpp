@@ -344,6 +344,7 @@ TEST(ProfileOutbounds, TestMembersOnTimeAndWhenDialsFail) {
 
         events->seen.clear();
         const auto fixed = [&all] { return all->listing({}).groups[0].fixed; };
+        EXPECT_EQ(fixed(), "");
         must(all->select("busy", "REJECT"));
         EXPECT_EQ(fixed(), "REJECT");
         EXPECT_FALSE(co_await all->revive_chosen("busy"));
