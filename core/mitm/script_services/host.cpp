@@ -18,6 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int kMostRedirects = 20;
+constexpr size_t kShort = 1 << 20;  // bytes of an answer
 constexpr const char* kNoWebUrl = "not an http or https URL";
 
 // Says of each connection that a script wants it.
@@ -87,6 +88,11 @@ Task<Result<ScriptAnswer>> ask(ScriptRequest request, std::shared_ptr<BodyPool> 
     const auto permit = std::make_shared<BodyPool::Permit>(*bodies->try_take(0));
     ScriptAnswer answer{.status = visited.head.status, .share = permit};
     http::BodySink keep = [&answer, &permit, most = request.most](Buffer piece) -> Task<Result<>> {
+        // Bodies that fill the pool may wait for this very answer.
+        if (answer.body.size() + piece.size() <= kShort) {
+            answer.body += as_text(piece.data());
+            return Result<>{};
+        }
         if (permit->append(answer.body, as_text(piece.data()), most)) return Result<>{};
         return Result<>(
             fail({ErrorKind::OutOfResources, std::make_shared<BudgetExceeded>(most, most)}));

@@ -67,6 +67,8 @@ Task<http::Reply> answer(http::Request* request) {
     } else if (path.starts_with("/hop/") && path != "/hop/0") {
         reply.status = 302;
         reply.headers.add("Location", "/hop/" + std::to_string(std::stoi(path.substr(5)) - 1));
+    } else if (path == "/large") {
+        reply.body = std::string(3 << 20, 'x');
     } else if (path == "/slow") {
         co_await sleep(1h);
     } else if (path == "/gzip") {
@@ -131,8 +133,11 @@ TEST(ScriptHost, AsksServersAsScriptsExpect) {
     const std::string sent = "|Cookie=c|Content-Type=t|User-Agent=u|Accept-Encoding=br";
     ScriptRequest stays = get("http://host/302/there");
     stays.follows_redirects = false;
-    ScriptRequest large = get("http://host/" + std::string(2000, 'x'));
-    large.most = 100'000;
+    // There is no room for it, but for what is shorter than a megabyte.
+    ScriptRequest large = get("http://host/large");
+    large.most = 10'000'000;
+    ScriptRequest shorter = get("http://host/" + std::string(2000, 'x'));
+    shorter.most = large.most;
     ScriptRequest hurried = get("http://host/slow");
     hurried.timeout = 100;
 
@@ -150,7 +155,8 @@ TEST(ScriptHost, AsksServersAsScriptsExpect) {
         {get("http://host/hop/21"), "stopped after 20 redirects"},
         {get("http://host/" + std::string(100, 'x')),
          "the response exceeds its 100-byte limit or the MITM memory budget is full"},
-        {large, "the response exceeds its 100000-byte limit or the MITM memory budget is full"},
+        {large, "the response exceeds its 10000000-byte limit or the MITM memory budget is full"},
+        {shorter, "200 GET /" + std::string(2000, 'x') + "|Host=host|Accept-Encoding=gzip|"},
         {get("http://host/slow"), "the request timed out"},
         {hurried, "the request timed out"},
         {get("ftp://host/"), "not an http or https URL"},
