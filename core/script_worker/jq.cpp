@@ -56,6 +56,10 @@ class Program {
                 static_cast<std::vector<std::string>*>(problems)->push_back(take_text(message));
             },
             &problems_);
+        // The library leaves these to chance.
+        jq_set_input_cb(state_, nullptr, nullptr);
+        jq_set_debug_cb(state_, nullptr, nullptr);
+        jq_set_nomem_handler(state_, nullptr, nullptr);
         jq_set_attr(state_, jv_string("JQ_LIBRARY_PATH"), jv_array());  // it aborts without one
         if (!jq_compile(state_, complete(text).c_str())) problem_ = explain_jq(text, problems_);
     }
@@ -66,7 +70,11 @@ class Program {
 
     jv first_output(jv input) {
         jq_start(state_, input, 0);
-        return jq_next(state_);
+        const jv output = jq_next(state_);
+        // Else the library keeps the input, and frees twice what "halt_error" was given.
+        jq_start(state_, jv_null(), 0);
+        jq_halt(state_, jv_invalid(), jv_invalid());
+        return output;
     }
 
   private:

@@ -467,12 +467,27 @@ TEST_F(ScriptTest, Jq) {
         {"map_values(empty), 1", R"({"a":1,"b":2})", "{}"},
         {"[(pick(.[1].a) | .[1].a), (\" b \" | trim), (-1 | abs), (1 | toarray)]",
          R"([{},{"a":0,"b":1}])", R"([0,"b",1,[1]])"},
+        {"input", "1", "unchanged"},
+        {"[inputs] | debug", "1", "[]"},
+        {"if .a then halt_error else . end", R"({"a":1})", "unchanged"},
+        {"if .a then halt_error else . end", R"({"a":1})", "unchanged"},
     };
     in_loop([&]() -> Task<> {
         for (const auto& [program, text, result] : cases) {
             const auto output = co_await runner->jq(program, share(text), 1000);
             EXPECT_EQ(!output ? "failed" : output->value_or("unchanged"), result) << program;
         }
+    });
+}
+
+TEST_F(ScriptTest, JqProgramsKeepNoBodies) {
+    limits.max_body_size = 1 << 20;
+    std::string body = "[0";
+    while (body.size() < 500'000)
+        body += ",0";
+    in_loop([&]() -> Task<> {
+        for (int i = 0; i < 30; ++i)
+            EXPECT_TRUE(co_await runner->jq(fmt::format("({})?", i), share(body + "]"), 1000)) << i;
     });
 }
 
