@@ -364,22 +364,43 @@ TEST(UserScripts, KeepTheirTimesWhenTheClockIsSetBack) {
     }());
 }
 
-TEST(UserScripts, KeepLocalTimeOnAJourney) {
-    setenv("TZ", "HERE0", 1);
-    Runtime(0, Loop::Time::Virtual).run([]() -> Task<> {
-        const_cast<VirtualTime*>(Clock::replaced_by)->wall =
-            std::chrono::sys_days(2026y / 1 / 5) + 10h + 30min;
-        TestScripts test;
-        test.scripts->follow_engine(true);
-        test.runner->set_memory_is_short(true);  // each run ends as it begins
-        test.install({{{.kind = Script::Kind::Cron, .name = "lunch", .cron = "0 13 * * *"}, ""}});
-        co_await sleep(1min);
-        setenv("TZ", "THERE-2", 1);
-        LogWatch log(LogLevel::Info, LogWatch::Scope::Forced);
-        co_await sleep(1h);
-        EXPECT_EQ(
-            std::ranges::count(log.take().lines, "[MITM] running script lunch", &LogLine::text), 1);
-    }());
+TEST(UserScripts, KeepLocalTimeOnJourneysAndWhenSummerTimeEnds) {
+    struct Row {
+        const char* from;
+        const char* to;
+        std::chrono::sys_seconds at;  // 90 minutes before the end
+        const char* cron;
+        int runs;
+    };
+    const char *const london = "GMT0BST,M3.5.0/1,M10.5.0",
+                      *const berlin = "CET-1CEST,M3.5.0,M10.5.0/3", *const tunis = "CET-1";
+    const auto summer = std::chrono::sys_days(2026y / 7 / 6) + 10h + 15min;
+    const Row rows[] = {
+        {london, berlin, summer, "0 13 * * *", 1},
+        {berlin, tunis, summer, "0 13 * * *", 0},
+        {berlin, berlin, std::chrono::sys_days(2026y / 10 / 25) + 15min, "30 2 * * *", 1},
+    };
+    for (const Row& row : rows) {
+        setenv("TZ", row.from, 1);
+        Runtime(0, Loop::Time::Virtual).run([](const Row* row) -> Task<> {
+            auto& now = const_cast<VirtualTime*>(Clock::replaced_by)->wall;
+            now = row->at - std::chrono::days(180);  // the core has run for long
+            TestScripts test;
+            test.scripts->follow_engine(true);
+            test.runner->set_memory_is_short(true);  // each run ends as it begins
+            test.install({{{.kind = Script::Kind::Cron, .name = "daily", .cron = row->cron}, ""}});
+            co_await sleep(1min);
+            now = row->at;
+            co_await sleep(2min);
+            setenv("TZ", row->to, 1);
+            LogWatch log(LogLevel::Info, LogWatch::Scope::Forced);
+            co_await sleep(90min);
+            EXPECT_EQ(
+                std::ranges::count(log.take().lines, "[MITM] running script daily", &LogLine::text),
+                row->runs)
+                << row->from << " to " << row->to;
+        }(&row));
+    }
     unsetenv("TZ");
 }
 

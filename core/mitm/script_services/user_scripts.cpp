@@ -88,7 +88,8 @@ Task<> UserScripts::keep_schedule(std::shared_ptr<UserScripts> self, RunningPtr 
             appointments.push_back({&script, std::move(*schedule)});
     }
     auto before = std::chrono::system_clock::time_point::max();
-    std::chrono::seconds offset{0};
+    auto asked = Clock::wall();
+    auto offset = local_utc_offset(asked);
 
     // The clock may be set while this sleeps, or the machine sleep longer than this.
     constexpr Clock::duration kLongestSleep = 1min;
@@ -106,8 +107,10 @@ Task<> UserScripts::keep_schedule(std::shared_ptr<UserScripts> self, RunningPtr 
                 appointment.make(floor<std::chrono::seconds>(now));
             }
         }
-        // On a journey, what was due before is done first.
-        const bool has_moved = std::exchange(offset, local_utc_offset(now)) != offset;
+        // Another offset for the same instant tells of a journey. What was due before it is done.
+        const bool has_moved = local_utc_offset(asked) != offset;
+        asked = now;
+        offset = local_utc_offset(asked);
         for (Appointment& appointment : appointments) {
             if (has_moved) appointment.make(floor<std::chrono::seconds>(now));
             if (appointment.next) pause = std::min<Clock::duration>(pause, *appointment.next - now);
