@@ -94,6 +94,7 @@ TEST(Field, TakesWhatIsPastedAsItIsMeant) {
         {{.most = 6, .takes = is_digit}, "none", "old"},
         {{}, "", "old"},
         {{.secret = true}, "correct-horse\r\n", "correct-horse"},
+        {{.is_sensitive = true}, "correct-horse\n", "correct-horse"},
     };
     for (const auto& [field, pasted, text] : kCases) {
         Written it(field, "old");

@@ -72,7 +72,8 @@ Rect caret_in(const Field& field, const State& s) {
 
 std::string on_one_line(const Field& field, std::string text) {
     std::erase(text, '\r');
-    if (field.secret) std::erase(text, '\n');  // nobody would see a blank there
+    // Nobody would see a blank at the end of a password.
+    if (field.secret || field.is_sensitive) std::erase(text, '\n');
     std::ranges::replace(text, '\n', ' ');
     return text;
 }
