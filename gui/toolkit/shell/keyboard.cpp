@@ -42,7 +42,9 @@ void Keyboard::press(Ui& ui, const QKeyEvent& key, double time) {
         return;
     }
     // X11 may tell of a repetition as a press of its own, in the moment of a release.
-    const bool repeats = key.isAutoRepeat() || Stroke{key.key(), key.timestamp()} == released_;
+    const bool has_time = key.timestamp() != 0;  // a remote control may tell none
+    const bool repeats =
+        key.isAutoRepeat() || (has_time && Stroke{key.key(), key.timestamp()} == released_);
     const std::string name = name_of(key);
     if (repeats && (name == "Enter" || name == "Space") && !ui.writing()) return;
     const bool control = key.modifiers() & Qt::ControlModifier;

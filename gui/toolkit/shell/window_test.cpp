@@ -344,6 +344,10 @@ Task<void> hold_keys() {
         send(QEvent::KeyPress, key, 1700);
     }
     EXPECT_EQ(seen, "EnterEnterDownDownDownDown");
+    seen.clear();
+    for (int i = 0; i < 3; ++i)  // as a remote control may tell it
+        send(QEvent::KeyPress, Qt::Key_Space, 0), send(QEvent::KeyRelease, Qt::Key_Space, 0);
+    EXPECT_EQ(seen, "SpaceSpaceSpace");
 }
 
 TEST(Window, PressesNothingTwiceWhileAKeyIsHeld) {
