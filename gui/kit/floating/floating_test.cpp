@@ -346,6 +346,19 @@ TEST(Menu, StaysOpenAfterATapAndClosesWithoutAChoice) {
     EXPECT_TRUE(w.can_reach("Two"));
 }
 
+TEST(Menu, IsntChosenFromByTheSecondOfTwoClicks) {
+    Window w;
+    w.open = [&] { open_menu({{"One", w.choose("one")}, {"Two", w.choose("two")}}); };
+    for (const double slip : {0, 7, 12}) {  // of a hand
+        const Point on_row{300, 690};
+        w.stage.drag(on_row, {}, 0.05), w.stage.wait(0.1);
+        w.stage.drag(on_row, {0, -slip}, 0.05), w.stage.wait(1.5);
+        EXPECT_TRUE(w.can_reach("Two")) << slip;
+        w.key("Escape");
+    }
+    EXPECT_EQ(w.chosen, "");
+}
+
 TEST(Menu, FollowsItsRowWhenTheWindowGetsWider) {
     Window w;
     w.open = [&] { open_menu({{"One"}, {"Two"}}); };

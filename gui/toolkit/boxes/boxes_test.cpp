@@ -87,12 +87,15 @@ TEST(Press, IsntMetByAClickThatMeantAnother) {
         stage.frame();
     };
     click(1);
-    click(0.12);
+    for (int i = 0; i < 2; ++i)
+        click(0.15);
     EXPECT_EQ(below, 1);
     EXPECT_EQ(again, 0);
+    click(0.3);  // by now it's meant
+    EXPECT_EQ(again, 1);
     click(1);
     click(0.12);  // it's the same one
-    EXPECT_EQ(again, 2);
+    EXPECT_EQ(again, 3);
 }
 
 TEST(Press, ShowsTheFocusOnlyToWhoMovesItByKeys) {
@@ -141,6 +144,29 @@ TEST(Scroll, FollowsOneDragAfterTheOther) {
     for (int i = 0; i < 3; ++i)
         stage.drag({200, 400}, {0, -110}, 0.2);
     EXPECT_LT(stage.ui.find("Row 14").origin().y, start - 3 * 100);
+    EXPECT_EQ(tapped, 0);
+}
+
+TEST(Scroll, FollowsADragRightAfterTheTapThatHasBroughtIt) {
+    int tapped = 0;
+    Cell<bool> is_open;
+    Stage stage([&]() -> View {
+        if (*is_open) return rows(count_to(2000), &tapped);
+        return Press{.name = "Open", .on_tap = [&] { is_open = true; }, .child = Gap{720}};
+    });
+    for (const bool finger : {false, true}) {
+        is_open = false;
+        stage.wait(1);
+        const auto hear = [&](Input::Kind kind, double y) {
+            stage.ui.input({.kind = kind, .at = {200, y}, .time = stage.ui.now, .finger = finger});
+            stage.wait(0.02);
+        };
+        hear(Input::press, 400), hear(Input::release, 400);
+        hear(Input::press, 400), hear(Input::drag, 350), hear(Input::drag, 250);
+        hear(Input::release, 250);
+        stage.wait(1);
+        EXPECT_FALSE(stage.ui.access().find(Role::button, "Row 1")) << finger;
+    }
     EXPECT_EQ(tapped, 0);
 }
 

@@ -256,28 +256,40 @@ void Ui::begin_gesture(const Input& input) {
     if (std::exchange(keyboard_, false) && focus_) focus_->repaint();
     const Point way = input.at - pressed_;
     const bool again =
-        !dragged_ && now - pressed_at_ < 0.4 && std::hypot(way.x, way.y) < shake_of(input);
-    taps_ = again ? taps_ + 1 : 1;
-    trail_.clear(), pressed_ = input.at, pressed_at_ = now, dragged_ = held_ = false;
+        !dragged_ && now - meant_at_ < 0.4 && std::hypot(way.x, way.y) < shake_of(input);
+    trail_.clear(), pressed_ = input.at, dragged_ = held_ = false;
     Box* const pressed = uppermost(input.at);
-    if (!again) meant_ = pressed ? pressed->weak_from_this() : std::weak_ptr<Box>();
-    if (pressed != meant_.lock().get()) return;  // it has come since the first of two clicks
-    bool button = false;                         // of those in each other, the inner one
+    only_drags_ = again && pressed != meant_.lock().get();
+    taps_ = again && !only_drags_ ? taps_ + 1 : 1;
+    if (only_drags_) return;
+    meant_ = pressed ? pressed->weak_from_this() : std::weak_ptr<Box>(), meant_at_ = now;
+    bool button = false;  // of those in each other, the inner one
     for (Box* to = pressed; to; to = to->parent)
         if (!to->view->presses || !std::exchange(button, true)) rivals_.push_back(to);
     if (!input.finger) return focus_pressed();
-    after(kLongPress, [this, began = pressed_at_] {
-        if (rivals_.empty() || dragged_ || pressed_at_ != began) return;
+    after(kLongPress, [this, began = meant_at_] {
+        if (rivals_.empty() || dragged_ || meant_at_ != began) return;
         held_ = true;
         focus_pressed();
         follow_gesture({.kind = Input::drag, .at = pressed_, .time = now, .finger = true});
     });
 }
 
+// What has come since the first of two clicks can be moved, but isn't meant by the second one.
+void Ui::begin_drag(Input input) {
+    for (Box* to = uppermost(pressed_); to; to = to->parent)
+        if (!to->view->presses && !to->view->writes) rivals_.push_back(to);
+    input.kind = Input::press, input.at = pressed_;
+    follow_gesture(input);
+}
+
 bool Ui::follow_gesture(Input input) {
+    if (only_drags_ && input.kind == Input::release) input.kind = Input::cancel;
     if (input.kind == Input::cancel && !trail_.empty()) input.at = trail_.back().second;
     const Point way = input.at - pressed_;
-    dragged_ |= std::hypot(way.x, way.y) >= shake_of(input);
+    const bool is_away = std::hypot(way.x, way.y) >= shake_of(input);
+    if (only_drags_ && is_away && !dragged_) begin_drag(input);
+    dragged_ |= is_away;
     if (!dragged_) input.at = pressed_;
     input.held = held_;
     if (input.finger && input.kind == Input::release && !dragged_ && !held_) focus_pressed();
@@ -307,7 +319,7 @@ bool Ui::follow_gesture(Input input) {
         if (claim != Claim::sure) continue;
         for (Box* other : std::exchange(left, {}))
             offer(other, ended);
-        left = {winner = box};
+        left = {winner = box}, only_drags_ = false;
     }
     if (input.kind != Input::release && input.kind != Input::cancel) rivals_ = left;
     return !left.empty();

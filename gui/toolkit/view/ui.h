@@ -64,6 +64,7 @@ class Ui {
     Claim offer(Box* box, Input input);  // at: in the window
     bool press_key(const Input& input);
     void begin_gesture(const Input& input);
+    void begin_drag(Input input);
     void focus_pressed();
     bool follow_gesture(Input input);
     void set_focus(Box* box);
@@ -81,9 +82,10 @@ class Ui {
     std::vector<Box*> rivals_;                       // for the gesture under way
     std::vector<std::pair<double, Point>> trail_;    // of the pointer
     Point pressed_;
-    double pressed_at_ = -1;
     int taps_ = 0;
-    std::weak_ptr<Box> meant_;  // by the first of them
+    std::weak_ptr<Box> meant_;  // by the last press that counted
+    double meant_at_ = -1;      // when that came
+    bool only_drags_ = false;   // the latest press, which met what has come since
     bool dragged_ = false;      // away from where it was pressed
     bool held_ = false;         // see Input
     std::optional<Point> pointer_;
