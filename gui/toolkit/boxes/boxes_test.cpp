@@ -321,6 +321,12 @@ TEST(Pages, ShareGesturesWithWhatIsInThem) {
     stage.ui.input({Input::release, {-100, 420}});
     stage.wait(1);
     EXPECT_EQ(row().x, 0);
+
+    stage.drag(on_row, {}, 0.1, false);
+    stage.ui.input({Input::drag, on_row + Point{12, 0}});  // a slip of the hand
+    stage.ui.input({Input::release, on_row + Point{12, 0}});
+    stage.wait(1);
+    EXPECT_EQ(row().x, 0);
     EXPECT_EQ(tapped, 0);
 
     const std::weak_ptr<Box> last = stage.ui.find("Row 5").weak_from_this();

@@ -65,7 +65,9 @@ Color Box::animate(std::string_view name, Color target, Spring spring) {
 }
 
 void Box::put(std::string_view name, double value, double speed) {
-    motions_.insert_or_assign(std::string(name), Motion{ui.now, value, speed, value, {1, 2}});
+    // What moves never aims exactly there, so that `animate` takes it over wherever that leads.
+    const double aim = speed == 0 ? value : std::nextafter(value, HUGE_VAL);
+    motions_.insert_or_assign(std::string(name), Motion{ui.now, value, speed, aim, {1, 2}});
 }
 
 void Box::shift(std::string_view name, double by) {
