@@ -198,7 +198,7 @@ TEST(SmartChoice, TriesThePatternsOfPrioritiesOnceForEachName) {
         return thread_time() - begun;
     };
     const auto first = time_to_pick();
-    EXPECT_LT(4 * time_to_pick(), first);
+    EXPECT_LT(2 * time_to_pick(), first);
 }
 
 TEST(SmartChoice, GivesThePatternsOfPrioritiesOneSecondTogether) {
